@@ -1,0 +1,328 @@
+// The rules of the RAID levels in one table, and the steps from a request to segments on drives.
+#include "storlib/layout/Layout.h"
+
+#include <algorithm>
+#include <iterator>
+#include <limits>
+
+#include "storlib/layout/Change.h"
+
+namespace layout {
+namespace {
+
+constexpr std::uint32_t kMaxCycle = 8192;         // KiB
+constexpr std::uint64_t kAreaUnit = 128;          // blocks that an area is counted in
+constexpr std::uint64_t kMegabyte = 2048;         // blocks
+constexpr std::uint64_t kMaxMegabytes = 0x1FFFFF; // of a logical drive whose blocks have 32-bit numbers
+constexpr std::uint32_t kRaid60LegDrives = 16;
+
+struct Level {
+    std::uint32_t fewest = 2, perLeg = 0; // perLeg: only of levels with legs
+    FeatureEnum capability = featMaxIndex;
+    int limit = -1;
+    std::uint32_t Limits::*most = &Limits::maxLogicalDriveMembers;
+    bool hasLayout = false;
+};
+
+// clang-format off
+constexpr Level kLevels[] = {
+    {2, 0, featRaid0, 13, &Limits::maxRaid0Members, true},
+    {2, 0, featRaid1, 14, nullptr, true},                             // exactly 2 drives
+    {3, 0, featRaid1E, 16, &Limits::maxRaid1EMembers, true},
+    {3}, {3},
+    {3, 0, featRaid5, 17, &Limits::maxRaid5Members, true},
+    {4},
+    {4, 0, featRaid5EE, -1, &Limits::maxRaid5EEMembers, true},
+    {2},
+    {4, 2, featRaid10, 15, &Limits::maxLogicalDriveMembers, true},
+    {6},
+    {6, 3, featRaid50, 18, &Limits::maxLogicalDriveMembers, true},
+    {2},
+    {2, 0, featSpannedVolume, -1, &Limits::maxSpannedVolumeMembers, true},
+    {2, 0, featRaidVolume, -1, &Limits::maxRaidVolumeMembers, false},  // made of logical drives
+    {1, 0, featMaxIndex, 12, &Limits::maxSpannedVolumeMembers, true},
+    {4, 0, featRaid6, 19, &Limits::maxRaid6Members, true},
+    {8, 4, featRaid60, 20, nullptr, true},                            // 16 drives in a leg
+    {4, 0, featRaid6RS, 19, &Limits::maxLogicalDriveMembers, true},
+    {8, 4, featRaid60RS, 20, nullptr, true},
+};
+
+// RAID 6 with XOR parity from 4 drives up: parity and data stripes of a cycle.
+constexpr std::uint32_t kRaid6Xor[][2] = {{4, 4}, {5, 5}, {6, 12}, {7, 14}, {8, 24}, {9, 27}, {10, 40}, {11, 44}, {12, 60},
+                                          {13, 65}, {14, 70}, {15, 90}, {16, 112}};
+// clang-format on
+
+const Level& levelOf(EnumRaidLevel level) {
+    static constexpr Level unknown;
+    return static_cast<std::uint32_t>(level) < std::size(kLevels) ? kLevels[level] : unknown;
+}
+
+EnumRaidLevel levelOfLeg(EnumRaidLevel level) {
+    switch (level) {
+        case raidLevel60:
+            return raidLevel6;
+        case raidLevel60RS:
+            return raidLevel6RS;
+        default:
+            return level;
+    }
+}
+
+std::uint64_t divideUp(std::uint64_t size, std::uint64_t by) { return (size + by - 1) / by; }
+
+int refuse(Plan& plan, Reason reason) {
+    plan.reason = reason;
+    return 4;
+}
+
+} // namespace
+
+std::uint32_t getMinimumDriveCount(EnumRaidLevel level) { return levelOf(level).fewest; }
+
+std::uint32_t getMinimumSubArrayDriveCount(EnumRaidLevel level) {
+    if (level == raidLevel1E0) return getMinimumDriveCount(raidLevel1E);
+    const Level& row = levelOf(level);
+    return row.perLeg ? row.perLeg : row.fewest;
+}
+
+std::uint32_t getMinChunks(EnumRaidLevel level, std::uint32_t legs) {
+    const Level& row = levelOf(level);
+    return row.perLeg ? row.perLeg * legs : row.fewest;
+}
+
+std::uint32_t getMaxDrivesPerRaidLevel(const Limits& limits, EnumRaidLevel level, std::uint32_t legs) {
+    const Level& row = levelOf(level);
+    return row.most ? limits.*row.most : level == raidLevel1 ? 2 : kRaid60LegDrives * legs;
+}
+
+std::int32_t isValidRAIDLevel(const Limits& limits, EnumRaidLevel level) {
+    return level == raidLevelSimpleVolume ? 1 : limits.value(levelOf(level).capability);
+}
+
+int getLimitEnumForRaidLevel(EnumRaidLevel level) { return levelOf(level).limit; }
+
+Cycle get_raid6_params(std::uint32_t drives, EnumRaidLevel level) {
+    if (level == raidLevel5 && drives >= 3 && drives <= 32) return {drives, 1, drives - 1};
+    if (level == raidLevel6RS && drives >= 4 && drives <= 32) return {drives, 2, drives - 2};
+    if (level == raidLevel6 && drives >= 4 && drives - 4 < std::size(kRaid6Xor))
+        return {drives, kRaid6Xor[drives - 4][0], kRaid6Xor[drives - 4][1]};
+    return {};
+}
+
+int check_raid_limits(std::uint32_t drives, std::uint32_t stripe, EnumRaidLevel level) {
+    Cycle cycle = get_raid6_params(drives, level);
+    if (!cycle.data) return 1;
+    return std::uint64_t(cycle.parity + cycle.data) * stripe > kMaxCycle ? 5 : 0;
+}
+
+int set_raid_chunksize(std::uint64_t size, std::uint64_t& segment, std::uint32_t drives, EnumRaidLevel level) {
+    Cycle cycle = get_raid6_params(drives, level);
+    if (!cycle.data) return 1;
+    segment = size / cycle.data * (cycle.parity + cycle.data) / drives;
+    return 0;
+}
+
+std::uint32_t getMaxRaidStripeSize(std::uint32_t parity, std::uint32_t data) {
+    std::uint32_t fits = parity + data ? kMaxCycle / (parity + data) : 0;
+    for (std::uint32_t stripe : {64, 128, 256, 512})
+        if (fits >= stripe && fits < 2 * stripe) return stripe;
+    return 1;
+}
+
+std::uint64_t paritySpace(EnumRaidLevel level, std::uint64_t segment, std::uint32_t drives, Cycle cycle) {
+    switch (static_cast<int>(level)) {
+        case 1:
+        case 3:
+        case 4:
+        case 5:
+        case 7:
+        case 9:
+        case 11:
+            return segment;
+        case raidLevel1E:
+            return drives * segment / 2;
+        case raidLevel6:
+        case raidLevel60:
+        case raidLevel6RS:
+        case raidLevel60RS:
+            return cycle.parity + cycle.data ? std::max(drives, 4u) * segment * cycle.parity / (cycle.parity + cycle.data) : 0;
+        default:
+            return 0;
+    }
+}
+
+Area findChunk(const Drive& drive, std::uint64_t blocks) {
+    Area best;
+    for (const Area& area : drive.free)
+        if (area.blocks >= blocks && area.blocks && (!best.blocks || area.blocks < best.blocks)) best = area;
+    return best;
+}
+
+Area findMaxChunk(const Drive& drive) {
+    Area largest;
+    for (const Area& area : drive.free)
+        if (area.blocks > largest.blocks) largest = area;
+    return largest;
+}
+
+int checkDrives(const Limits& limits, const Policy& policy, const Request& request, Plan& plan) {
+    plan.chunks.clear();
+    for (const auto& drive : request.drives) {
+        if (!drive) return refuse(plan, Reason::Missing);
+        if (drive->pooled && !policy.takePooled) return refuse(plan, Reason::Pooled);
+        if ((policy.countChildren ? drive->children : drive->segments) > policy.mostChunks) return 8;
+        const Drive& first = *request.drives.front();
+        if (!limits.has(feat4KSupport) && drive->blockSize == 4096) return 11;
+        if (limits.has(feat4KSupport) && drive->blockSize != first.blockSize) return 10;
+        if (drive->interfaceType != first.interfaceType && !limits.has(featMixedArrays)) return 6;
+        plan.chunks.emplace_back(drive->channel, drive->device, 0, 0, 0, chunkSegment);
+    }
+    return 0;
+}
+
+int checkCount(const Limits&, const Policy& policy, const Request& request, Plan&) {
+    if (request.blocks && request.blocks < policy.leastBlocks) return 3;
+    const auto drives = static_cast<std::uint32_t>(request.drives.size());
+    const Level& level = levelOf(request.level);
+    if (!level.hasLayout || drives < getMinChunks(request.level, request.legs)) return 1;
+    if (request.change && (request.level == raidLevel1 || request.level == raidLevelSimpleVolume) && drives != level.fewest) return 1;
+    if (request.level == raidLevel10) return drives % 2;
+    if (level.perLeg && (request.legs < 2 || drives % request.legs || drives / request.legs < level.perLeg)) return 1;
+    return 0;
+}
+
+int setSpannedArrays(const Limits&, const Policy&, const Request& request, Plan& plan) {
+    if (!levelOf(request.level).perLeg) return 0;
+    const auto drives = static_cast<std::uint32_t>(plan.chunks.size());
+    plan.legs = request.level != raidLevel10 ? request.legs : drives < 6 ? 2 : drives / 2;
+    if (!plan.legs || drives < plan.legs) return -30;
+    for (std::uint32_t i = 0; i < drives; ++i) plan.chunks[i].setGroupNum(i / (drives / plan.legs));
+    return 0;
+}
+
+int configEnclRedundancy(const Limits&, const Policy&, const Request& request, Plan& plan) {
+    if (!levelOf(request.level).perLeg || request.change) return 3;
+    plan.perEnclosure = {};
+    for (const auto& drive : request.drives) {
+        if (!drive || drive->enclosure >= plan.perEnclosure.size()) return 1;
+        ++plan.perEnclosure[drive->enclosure];
+    }
+    const std::uint32_t legs = *std::max_element(plan.perEnclosure.begin(), plan.perEnclosure.end());
+    std::uint32_t enclosures = 0;
+    for (std::uint32_t drives : plan.perEnclosure) {
+        if (drives && drives != legs) return 2;
+        enclosures += drives != 0;
+    }
+    bool fits = request.level == raidLevel10 ? enclosures == 2 : enclosures >= levelOf(request.level).perLeg;
+    if (!fits || legs < 2 || (request.legsGiven && request.level != raidLevel10 && legs != request.legs)) return 3;
+    plan.legs = legs;
+    auto left = plan.perEnclosure;
+    for (std::size_t i = 0; i < plan.chunks.size(); ++i) plan.chunks[i].setGroupNum(--left[request.drives[i]->enclosure]);
+    return 0;
+}
+
+int checkStripeCycle(const Limits&, const Policy& policy, const Request& request, Plan& plan) {
+    const EnumRaidLevel leg = levelOfLeg(request.level);
+    if (leg != raidLevel6 && leg != raidLevel6RS && !(leg == raidLevel5 && policy.raid5Cycle)) return 0;
+    const auto drives = static_cast<std::uint32_t>(request.drives.size()) / plan.legs;
+    plan.cycle = get_raid6_params(drives, leg);
+    plan.largestStripe = getMaxRaidStripeSize(plan.cycle.parity, plan.cycle.data);
+    return check_raid_limits(drives, request.stripe, leg);
+}
+
+int checkJbods(const Limits&, const Policy&, const Request& request, Plan& plan) {
+    if (std::none_of(request.drives.begin(), request.drives.end(), [](const auto& drive) { return drive && drive->jbod; })) return 0;
+    if (request.level != raidLevelSimpleVolume) return refuse(plan, Reason::JbodLevel);
+    return request.drives.size() == 1 ? 0 : refuse(plan, Reason::SeveralJbods);
+}
+
+int calculateChunkSize(const Limits&, const Policy&, const Request& request, Plan& plan) {
+    const std::uint64_t size = request.blocks;
+    const auto drives = static_cast<std::uint32_t>(request.drives.size());
+    std::uint64_t& segment = plan.unaligned;
+    if (!levelOf(request.level).hasLayout || drives < getMinimumDriveCount(request.level)) return 1;
+    switch (request.level) {
+        case raidLevel0:
+            segment = divideUp(size, drives);
+            break;
+        case raidLevel1E:
+        case raidLevel10:
+            segment = 2 * divideUp(size, drives);
+            break;
+        case raidLevel5:
+            segment = divideUp(size, drives - 1);
+            break;
+        case raidLevel5EE:
+            segment = divideUp(size, drives - 2);
+            break;
+        case raidLevel50:
+            segment = divideUp(size, drives - plan.legs);
+            break;
+        case raidLevel6:
+        case raidLevel60:
+        case raidLevel6RS:
+        case raidLevel60RS:
+            if (int code = set_raid_chunksize(size, segment, drives / plan.legs, levelOfLeg(request.level))) return code;
+            segment /= plan.legs;
+            break;
+        // A JBOD becomes a volume as it is.
+        case raidLevelSimpleVolume:
+            segment = request.drives.front() && request.drives.front()->jbod ? 0 : size;
+            break;
+        default:
+            segment = size;
+    }
+    return 0;
+}
+
+int alignChunkSizeWithStripeSize(const Limits&, const Policy&, const Request& request, Plan& plan) {
+    const std::uint64_t unit = 2 * std::max(request.stripe, 64u);
+    plan.segment = divideUp(plan.unaligned, unit) * unit;
+    // The stripe cycles of RAID 6 round down; a changed drive must not lose a block of its data.
+    const auto drives = static_cast<std::uint32_t>(request.drives.size());
+    if (request.change && calculateMaxDataSize(plan.segment * drives, drives, request.level, plan.legs) < request.blocks)
+        plan.segment += unit;
+    return 0;
+}
+
+int findChunkSpace(const Limits& limits, const Policy& policy, const Request& request, Plan& plan) {
+    for (const auto& drive : request.drives) {
+        if (!drive) return refuse(plan, Reason::Missing);
+        if (drive->busy || (drive->state < 32 && policy.unusableStates >> drive->state & 1)) return refuse(plan, Reason::Unusable);
+    }
+    const bool sizeGiven = plan.segment;
+    plan.smallestArea = std::numeric_limits<std::uint64_t>::max();
+    for (std::size_t i = 0; i < request.drives.size(); ++i) {
+        const Drive& drive = *request.drives[i];
+        const Area area = sizeGiven && !request.change ? findChunk(drive, plan.segment) : findMaxChunk(drive);
+        const std::uint64_t blocks = area.blocks / kAreaUnit * kAreaUnit;
+        if (!blocks || blocks < plan.segment) return 2;
+        plan.chunks[i].setStartBlock(area.start);
+        plan.smallestArea = std::min(plan.smallestArea, blocks);
+    }
+    if (!sizeGiven) plan.segment = plan.smallestArea / kMegabyte * kMegabyte;
+    if (!plan.segment) return 2;
+    const std::uint64_t drives = request.drives.size();
+    if (!limits.has(feat64BitLBA) && plan.segment * drives / kMegabyte > kMaxMegabytes) {
+        if (sizeGiven) return 7;
+        plan.segment = kMaxMegabytes / drives * kMegabyte;
+    }
+    for (ChunkSpec& chunk : plan.chunks) chunk.setNumBlocks(plan.segment);
+    return 0;
+}
+
+int plan(const Limits& limits, const Policy& policy, const Request& request, Plan& plan) {
+    plan = Plan();
+    for (Step* step : {checkDrives, checkCount, setSpannedArrays}) {
+        plan.code = step(limits, policy, request, plan);
+        if (plan.code) return plan.code;
+    }
+    configEnclRedundancy(limits, policy, request, plan);
+    for (Step* step : {checkStripeCycle, checkJbods, calculateChunkSize, alignChunkSizeWithStripeSize, findChunkSpace}) {
+        plan.code = step(limits, policy, request, plan);
+        if (plan.code) break;
+    }
+    return plan.code;
+}
+
+} // namespace layout

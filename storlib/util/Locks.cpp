@@ -1,0 +1,67 @@
+// The host-wide lock over a System V semaphore, and the counting lock of one process.
+#include "storlib/util/Locks.h"
+
+#include <fcntl.h>
+#include <sys/ipc.h>
+#include <sys/sem.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+
+#include "storlib/util/HostPath.h"
+#include "storlib/util/StorOs.h"
+
+namespace {
+constexpr int kKey = 54321; // one semaphore for all lockers of the host
+constexpr std::size_t kMaxPath = 59;
+} // namespace
+
+UnixLocker::UnixLocker(EnumAdapterType number, const char* suffix) {
+    path = hostPath(("/tmp/StorLock" + std::to_string(number) + (suffix ? suffix : "")).substr(0, kMaxPath));
+    // The folder is everybody's: a link that somebody planted there must not lead to another file.
+    file = open(path.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600);
+    if (file == -1) std::perror("File open failed:");
+    if (ftok(path.c_str(), kKey) == -1) {
+        std::perror("key for lock unavailable:");
+        return;
+    }
+    semaphore = semget(kKey, 1, IPC_CREAT | IPC_EXCL | 0777);
+    if (semaphore == -1)
+        semaphore = semget(kKey, 1, IPC_CREAT | 0777);
+    else if (semctl(semaphore, 0, SETVAL, 1) == -1)
+        std::perror("set value for semaphore failed:");
+}
+
+UnixLocker::~UnixLocker() {
+    if (file != -1) close(file);
+    if (unlink(path.c_str()) == -1) std::perror("Error deleting lock file");
+}
+
+void UnixLocker::getLock() { change(-1); }
+void UnixLocker::releaseLock() { change(1); }
+
+// With SEM_UNDO the system gives back what a killed process held.
+void UnixLocker::change(short by) {
+    sembuf operation{0, by, SEM_UNDO};
+    while (semaphore != -1 && semop(semaphore, &operation, 1) == -1 && errno == EINTR) {
+    }
+}
+
+UnixSemLocker::UnixSemLocker(std::int32_t initial) { sem_init(&semaphore, 0, initial); }
+UnixSemLocker::~UnixSemLocker() { sem_destroy(&semaphore); }
+void UnixSemLocker::releaseLock() { sem_post(&semaphore); }
+
+void UnixSemLocker::getLock() {
+    while (sem_wait(&semaphore) == -1 && errno == EINTR) {
+    }
+}
+
+bool UnixSemLocker::getLockWithTimeout(std::int32_t ms) {
+    for (; ms > 0; --ms) {
+        if (sem_trywait(&semaphore) == 0) return true;
+        MilliSleep(1);
+    }
+    return false;
+}

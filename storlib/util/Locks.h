@@ -1,0 +1,57 @@
+// Locks behind one interface: between all processes of the host, and between the threads of one process.
+#pragma once
+#include <semaphore.h>
+
+#include <cstdint>
+#include <string>
+
+#include "storlib/util/ModelEnums.h"
+
+class Locker {
+public:
+    virtual void getLock() = 0;
+    virtual void releaseLock() = 0;
+
+protected:
+    ~Locker() = default;
+};
+
+// All objects of this class on a host exclude one another, whatever their number and suffix: they share one semaphore.
+// Without a semaphore, taking and releasing do nothing.
+class UnixLocker final : public Locker {
+public:
+    explicit UnixLocker(EnumAdapterType number, const char* suffix = nullptr);
+    ~UnixLocker();
+    UnixLocker(const UnixLocker&) = delete;
+    UnixLocker& operator=(const UnixLocker&) = delete;
+    void getLock() override;
+    void releaseLock() override;
+
+private:
+    void change(short by);
+
+    std::string path;
+    int file = -1, semaphore = -1;
+};
+
+class SemLocker : public Locker {
+public:
+    virtual bool getLockWithTimeout(std::int32_t ms) = 0;
+
+protected:
+    ~SemLocker() = default;
+};
+
+class UnixSemLocker : public SemLocker {
+public:
+    explicit UnixSemLocker(std::int32_t initial);
+    virtual ~UnixSemLocker();
+    UnixSemLocker(const UnixSemLocker&) = delete;
+    UnixSemLocker& operator=(const UnixSemLocker&) = delete;
+    void getLock() override;
+    void releaseLock() override;
+    bool getLockWithTimeout(std::int32_t ms) override;
+
+private:
+    sem_t semaphore;
+};

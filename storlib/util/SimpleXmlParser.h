@@ -1,0 +1,66 @@
+// A pull parser that walks a writable XML text in place and hands out tags and attributes as pointers into it.
+#pragma once
+#include <cstdint>
+
+// Thrown by value for malformed text: the character that does not fit and its offset.
+struct SimpleXmlException {
+    char character;
+    std::uint32_t offset;
+};
+
+// One call of parseNext gives a start tag together with its first attribute, a further attribute, or an end tag. An empty
+// element without attributes gives its start and its end in one call. Entities are returned as they stand.
+class SimpleXmlParser {
+public:
+    SimpleXmlParser() = default;
+    SimpleXmlParser(char* text, std::uint32_t length);
+    void attach(char* text, std::uint32_t length);
+    void invalidate(); // the next parseNext reports the end
+
+    bool parseNext(); // false at the end of the text
+
+    bool foundStartTag() const { return flags & StartTag; }
+    bool foundEndTag() const { return flags & EndTag; }
+    const char* getTag() const { return tag; }
+    const char* getName() const { return name; }
+    const char* getValue() const { return value; }
+    bool tagIs(const char* text) const;
+    bool nameIs(const char* text) const;
+
+    // The current value as a number, hexadecimal behind "0x"; 0 when there is none.
+    std::uint32_t getULONG() const;
+    std::int32_t getLONG() const;
+    std::uint64_t getULONGLONG() const;
+    std::int64_t getLONGLONG() const;
+    double getDOUBLE() const;
+
+    bool ok() const { return position < end; }
+    char ch() const { return *position; }
+    bool is(char c) const { return *position == c; }
+    bool isnot(char c) const { return *position != c; }
+    bool whiteSpace() const;
+    void inc() { ++position; }
+    void termInc() { *position++ = '\0'; }
+    void popTerm();
+    char* ptr() const { return position; }
+    char* buf() const { return text; }
+
+private:
+    enum Flag : std::uint32_t { StartTag = 1, InTag = 2, EmptyElement = 4, EndTag = 8 };
+
+    bool findTag();
+    bool readEndTag();
+    bool readStartTag();
+    bool closeEmptyElement();
+    bool readAttribute();
+    bool skipBlanks();
+    template <class... Stop>
+    bool skipTo(Stop... stop);
+    template <class T>
+    T number() const;
+
+    char *text = nullptr, *end = nullptr, *position = nullptr;
+    std::uint32_t flags = 0;
+    char held = '\0'; // the byte that was overwritten to end a name and must come back
+    char *tag = nullptr, *name = nullptr, *value = nullptr;
+};

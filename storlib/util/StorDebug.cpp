@@ -1,0 +1,258 @@
+// The logs of each library type, their registry and the functions through which the library writes to them.
+#include "storlib/util/StorDebug.h"
+
+#include <pthread.h>
+#include <unistd.h>
+
+#include <array>
+#include <cstdio>
+
+const char gStorDebugFilePath[] = "/var/log/";
+std::atomic<bool> disableDebugLog = false;
+osThreadLocker* pStorLibGlobalThreadLocker = nullptr;
+
+namespace {
+
+constexpr int kTypes = 15, kQor = 9;
+const char* const kFilePrefix[kTypes] = {"zero",  "one", "two", "zero",   "zero",   "five",     "six",     "seven",
+                                         "eight", "qor", "ten", "eleven", "twelve", "thirteen", "fourteen"};
+constexpr std::uint64_t kMaxErrorLog = 0x100000, kMaxLog = 0xA00000;
+const std::string kSkipTime(19, ' '); // as wide as the thread number and the time of a line
+
+__attribute__((format(printf, 1, 0))) std::string formatted(const char* format, va_list args) {
+    va_list again;
+    va_copy(again, args);
+    std::string text(std::max(std::vsnprintf(nullptr, 0, format, again), 0), '\0');
+    va_end(again);
+    std::vsnprintf(text.data(), text.size() + 1, format, args);
+    return text;
+}
+
+__attribute__((format(printf, 1, 2))) std::string print(const char* format, ...) {
+    va_list args;
+    va_start(args, format);
+    std::string text = formatted(format, args);
+    va_end(args);
+    return text;
+}
+
+unsigned threadNumber() { return static_cast<unsigned>(pthread_self()); }
+const char* appName() { return &pStorLibAppName && pStorLibAppName ? pStorLibAppName : ""; }
+
+std::string dateOf(const StorTimeInfo& now) {
+    return print("%s %02d%s%04d (tz=%d)", now.DayOfWeekAbbrev(), now.DayOfMonth(), now.MonthAbbrev(), now.Year(), now.TimeZone());
+}
+std::string timeOf(const StorTimeInfo& now) {
+    return print("%02d:%02d:%02d.%03d %8.8s: ", now.Hour(), now.Minute(), now.Second(), now.MSec(), appName());
+}
+std::string linePrefix(bool dateLine) {
+    StorTimeInfo now(false);
+    std::string thread = print("%04X | ", threadNumber());
+    return (dateLine ? thread + dateOf(now) + "\n" : "") + thread + timeOf(now);
+}
+
+void append(osFileWriter& file, const std::string& text) {
+    file.SeekEnd();
+    file.Write(text.data(), static_cast<std::uint32_t>(text.size()));
+    file.Flush();
+}
+
+void openIfPresent(osFileWriter& file, const std::string& path) {
+    std::uint64_t size = 0;
+    if (!file.IsOpen() && osFileWriter::Exists(path.c_str(), &size) && size < kMaxLog) file.Open(path.c_str(), "r+");
+}
+
+struct Registry {
+    osThreadLocker lock;
+    std::array<std::shared_ptr<StorDebugInfo>, kTypes> logs;
+    std::array<unsigned, kTypes> users{};
+    Registry() { users[kQor] = 1; } // so the family's own log outlives every single user
+};
+
+Registry& registry() {
+    static Registry instance;
+    return instance;
+}
+
+bool known(int type) { return type >= 0 && type < kTypes; }
+
+std::shared_ptr<StorDebugInfo> logOf(int type) {
+    if (type == 0 || !known(type)) type = &gStorDebugDefaultStorLibType ? static_cast<int>(gStorDebugDefaultStorLibType) : kQor;
+    osThreadLockerGrabber guard(registry().lock);
+    return known(type) ? registry().logs[type] : nullptr;
+}
+
+// Logging never disturbs the operation that logs.
+template <class Write>
+void withLog(int type, Write write) {
+    try {
+        if (auto log = logOf(type)) write(*log);
+    } catch (...) {
+    }
+}
+
+} // namespace
+
+StorDebugInfo::StorDebugInfo(EnumStorLibType type) {
+    if (type == 7 || type == 12) hostLock = std::make_unique<UnixLocker>(static_cast<EnumAdapterType>(type == 7 ? 512 : 1792));
+    std::string start = std::string(gStorDebugFilePath) + kFilePrefix[type];
+    errorPath = start + "error.txt";
+    tracePath = start + "trace.txt";
+    configPath = start + "config.xml";
+    eventsPath = start + "events.txt";
+}
+
+void StorDebugInfo::TraceStackPush(const char* name) {
+    lock.Lock();
+    bool outermost = scopes.empty();
+    if (outermost) {
+        if (hostLock) hostLock->getLock();
+        openIfPresent(traceFile, tracePath);
+    }
+    traceLine(std::string(name) + " IN", outermost);
+    scopes.push_back(name);
+}
+
+void StorDebugInfo::TraceStackPop(const char* name) {
+    struct Leave {
+        StorDebugInfo& log;
+        ~Leave() {
+            if (log.scopes.empty()) {
+                log.traceFile.Close();
+                if (log.hostLock) log.hostLock->releaseLock();
+            }
+            log.lock.UnLock();
+        }
+    } leave{*this};
+    if (!scopes.empty()) scopes.pop_back();
+    traceLine(std::string(name) + " OUT", false);
+}
+
+void StorDebugInfo::traceLine(const std::string& text, bool dateLine) {
+    if (!traceFile.IsOpen()) return;
+    static const char depthMarks[] = "0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ";
+    std::string line = linePrefix(dateLine);
+    for (std::size_t depth = 0; depth < scopes.size(); ++depth)
+        line += std::string(1, depth < sizeof depthMarks - 1 ? depthMarks[depth] : '|') + "   ";
+    osFileLockGrabber fileLock(traceFile);
+    append(traceFile, line + text + "\n");
+}
+
+void StorDebugInfo::TraceVPrintf(const char* format, va_list args) {
+    osThreadLockerGrabber guard(lock);
+    traceLine(formatted(format, args), false);
+}
+
+// The text goes to the trace log too, while the error log is still locked.
+void StorDebugInfo::errorLines(const std::string& heading, const std::string& text) {
+    osFileWriter file;
+    if (osFileWriter::Size(errorPath.c_str()) < kMaxErrorLog) file.Open(errorPath.c_str(), "a+");
+    osFileLockGrabber fileLock(file);
+    append(file, heading + kSkipTime + std::string(4 * scopes.size(), ' ') + text + "\n");
+    traceLine(text, false);
+}
+
+void StorDebugInfo::ErrorVPrintf(const char* file, int line, const char* format, va_list args) {
+    osThreadLockerGrabber guard(lock);
+    std::string source = file ? file : "???";
+    std::size_t cut = source.rfind('/');
+    if (cut == source.npos) cut = source.rfind('\\');
+    std::string heading = linePrefix(true) + source.substr(cut + 1) + ": Line #: " + std::to_string(line) + "\n";
+    for (std::size_t depth = 0; depth < scopes.size(); ++depth) heading += kSkipTime + std::string(4 * depth, ' ') + scopes[depth] + "\n";
+    errorLines(heading, formatted(format, args));
+}
+
+void StorDebugInfo::ExtraErrorVPrintf(const char* format, va_list args) {
+    osThreadLockerGrabber guard(lock);
+    errorLines("", formatted(format, args));
+}
+
+void StorDebugInfo::ConfigPrintf(const char* text) {
+    osThreadLockerGrabber guard(lock);
+    osFileWriter file(configPath.c_str(), "a+"); // emptied only under the file's lock: another process may be writing
+    osFileLockGrabber fileLock(file);
+    StorTimeInfo now(false);
+    if (file.IsOpen() && ftruncate(file.descriptor(), 0) == 0)
+        append(file,
+               "<?xml version=\"1.0\" encoding=\"UTF-8\" ?>\n<!-- " + dateOf(now) + " -->\n<!-- " + timeOf(now) + "-->\n" + text + "\n");
+}
+
+void StorDebugInfo::EventPrintf(const char* text) {
+    osThreadLockerGrabber guard(lock);
+    openIfPresent(eventsFile, eventsPath);
+    bool full = eventsFile.Size() > kMaxLog;
+    {
+        osFileLockGrabber fileLock(eventsFile);
+        append(eventsFile, full ? "<!-- File size limit exceeded.  Event logging stopped. -->\n" : text);
+    }
+    if (full) eventsFile.Close();
+}
+
+osThreadLocker& storLibGlobalLock() { return registry().lock; }
+
+void doStorDebugInitialization(EnumStorLibType type) {
+    if (!known(type)) return;
+    osThreadLockerGrabber guard(registry().lock);
+    ++registry().users[type];
+    if (!registry().logs[type]) registry().logs[type] = std::make_shared<StorDebugInfo>(type);
+}
+
+void doStorDebugCleanup(EnumStorLibType type) {
+    if (!known(type)) return;
+    osThreadLockerGrabber guard(registry().lock);
+    unsigned& users = registry().users[type];
+    if (users && --users == 0) registry().logs[type] = nullptr;
+}
+
+void StorDebugDeleteAll() {
+    osThreadLockerGrabber guard(registry().lock);
+    registry().logs = {};
+}
+
+StorDebugTracer::StorDebugTracer(EnumStorLibType type, std::uint64_t, const char* name)
+    : name(name ? name
+                : "???"
+                  "()") {
+    try {
+        if (!disableDebugLog && (log = logOf(type))) log->TraceStackPush(this->name);
+    } catch (...) {
+    }
+}
+
+StorDebugTracer::~StorDebugTracer() {
+    try {
+        if (log) log->TraceStackPop(name);
+    } catch (...) {
+    }
+}
+
+void StorConfigPrintf(EnumStorLibType type, const char* text) {
+    withLog(type, [&](StorDebugInfo& log) { log.ConfigPrintf(text); });
+}
+void StorEventPrintf(EnumStorLibType type, const char* text) {
+    withLog(type, [&](StorDebugInfo& log) { log.EventPrintf(text); });
+}
+
+// Hands the variable arguments behind `format` to one operation of a type's log.
+#define LOG_WITH_ARGUMENTS(type, call)                    \
+    va_list args;                                         \
+    va_start(args, format);                               \
+    withLog(type, [&](StorDebugInfo& log) { log.call; }); \
+    va_end(args)
+
+void StorErrorPrintf(EnumStorLibType type, const char* file, int line, const char* format, ...) {
+    LOG_WITH_ARGUMENTS(type, ErrorVPrintf(file, line, format, args));
+}
+void StorTracePrintf(EnumStorLibType type, std::uint64_t, const char* format, ...) { LOG_WITH_ARGUMENTS(type, TraceVPrintf(format, args)); }
+void STORDBG(EnumStorLibType type, const char* format, ...) { LOG_WITH_ARGUMENTS(type, TraceVPrintf(format, args)); }
+void STORDBGL2(EnumStorLibType type, const char* format, ...) { LOG_WITH_ARGUMENTS(type, TraceVPrintf(format, args)); }
+void QorTracePrintf(const char* format, ...) { LOG_WITH_ARGUMENTS(kQor, TraceVPrintf(format, args)); }
+void QorTracePrintfL2(const char* format, ...) { LOG_WITH_ARGUMENTS(kQor, TraceVPrintf(format, args)); }
+void QorErrorPrintf(const char* file, int line, const char* format, ...) {
+    if (disableDebugLog) return;
+    LOG_WITH_ARGUMENTS(kQor, ErrorVPrintf(file, line, format, args));
+}
+void QorExtraErrorPrintf(const char* format, ...) {
+    if (disableDebugLog) return;
+    LOG_WITH_ARGUMENTS(kQor, ExtraErrorVPrintf(format, args));
+}
