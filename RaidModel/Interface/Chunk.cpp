@@ -1,0 +1,141 @@
+// A segment's links to its provider and consumer, and its element in a configuration document.
+#include "RaidModel/Interface/Chunk.h"
+
+#include "RaidModel/Interface/Attributes.h"
+#include "RaidModel/Interface/Channel.h"
+#include "RaidModel/Interface/ElementReader.h"
+#include "RaidModel/Interface/Fields.h"
+#include "RaidModel/Interface/HardDrive.h"
+#include "RaidModel/Interface/LogicalDrive.h"
+#include "storlib/util/StorDebug.h"
+
+namespace {
+
+template <class Self, class Visit>
+void describe(Self& self, Visit&& visit) {
+    if (self.consumer) visit("consumerLogicalID", self.consumer->getLogicalDriveID(), Full);
+    visit("startSector", self.startSector, Full | Read);
+    visit("numSectors", self.numSector, Full | Read);
+    visit("reserved", self.reserved, Full | Read);
+    visit("group", self.group, Full | Read);
+    visit("groupPosition", self.groupPosition, self.groupPosition != kUnset ? Full | Read : Read);
+    visit("groupSize", self.groupSize, self.groupSize != kUnset ? Full | Read : Read);
+    visit("chunkType", self.chunkType, Full | Read);
+    visit("chunkState", self.chunkState, Full | Read);
+    visit("startBlock", self.startSector, Full);
+    visit("numBlocks", self.numSector, Full);
+    visit("groupNum", self.group, Full);
+    visit("enclosureID", self.enclosureID, Read);
+    visit("slotID", self.slotID, Read);
+}
+
+} // namespace
+
+Chunk::Chunk() { StorDebugTracer t(getStorLibType(), 0x4020, "Chunk::Chunk()"); }
+
+Chunk::Chunk(RaidObject* from, LogicalDrive* to, std::uint64_t start, std::uint64_t count, EnumChunkType type, std::uint32_t groupNumber,
+             EnumChunkState state, std::uint32_t position, std::uint32_t size) {
+    StorDebugTracer t(getStorLibType(), 0x4020, "Chunk::Chunk( RaidObject *, ...)");
+    setProvider(from);
+    consumer = to;
+    startSector = start;
+    numSector = count;
+    if (HardDrive* drive = providerHardDrive) {
+        if (drive->getChannel()) getAddr().setChannelID(drive->getChannel()->getChannelID());
+        getAddr().setDeviceID(drive->getDeviceID());
+        if (consumer && drive->getState() == driveReady) drive->setStateProperty(driveOnline);
+    } else if (providerLogical) {
+        getAddr().setLogicalDriveID(providerLogical->getLogicalDriveID());
+    }
+    getAddr().setChunkID(start);
+    group = groupNumber;
+    groupPosition = position;
+    groupSize = size;
+    chunkType = type;
+    chunkState = state;
+}
+
+Chunk::Chunk(std::uint32_t channelID, std::uint32_t deviceID, std::uint64_t start, std::uint64_t count, std::uint32_t reservedWord,
+             std::uint32_t groupNumber, EnumChunkType type, EnumChunkState state, std::uint32_t position, std::uint32_t size) {
+    StorDebugTracer t(getStorLibType(), 0x4020, "Chunk::Chunk(ULONG channelIDIN, ...) *** DEPRECATED ***");
+    getAddr().setChannelID(channelID);
+    getAddr().setDeviceID(deviceID);
+    getAddr().setChunkID(start);
+    startSector = start;
+    numSector = count;
+    reserved = reservedWord;
+    group = groupNumber;
+    groupPosition = position;
+    groupSize = size;
+    chunkType = type;
+    chunkState = state;
+}
+
+Chunk::Chunk(RaidObject* from, LogicalDrive* to, SimpleXmlParser& parser) {
+    StorDebugTracer t(getStorLibType(), 0x4020, "Chunk::Chunk(SimpleXmlParser &xmlParser)");
+    build(parser);
+    setProvider(from);
+    setConsumer(to);
+}
+
+Chunk::Chunk(const Chunk& other) : RaidObject(), ChunkData(other) {
+    StorDebugTracer t(getStorLibType(), 0x4020, "Chunk::Chunk(const Chunk &)");
+    enclosureID = slotID = kUnset;
+}
+
+Chunk& Chunk::operator=(const Chunk& other) {
+    const std::uint32_t enclosure = enclosureID, slot = slotID;
+    ChunkData::operator=(other);
+    enclosureID = enclosure;
+    slotID = slot;
+    return *this;
+}
+
+Chunk::~Chunk() { StorDebugTracer t(getStorLibType(), 0x4020, "Chunk::~Chunk()"); }
+
+bool Chunk::operator==(const Chunk& other) const {
+    using D = ChunkData;
+    return sameFields<D>(*this, other, &D::startSector, &D::numSector, &D::reserved, &D::group);
+}
+
+void Chunk::writeTo(Writer* writer) const {
+    RaidObject::writeTo(writer);
+    describe(*this, AttributeWriter(*writer, Full));
+}
+
+void Chunk::writeToXML(Writer* writer) const {
+    RaidObject::writeToXML(writer);
+    const RaidObject* device = getPhysicalDevice();
+    if (!device || !device->isInstanceOf("HardDrive")) return;
+    const auto* drive = static_cast<const HardDrive*>(device);
+    if (drive->getEnclosureID() != kUnset) writer->writeULong("enclosureID", drive->getEnclosureID());
+    if (drive->getSlotID() != kUnset) writer->writeULong("slotID", drive->getSlotID());
+}
+
+void Chunk::build() {
+    RaidObject::build();
+    describe(*this, AttributeReader(attributes));
+}
+
+void Chunk::build(SimpleXmlParser& parser) {
+    readElement(parser, *this, serializedName());
+    build();
+}
+
+void Chunk::setProvider(RaidObject* object) {
+    provider = object;
+    if (!object)
+        providerHardDrive = nullptr;
+    else if (object->isInstanceOf("HardDrive"))
+        providerHardDrive = static_cast<HardDrive*>(object);
+    else if (object->isInstanceOf("LogicalDrive"))
+        providerLogical = static_cast<LogicalDrive*>(object);
+}
+
+RaidObject* Chunk::getPhysicalDevice() const {
+    if (providerHardDrive) return providerHardDrive;
+    RaidObject* controller = getParent();
+    while (controller && !controller->isInstanceOf("Adapter")) controller = controller->getParent();
+    if (!controller) return nullptr;
+    return controller->getRoot()->getObject(controller->getAdapterID(), kUnset, kUnset, getChannelID(), getDeviceID());
+}

@@ -1,0 +1,109 @@
+// A SAF-TE enclosure: filing of its items, its state, and its element with everything below it.
+#include "RaidModel/Interface/Enclosure.h"
+
+#include <string_view>
+
+#include "RaidModel/Interface/ElementReader.h"
+#include "storlib/util/StorDebug.h"
+
+namespace {
+
+constexpr EnumPhysicalDeviceType kProcessor{3};
+
+} // namespace
+
+Enclosure::Enclosure() { StorDebugTracer t(getStorLibType(), 0x4020, "Enclosure::Enclosure()"); }
+
+Enclosure::Enclosure(Adapter* adapter, Channel* channel, std::uint32_t deviceID, const char* vendor, const char* model,
+                     const char* firmwareLevel, const char* fruNumber, EnumPhysicalDeviceState state, const char* serialNumber)
+    : PhysicalDevice(adapter, channel, deviceID, kProcessor, vendor, model, serialNumber, firmwareLevel, state, fruNumber) {
+    StorDebugTracer t(getStorLibType(), 0x4020, "Enclosure::Enclosure(Adapter *, ...)");
+}
+
+Enclosure::Enclosure(Adapter* owner, Channel* bus, SimpleXmlParser& parser) {
+    StorDebugTracer t(getStorLibType(), 0x4020, "Enclosure::Enclosure(SimpleXmlParser &xmlParser)");
+    adapter = owner;
+    channel = bus;
+    build(parser);
+}
+
+Enclosure::Enclosure(const Enclosure& other) : PhysicalDevice(other), EnclosureData() {
+    StorDebugTracer t(getStorLibType(), 0x4020, "Enclosure::Enclosure(const Enclosure &)");
+}
+
+Enclosure::~Enclosure() { StorDebugTracer t(getStorLibType(), 0x4020, "Enclosure::~Enclosure()"); }
+
+void Enclosure::addChild(RaidObject* child) {
+    if (child) child->getAddr().setItemID(nextItem++);
+    PhysicalDevice::addChild(child);
+}
+
+void Enclosure::addChild(RaidObject* child, std::uint32_t index) {
+    if (child) child->getAddr().setItemID(nextItem++);
+    PhysicalDevice::addChild(child, index);
+}
+
+void Enclosure::descendantAdded(RaidObject* object) {
+    PhysicalDevice::descendantAdded(object);
+    if (!object->isInstanceOf(EnclosureItem::kClass.name)) return;
+    auto* item = static_cast<EnclosureItem*>(object);
+    items.push_back(item);
+    const auto file = [&]<class Item>(std::vector<Item*>& list) {
+        if (!item->isInstanceOf(Item::kClass.name)) return false;
+        list.push_back(static_cast<Item*>(item));
+        return true;
+    };
+    if (!file(fans) && !file(powerSupplies) && !file(slots) && !file(tempSensors)) otherItems.push_back(item);
+}
+
+void Enclosure::writeTo(Writer* writer) const {
+    PhysicalDevice::writeTo(writer);
+    writer->writeBool("safteDataValid", safteDataValid);
+}
+
+void Enclosure::build() {
+    PhysicalDevice::build();
+    AttributeReader read(attributes);
+    read("safteDataValid", safteDataValid, Read);
+}
+
+void Enclosure::build(SimpleXmlParser& parser) {
+    std::uint32_t fanNum = 0, supplyNum = 0, slotNum = 0, sensorNum = 0;
+    readElement(
+        parser, *this, serializedName(),
+        [&](std::string_view name) {
+            if (name == "itemID") getAddr().setItemID(attributes.GetULong("itemID"));
+            if (name == "deviceID") getAddr().setDeviceID(attributes.GetULong("deviceID")); // which the items take over
+        },
+        [&](std::string_view tag) {
+            if (tag == SafteConfig::kClass.element)
+                addChild(new SafteConfig(this, parser));
+            else if (tag == SafteFan::kClass.element)
+                new SafteFan(this, fanNum++, parser);
+            else if (tag == SaftePowerSupply::kClass.element)
+                new SaftePowerSupply(this, supplyNum++, parser);
+            else if (tag == SafteSlot::kClass.element)
+                new SafteSlot(this, slotNum++, parser);
+            else if (tag == SafteTempSensor::kClass.element)
+                new SafteTempSensor(this, sensorNum++, parser);
+        });
+    build();
+}
+
+std::uint16_t Enclosure::getFanCount() const { return safteDataValid && safteConfig ? safteConfig->fanCount : 0; }
+
+std::uint16_t Enclosure::getPowerSupplyCount() const { return safteDataValid && safteConfig ? safteConfig->powerSupplyCount : 0; }
+
+std::uint32_t Enclosure::getFanStatus(std::uint16_t i) const {
+    return safteDataValid && safteStatus && i < safteStatus->fanStatus.size() ? safteStatus->fanStatus[i] : 128;
+}
+
+std::uint32_t Enclosure::getPowerSupplyStatus(std::uint16_t i) const {
+    return safteDataValid && safteStatus && i < safteStatus->powerSupplyStatus.size() ? safteStatus->powerSupplyStatus[i] : 128;
+}
+
+bool Enclosure::isTempOutOfRange() const { return safteDataValid && safteStatus && (safteStatus->tempFlags1 || safteStatus->tempFlags2); }
+
+std::uint32_t Enclosure::getSlotNumberFromDeviceID(int id) const {
+    return safteDataValid && safteStatus ? safteStatus->getSlotNumberFromDeviceID(id) : kUnset;
+}

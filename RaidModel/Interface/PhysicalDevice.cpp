@@ -1,0 +1,159 @@
+// The identity and place of a device, and its attributes in a configuration document.
+#include "RaidModel/Interface/PhysicalDevice.h"
+
+#include <cstdio>
+
+#include "RaidModel/Interface/Adapter.h"
+#include "RaidModel/Interface/Attributes.h"
+#include "RaidModel/Interface/Channel.h"
+#include "RaidModel/Interface/ElementReader.h"
+#include "RaidModel/Interface/Fields.h"
+#include "RaidModel/Interface/HardDrive.h"
+#include "RaidModel/Interface/SASConnector.h"
+#include "RaidModel/Interface/SASPhy.h"
+#include "storlib/util/StorDebug.h"
+
+namespace {
+
+template <class Self, class Visit>
+void describe(Self& self, Visit&& visit) {
+    constexpr unsigned both = Full | ReadAlways;
+    visit("deviceType", self.deviceType, both | User);
+    visit("vendor", self.vendor, both | Ascii);
+    visit("model", self.model, both | Ascii);
+    visit("serialNumber", self.serialNumber, both | Ascii);
+    visit("firmwareLevel", self.firmwareLevel, both | Ascii);
+    visit("fruNumber", self.fruNumber, both | Ascii);
+    visit("state", self.state, both | User);
+    visit("maxSpeed", self.enumeratedSetSpeed, both);
+    visit("negotiatedSpeed", self.enumeratedNegotiatedSpeed, both);
+    visit("programmedMaxSpeed", self.enumeratedProgrammedMaxSpeed, ReadAlways);
+    visit("wwn0", self.wwn0, both);
+    visit("wwn1", self.wwn1, both);
+    visit("wwn", self.wwn, both | Ascii);
+    visit("I_T_nexusLossTime", self.nexusLossTime, both);
+    visit("I_T_nexusLossTimeChangeable", self.nexusLossTimeChangeable, both);
+    visit("interfaceType", self.interfaceType, both);
+    visit("sataPort", self.sataPort, both);
+    visit("sataMultiplierPort", self.sataMultiplierPort, Full);
+    visit("unsupportedDeviceReason", self.unsupportedDeviceReason, both);
+}
+
+} // namespace
+
+PhysicalDevice::PhysicalDevice() { StorDebugTracer t(getStorLibType(), 0x4020, "PhysicalDevice::PhysicalDevice()"); }
+
+PhysicalDevice::PhysicalDevice(Adapter* controller, Channel* bus, std::uint32_t deviceID, EnumPhysicalDeviceType type,
+                               const char* vendorText, const char* modelText, const char* serial, const char* firmware,
+                               EnumPhysicalDeviceState reported, const char* fru) {
+    StorDebugTracer t(getStorLibType(), 0x4020, "PhysicalDevice::PhysicalDevice(Adapter *, ...)");
+    adapter = controller;
+    channel = bus;
+    getAddr().setDeviceID(deviceID);
+    deviceType = type;
+    vendor = vendorText;
+    model = modelText;
+    serialNumber = serial;
+    firmwareLevel = firmware;
+    state = reported;
+    fruNumber = fru;
+    if (channel) interfaceType = channel->getChannelType();
+}
+
+PhysicalDevice::PhysicalDevice(const PhysicalDevice& other) : RaidObject(), PhysicalDeviceData(other) {
+    StorDebugTracer t(getStorLibType(), 0x4020, "PhysicalDevice::PhysicalDevice(const PhysicalDevice &)");
+    getAddr().setDeviceID(other.getDeviceID());
+    sataPort = sataMultiplierPort = kUnset;
+    updateWWN();
+}
+
+PhysicalDevice& PhysicalDevice::operator=(const PhysicalDevice& other) {
+    using D = PhysicalDeviceData;
+    getAddr().setDeviceID(other.getDeviceID());
+    copyFields<D>(*this, other, &D::adapter, &D::channel, &D::deviceType, &D::state, &D::vendor, &D::model, &D::serialNumber,
+                  &D::firmwareLevel, &D::fruNumber, &D::wwn0, &D::wwn1, &D::nexusLossTime, &D::nexusLossTimeChangeable, &D::interfaceType);
+    updateWWN();
+    return *this;
+}
+
+PhysicalDevice::~PhysicalDevice() { StorDebugTracer t(getStorLibType(), 0x4020, "PhysicalDevice::~PhysicalDevice()"); }
+
+bool PhysicalDevice::operator==(const PhysicalDevice& other) const {
+    using D = PhysicalDeviceData;
+    return getDeviceID() == other.getDeviceID() && sameFields<D>(*this, other, &D::adapter, &D::channel, &D::deviceType, &D::state,
+                                                                 &D::vendor, &D::model, &D::serialNumber, &D::firmwareLevel, &D::fruNumber);
+}
+
+void PhysicalDevice::writeTo(Writer* writer) const {
+    RaidObject::writeTo(writer);
+    describe(*this, AttributeWriter(*writer, Full));
+}
+
+void PhysicalDevice::writeToXML(Writer* writer) const {
+    RaidObject::writeToXML(writer);
+    describe(*this, AttributeWriter(*writer, User));
+}
+
+void PhysicalDevice::build() {
+    RaidObject::build();
+    describe(*this, AttributeReader(attributes));
+}
+
+void PhysicalDevice::readDevice(SimpleXmlParser& parser, const char* element, const std::function<void(std::string_view tag)>& onChild) {
+    readElement(
+        parser, *this, element,
+        [&](std::string_view name) { // the phys and segments that follow take the device's number
+            if (name == "deviceID") getAddr().setDeviceID(attributes.GetULong("deviceID"));
+        },
+        [&](std::string_view tag) {
+            if (tag == "SASPhy")
+                addChild(new SASPhy(parser));
+            else if (onChild)
+                onChild(tag);
+        });
+    build();
+}
+
+void PhysicalDevice::descendantAdded(RaidObject* object) {
+    RaidObject::descendantAdded(object);
+    object->getAddr().setDeviceID(getDeviceID());
+    if (object->isInstanceOf("SASPhy")) sasPhys.push_back(static_cast<SASPhy*>(object));
+}
+
+void PhysicalDevice::setWWN0(std::uint32_t word) {
+    wwn0 = word;
+    updateWWN();
+}
+
+void PhysicalDevice::setWWN1(std::uint32_t word) {
+    wwn1 = word;
+    updateWWN();
+}
+
+void PhysicalDevice::updateWWN() {
+    char digits[17];
+    std::snprintf(digits, sizeof digits, "%08X%08X", __builtin_bswap32(wwn0), __builtin_bswap32(wwn1));
+    wwn = digits;
+}
+
+std::string PhysicalDevice::getlocation(Adapter* controller, PhysicalDevice* device) const {
+    const auto text = [](const char* format, std::int32_t first, std::int32_t second) {
+        char line[64];
+        std::snprintf(line, sizeof line, format, first, second);
+        return std::string(line);
+    };
+    if (device->isInstanceOf("HardDrive")) {
+        const auto* drive = static_cast<const HardDrive*>(device);
+        if (drive->getEnclosureID() != kUnset && drive->getSlotID() != kUnset)
+            return text("Enclosure  %d   Slot  %d", drive->getEnclosureID(), drive->getSlotID());
+    }
+    if (device->getSataPortMultiplierNumber() != static_cast<std::int32_t>(kUnset))
+        return text("Multiplier  %d  Port  %d", device->getSataPortMultiplierNumber(), device->getSataPortNumber());
+    const std::uint32_t channelID = device->getChannel() ? device->getChannel()->getChannelID() : kUnset;
+    std::string location = "Unknown";
+    if (!controller) return location;
+    for (const SASConnector* lane : controller->sasConnectors) // the last one that matches wins
+        if (lane->getChannelID() == channelID && lane->getDevID() == device->getDeviceID())
+            location = text("Connector  %d  Device  %d", lane->getConnectorID(), lane->getLaneID());
+    return location;
+}

@@ -1,0 +1,131 @@
+// The elements of an SES-2 enclosure and their attributes.
+#include "RaidModel/Interface/SESElement.h"
+
+#include <string_view>
+
+#include "RaidModel/Interface/ElementReader.h"
+#include "RaidModel/Interface/SASPhy.h"
+#include "RaidModel/Interface/SES2EnclosureDevice.h"
+
+SESElement::SESElement(SimpleXmlParser& parser) {
+    readElement(parser, *this, serializedName());
+    SESElement::build();
+}
+
+void SESElement::writeTo(Writer* writer) const {
+    RaidObject::writeTo(writer);
+    writer->writeULong("status", getStatus());
+    writer->writeString("descriptor", descriptor.c_str());
+    writer->writeInt("elementType", elementType);
+}
+
+// The address comes from the enclosure, which numbers its elements.
+void SESElement::build() {
+    AttributeReader read(attributes);
+    read("status", status, Read);
+    read("descriptor", descriptor, Read);
+    read("elementType", elementType, Read);
+}
+
+void SESElement::descendantAdded(RaidObject* object) { object->getAddr().setItemID(getItemID()); }
+
+std::uint32_t SESElement::getStatus() const { return getType() == sesAudibleAlarm ? getAlarmStatus(status) : status; }
+
+std::uint32_t SESElement::getAlarmStatus(std::uint32_t status) {
+    constexpr std::uint32_t disabled = 1u << 5, muted = 1u << 30, tones = 0xfu << 24;
+    switch (status & 0xf) {
+        case 1:
+        case 2:
+        case 3:
+        case 4:
+            return status & disabled ? alarmOff : status & muted ? alarmSilence : status & tones ? alarmTest : alarmOn;
+        case 0:
+        case 6:
+        case 7:
+        case 8:
+            return alarmOff;
+        default:
+            return alarmNotAvailable;
+    }
+}
+
+Ret SESElement::setControlBytes(unsigned char b0, unsigned char b1, unsigned char b2, unsigned char b3) {
+    RaidObject* parent = getParent();
+    if (!parent || !parent->isInstanceOf(SES2EnclosureDevice::kClass.name)) return Ret(retNotSupported);
+    return static_cast<SES2EnclosureDevice*>(parent)->setElementControlBytes(this, b0, b1, b2, b3);
+}
+
+void SESDevice::writeTo(Writer* writer) const {
+    SESElement::writeTo(writer);
+    writer->writeInt("protocolIdentifier", protocolIdentifier);
+}
+
+void SESDevice::build() {
+    SESElement::build();
+    AttributeReader read(attributes);
+    read("protocolIdentifier", protocolIdentifier, Read);
+}
+
+std::uint32_t SESDevice::getSlotAddress() const { return status == sesUnknown ? kUnset : status >> 8 & 0xff; }
+
+void SESArrayDevice::writeTo(Writer* writer) const {
+    SESElement::writeTo(writer);
+    writer->writeInt("protocolIdentifier", protocolIdentifier);
+}
+
+void SESArrayDevice::build() {
+    SESElement::build();
+    AttributeReader read(attributes);
+    read("protocolIdentifier", protocolIdentifier, Read);
+}
+
+namespace {
+
+template <class Self, class Visit>
+void describeSlot(Self& self, Visit&& visit) {
+    visit("notAllPhys", self.notAllPhys, Full | Read);
+    visit("eip", self.eip, Full | Read);
+    visit("invalid", self.invalid, Full | Read);
+    visit("elementIndex", self.elementIndex, Full | Read);
+    visit("descriptorType", self.descriptorType, Full | Read);
+    visit("bayNumber", self.bayNumber, Full | Read);
+}
+
+} // namespace
+
+template <class Slot>
+SASSlot<Slot>::SASSlot(SimpleXmlParser& parser) : Slot(sesUnknown, "", 15) {
+    SASSlot::build(parser);
+}
+
+template <class Slot>
+void SASSlot<Slot>::writeTo(Writer* writer) const {
+    Slot::writeTo(writer);
+    describeSlot(*this, AttributeWriter(*writer, Full));
+}
+
+template <class Slot>
+void SASSlot<Slot>::descendantAdded(RaidObject* object) {
+    Slot::descendantAdded(object);
+    if (object->isInstanceOf(SASPhy::kClass.name)) phys.push_back(static_cast<SASPhy*>(object));
+}
+
+template <class Slot>
+void SASSlot<Slot>::build() {
+    Slot::build();
+    describeSlot(*this, AttributeReader(this->attributes));
+}
+
+template <class Slot>
+void SASSlot<Slot>::build(SimpleXmlParser& parser) {
+    const auto itemID = [&](std::string_view name) { // which the phys take over
+        if (name == "itemID") this->getAddr().setItemID(this->attributes.GetULong("itemID"));
+    };
+    readElement(parser, *this, this->serializedName(), itemID, [&](std::string_view tag) {
+        if (tag == SASPhy::kClass.element) this->addChild(new SASPhy(parser));
+    });
+    build();
+}
+
+template class SASSlot<SESDevice>;
+template class SASSlot<SESArrayDevice>;

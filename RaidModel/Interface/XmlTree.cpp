@@ -1,0 +1,44 @@
+// The operations of the XML writer that walk the object tree.
+#include <algorithm>
+#include <string>
+#include <string_view>
+
+#include "RaidModel/Interface/RaidObject.h"
+#include "storlib/util/XMLWriter.h"
+
+namespace {
+
+void writeLineStart(XMLWriter& writer, std::uint32_t blanks, std::string_view mark, const char* element) {
+    std::string line(blanks, ' ');
+    line.append(mark).append(element);
+    writer.append(line.data(), static_cast<unsigned int>(line.size()));
+}
+
+// `indentation` is that of the writer, `step` what a level adds to it.
+void writeNested(XMLWriter& writer, const RaidObject& object, std::uint32_t& indentation, std::uint32_t step, bool userConfig) {
+    const char* element = object.serializedName();
+    for (const std::string_view leftOut : {"SESEnclosureDevice", "SASPhy", "SASConnector"})
+        if (userConfig && leftOut == element) return;
+    writeLineStart(writer, std::min(indentation, 62u), "<", element);
+    userConfig ? object.writeToXML(&writer) : object.writeTo(&writer);
+    if (!object.getChildCount()) return writer.append("/>\n");
+    writer.append(">\n");
+    indentation += step;
+    for (int i = 0; i < object.getChildCount(); ++i) writeNested(writer, *object.getChild(i), indentation, step, userConfig);
+    indentation -= step;
+    writeLineStart(writer, std::min(indentation, 61u), "</", element);
+    writer.append(">\n");
+}
+
+} // namespace
+
+void XMLWriter::writeObject(const RaidObject* object) {
+    append('<');
+    append(object->serializedName());
+    object->writeTo(this);
+    append("/>");
+}
+
+void XMLWriter::writeTree(const RaidObject* root) { writeNested(*this, *root, indentation, indentationStep, false); }
+
+void XMLWriter::writeUserConfigTree(const RaidObject* root) { writeNested(*this, *root, indentation, indentationStep, true); }
