@@ -1,0 +1,164 @@
+// Cache settings of logical drives.
+#include "Command/Qor/common/ct_cache.h"
+
+#include <algorithm>
+#include <array>
+#include <memory>
+#include <vector>
+
+#include "Command/Qor/common/ct_command.h"
+#include "Command/Qor/common/fa_checks.h"
+#include "Command/Qor/common/fa_config.h"
+#include "Command/Qor/common/fa_context.h"
+#include "Command/Qor/common/fa_entry.h"
+#include "Command/Qor/common/fa_phantom.h"
+
+namespace {
+// The controller's statistics have a block for each logical drive.
+constexpr std::size_t statisticsHead = 172, statisticsBlock = 92;
+struct DriveStatistics {
+    std::uint32_t buffers, word, read, write;
+};
+DriveStatistics statisticsOf(std::span<const std::uint8_t> statistics, std::uint32_t number) {
+    return take<DriveStatistics>(statistics, 88 + statisticsBlock * number);
+}
+std::vector<std::uint8_t> readStatistics(FSAAPI_CONTEXT& c, std::size_t drives) {
+    std::vector<std::uint8_t> statistics(statisticsHead + statisticsBlock * drives);
+    CT_GetGlobalCacheStats(c, 0, statistics);
+    return statistics;
+}
+
+// A drive that the firmware does not know has no settings, but it must be known from elsewhere.
+void mustBeOfflineOrPhantom(FSAAPI_CONTEXT& c, std::uint32_t number) {
+    const auto lists = ctLists(c);
+    bool known = false;
+    if (c.feature(0x200) && !lists->offlineRecords.empty()) {
+        known = std::ranges::find(lists->offlineRecords, number, &QORIO_LOGDEV_INFO_S::containerNum) != lists->offlineRecords.end();
+    } else {
+        const auto phantom = std::make_unique<RIR_CONTAINER_INFO_EXTND>();
+        known = CT_GetPhantomContainer2(c, number, *phantom);
+    }
+    if (!known) throw RIR_STS_CONTAINER_NOT_FOUND;
+}
+
+// The snapshot's record of a logical drive, top drives before their legs; null when it has none.
+const QORIO_LOGDEV_INFO_S* findDrive(const RirQorIoAdapterConfig& config, std::uint32_t number) {
+    for (const bool top : {true, false}) {
+        for (const RirQorIoLogDevInfo& device : config.logDevs) {
+            if (device.topLevel() == top && device.record.containerNum == number) return &device.record;
+        }
+    }
+    return nullptr;
+}
+
+// On the classic command set the settings stand in a partition; snapshots and their sources refer to other drives.
+void readPartitionSettings(FSAAPI_CONTEXT& c, std::uint32_t number, tag_RIR_CONTAINER_PARAMS& params) {
+    constexpr unsigned first = 135, second = 136, mostSteps = 4; // words with the number of the other drive
+    for (unsigned step = 0; step < mostSteps; ++step) {
+        cttype record;
+        std::uint32_t type = 0;
+        if (!CT_GetContainer(c, number, record, type)) return mustBeOfflineOrPhantom(c, number);
+        if (type == 7) {
+            number = record.word(second);
+            continue;
+        }
+        if (type == 5 || type == 6) {
+            std::uint32_t otherType = 0;
+            if (!CT_GetContainer(c, record.word(type == 5 ? first : second), record, otherType)) return;
+        } else if ((type < 1 || type > 4) && type != 15 && type != 17 && type != 18) {
+            return;
+        }
+        const Partition partition = CT_GetPartitionInMemory(c, record.partition[0]);
+        params.read = partition.readCache;
+        params.write = partition.writeCache;
+        return;
+    }
+}
+
+// Reads both settings, from the snapshot or, without one, as `classic` does.
+template <class FromSnapshot, class Classic>
+RIR_STATUS readSettings(const char* name, void* handle, const tag_RIR_CONTAINER* container, tag_RIR_CONTAINER_PARAMS* params,
+                        FromSnapshot&& fromSnapshot, Classic&& classic) {
+    return entry<Gate::Read>(name, handle, [&](FSAAPI_CONTEXT& c) {
+        if (!container || !params) throw RIR_STS_BAD_PARAMETER;
+        params->read = params->write = 0;
+        if (const auto config = qorIoConfig(c)) {
+            if (const auto* drive = findDrive(*config, container->number)) fromSnapshot(*drive);
+        } else {
+            classic(c, container->number);
+        }
+    });
+}
+} // namespace
+
+std::uint32_t checkForCaching(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER* container, std::uint32_t limit) {
+    constexpr RIR_STATUS hidden = rirStatus(401), locked = rirStatus(42);
+    if (!container) throw RIR_STS_BAD_PARAMETER;
+    if (!CT_CheckConflicts(c, container->number)) throw RIR_STS_CONTAINER_NOT_FOUND;
+    if (container->number >= limit) throw hidden;
+    const auto info = std::make_unique<RIR_CONTAINER_INFO>();
+    must(RirGetContainerInfo(c.asHandle(), 0, container, info.get(), sizeof *info));
+    if (info->locked) throw locked;
+    return container->number;
+}
+
+bool RirAreThereOphanRawBuffers(FSAAPI_CONTEXT& c, bool release) {
+    const RirApiEntryExit trace("RirAreThereOphanRawBuffers");
+    const std::uint32_t drives = c.info.highestContainerNumber + 1;
+    const auto statistics = readStatistics(c, drives + 1);
+    bool found = false;
+    for (std::uint32_t number = 0; number < drives; ++number) {
+        if (statisticsOf(statistics, number).buffers == 0 || CT_CheckConflicts(c, number)) continue;
+        found = true;
+        const tag_RIR_CONTAINER gone{number, 0, c.serial()};
+        if (release) RirReleaseContainerCache(c.asHandle(), &gone, nullptr);
+    }
+    return found;
+}
+
+RIR_STATUS RirContainerSetCacheParams(void* handle, const tag_RIR_CONTAINER* container, const tag_RIR_CONTAINER_PARAMS* params) {
+    return entry<Gate::Write>("RirContainerSetCacheParams", handle, [&](FSAAPI_CONTEXT& c) {
+        if (!params) throw RIR_STS_BAD_PARAMETER;
+        RIR_GENERAL_INFO2 refreshed; // the controller's mode decides which drives the host sees
+        RirGetGeneralInformation2Ex(handle, 0, &refreshed, 0);
+        const std::uint32_t number = checkForCaching(c, container, hostLimit(c));
+        const std::array<std::uint32_t, 7> command{number, params->read & 1 ? params->read : 0, params->write & 3 ? params->write : 0};
+        CT_UpdateCacheParms(c, bytesOf(command));
+    });
+}
+
+RIR_STATUS RirContainerGetCacheParams(void* handle, const tag_RIR_CONTAINER* container, tag_RIR_CONTAINER_PARAMS* params) {
+    return readSettings(
+        "RirContainerGetCacheParams", handle, container, params,
+        [&](const QORIO_LOGDEV_INFO_S& drive) {
+            params->read = drive.readCacheSetting;
+            params->write = drive.writeCacheSetting;
+        },
+        [&](FSAAPI_CONTEXT& c, std::uint32_t number) { readPartitionSettings(c, number, *params); });
+}
+
+RIR_STATUS RirContainerGetCacheMode(void* handle, const tag_RIR_CONTAINER* container, tag_RIR_CONTAINER_PARAMS* params) {
+    return readSettings(
+        "RirContainerGetCacheMode", handle, container, params,
+        [&](const QORIO_LOGDEV_INFO_S& drive) {
+            params->read = drive.readCacheSetting;
+            params->write = (drive.writeCacheFlags & 1 ? 8 : 0) | (drive.writeCacheFlags & 2 ? 4 : 0) | (drive.writeCacheMode == 1 ? 2 : 0);
+        },
+        [&](FSAAPI_CONTEXT& c, std::uint32_t number) {
+            constexpr std::size_t mostDrives = 256;
+            cttype record;
+            std::uint32_t type;
+            if (!CT_GetContainer(c, number, record, type)) return mustBeOfflineOrPhantom(c, number);
+            const auto settings = statisticsOf(readStatistics(c, mostDrives), number);
+            params->read = settings.read;
+            params->write = settings.write;
+        });
+}
+
+RIR_STATUS RirReleaseContainerCache(void* handle, const tag_RIR_CONTAINER* container, std::uint32_t* value) {
+    return entry<Gate::Write>("RirReleaseContainerCache", handle, [&](FSAAPI_CONTEXT& c) {
+        if (!container) throw RIR_STS_BAD_PARAMETER;
+        const std::uint32_t answer = CT_CacheToss(c, container->number, 0);
+        if (value) *value = answer;
+    });
+}

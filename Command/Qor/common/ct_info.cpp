@@ -1,0 +1,255 @@
+// The firmware's record of a logical drive turned into the API's, which the storage library reads.
+#include <algorithm>
+#include <cstring>
+
+#include "Command/Qor/common/ct_command.h"
+#include "Command/Qor/common/fa_config.h"
+#include "Command/Qor/common/fa_context.h"
+#include "Command/Qor/common/fa_entry.h"
+#include "Command/Qor/common/fa_scsi.h"
+
+namespace {
+
+constexpr std::uint32_t none = 0xFFFFFFFF;
+constexpr std::uint32_t typeVolume = 3, typeMorphing = 16, typeUnknown = 22;
+constexpr std::uint32_t taskMorph = 3;
+
+std::uint32_t bit(std::uint32_t word, unsigned number) { return word >> number & 1; }
+
+void putCreationDate(RIR_CONTAINER_INFO_HEAD& info, std::uint32_t date, std::uint32_t year) {
+    info.creationMonth = date & 0xF;
+    info.creationDay = date >> 4 & 0x1F;
+    info.creationHour = date >> 10 & 0x1F;
+    info.creationMinute = date >> 16 & 0x3F;
+    info.creationSecond = date >> 22 & 0x3F;
+    info.creationYear = std::uint16_t(year + 1900);
+}
+
+std::uint32_t stateBits(const FSAAPI_CONTEXT& c, const QORIO_LOGDEV_INFO_S& record, bool reedSolomon) {
+    const auto task = [&](std::uint32_t type) { return std::uint32_t{record.taskType == type && record.taskState != 0}; };
+    const std::uint32_t partitionsKnown = c.feature(0x400);
+    return task(9) | bit(record.flags1, 9) << 1 | task(8) << 2 | task(7) << 3 | bit(record.ssFlags, 0) << 4 | bit(record.ssFlags, 1) << 5 |
+           bit(record.flags1, 8) << 6 | bit(record.flags1, 7) << 7 | std::uint32_t{reedSolomon} << 8 | partitionsKnown << 9 |
+           (partitionsKnown & bit(record.flags1, 11)) << 10 | (partitionsKnown & bit(record.flags1, 12)) << 11 |
+           bit(record.performanceFlags, 0) << 12 | bit(record.flags1, 4) << 13;
+}
+
+// What both conversions fill in the same way. Type, members and morph ids are their own business.
+void convertCommon(FSAAPI_CONTEXT& c, const QORIO_LOGDEV_INFO_S& record, RIR_CONTAINER_INFO_EXTND& info) {
+    const std::uint32_t serial = c.serial();
+    info.id = {record.containerNum, record.hLogDev, serial};
+    std::memcpy(info.name, record.name, sizeof info.name);
+    info.mirrorState = 0;
+    info.usage = record.faultState == 3 ? 3u : std::uint32_t{CT_GetContainerUsage(c, record.containerNum)};
+    info.flagBit2 = info.secondFlagBit2 = bit(record.flags1, 2);
+    info.readOnly = bit(record.flags1, 0);
+    info.locked = bit(record.flags1, 1);
+    info.flagBit7 = bit(record.flags1, 7);
+    info.reserved56 = 0;
+    info.reserved60 = none;
+    info.capacity = record.numBlocks * record.blockSize;
+    info.taskPriority = record.taskPriority;
+    info.creationWords[0] = serial;
+    putCreationDate(info, record.creationDate, record.creationYear);
+    info.creationExtra = std::uint8_t(record.creationExtra);
+    info.creationKind = 0;
+    info.stripeSize = record.stripeSize * (record.blockSize == 512 ? 512 : 4096);
+    info.spareFlag = 0;
+    info.spare = {none, 0, 0};
+    info.taskRunning = record.taskType != 0;
+    info.faulted = record.faultState != 0;
+    info.memberCount = std::min({record.numChildren, c.info.maxMembers, std::uint32_t{mostMembers}});
+    info.deviceFile[0] = 0;
+    info.performanceFlag = bit(record.performanceFlags, 2);
+    info.badUnitCount = record.badUnitCount;
+    info.forceOnlineFlags = record.forceOnlineFlags;
+    if (c.supported(0x4)) {
+        std::copy(std::begin(record.extension), std::end(record.extension), info.extension);
+    } else {
+        info.extension[4] = 0;
+    }
+    static constexpr unsigned copied[] = {13, 14, 15, 16, 23, 24, 25, 22};
+    for (unsigned i = 0; i < std::size(copied); ++i) info.flagBits[i] = bit(record.flags1, copied[i]);
+    static constexpr unsigned rebuildKinds[] = {17, 19, 18, 20};
+    for (unsigned i = 0; i < std::size(rebuildKinds); ++i) {
+        if (bit(record.flags1, rebuildKinds[i])) {
+            info.rebuildKind = i + 1;
+            break;
+        }
+    }
+    info.blockSize = record.blockSize;
+}
+
+// Ids that stay empty, but for the controller serial while the drive morphs.
+void emptyTaskIds(RIR_CONTAINER_INFO_EXTND& info, std::uint32_t spareSerial, std::uint32_t taskSerial) {
+    std::fill(std::begin(info.spares), std::end(info.spares), tag_RIR_CONTAINER{none, 0, spareSerial});
+    info.task = {none, 0, taskSerial};
+}
+
+void putSize(RIR_PARTITION& member, const QORIO_SEGMENT64_INFO_S& segment, std::uint32_t blockSize) {
+    member.start = segment.startBlock * blockSize;
+    member.size = segment.numBlocks * blockSize;
+}
+
+void putDrive(const FSAAPI_CONTEXT& c, RIR_PARTITION& member, std::uint32_t handle, std::uint32_t kind) {
+    SCSI_GetStandardID(c, member.device, handle);
+    member.device.kind = kind;
+    member.device.byLocation = 0;
+}
+
+void emptyMembers(RIR_CONTAINER_INFO_EXTND& info) {
+    std::memset(static_cast<void*>(info.members), 0xFF, info.memberCount * sizeof(RIR_PARTITION));
+}
+
+struct OfflineType {
+    std::uint8_t type;
+    bool drives;
+};
+
+// By the firmware's classic RAID type. Whether a volume consists of drives takes a closer look.
+OfflineType offlineType(FSAAPI_CONTEXT& c, const QORIO_LOGDEV_INFO_S& record) {
+    static constexpr OfflineType types[] = {{22, true},  {3, true},  {1, true},   {2, true},   {4, true},   {5, false},  {6, false},
+                                            {16, true},  {21, true}, {9, true},   {13, false}, {14, false}, {15, false}, {11, true},
+                                            {26, false}, {34, true}, {35, false}, {40, true},  {45, true},  {50, false}, {55, true}};
+    OfflineType found = record.raidType < std::size(types) ? types[record.raidType] : types[0];
+    if (record.raidType == 1) {
+        cttype classic;
+        std::uint32_t type;
+        if (CT_GetContainer(c, record.containerNum, classic, type)) {
+            const std::uint32_t extended = GetExtendedType(c, record.containerNum, type, classic);
+            found.drives = extended == typeVolume || extended == typeUnknown;
+        }
+    }
+    return found;
+}
+
+// A volume whose members are logical drives is named after theirs.
+std::uint32_t volumeOf(std::uint32_t memberRaidType) { return judge(memberRaidType, {{1, 20}, {2, 17}, {5, 44}, {7, 19}, {9, 39}}, 15); }
+
+} // namespace
+
+void CT_ConvertCtrInfo(FSAAPI_CONTEXT& c, const QORIO_LOGDEV_INFO_S& record, RIR_CONTAINER_INFO_EXTND& info) {
+    const RirApiEntryExit trace("CT_ConvertCtrInfo");
+    trace.logToFileV("Converting container hLogDev:%x  containerNum:%d", record.hLogDev, record.containerNum);
+    const std::uint32_t serial = c.serial();
+    convertCommon(c, record, info);
+    const OfflineType kind = offlineType(c, record);
+    info.type = info.extendedType = kind.type;
+    info.membersAreDrives = kind.drives;
+    info.flags1 = 0;
+    info.stateBits = stateBits(c, record, bit(record.flags1, 10));
+
+    const bool morphing = record.taskType == taskMorph;
+    const std::uint32_t morphSerial = morphing ? serial : 0;
+    info.morphStatus = morphing;
+    info.morphPartner = morphing ? tag_RIR_CONTAINER{record.containerNum, record.uid, serial} : tag_RIR_CONTAINER{none, 0, 0};
+    info.morphSource = {CT_FindCtrNumFromHandle(c, record.hMorphSource), record.hMorphSource, morphSerial};
+    info.morphDestination = {CT_FindCtrNumFromHandle(c, record.hMorphDestination), record.hMorphDestination, morphSerial};
+    emptyTaskIds(info, morphSerial, morphSerial);
+    const bool snapshot = info.type == 5 || info.type == 6;
+    info.snapshotBase = {CT_FindCtrNumFromHandle(c, record.ssHOriginal), record.ssHOriginal, snapshot ? serial : 0};
+    if (morphing) info.type = typeMorphing;
+
+    if (info.memberCount == 0) return;
+    emptyMembers(info);
+    std::vector<QORIO_SEGMENT64_INFO_S> segments;
+    const RIR_STATUS status = attempt([&] { segments = readSegments(c, record); });
+    if (status == RIR_STS_UX_IOCTL_FAILED) throw status; // a refusal leaves the members empty
+    trace.logToFileV("number of segments:%zu", segments.size());
+    for (const auto& segment : segments) {
+        trace.logToFileV("index:%d  hPhyDev:%x   hLogDev:%x", segment.memberIndex, segment.hPhyDev, segment.hLogDev);
+        trace.logToFileV("startBlock:%llu  numBlocks:%llu", static_cast<unsigned long long>(segment.startBlock),
+                         static_cast<unsigned long long>(segment.numBlocks));
+        if (segment.memberIndex >= info.memberCount) continue;
+        RIR_PARTITION& member = info.members[segment.memberIndex];
+        if (segment.hPhyDev != none) {
+            putDrive(c, member, segment.hPhyDev, 3);
+        } else if (segment.hLogDev != none) {
+            member.device.kind = CT_FindCtrNumFromHandle(c, segment.hLogDev);
+            member.device.byLocation = segment.hLogDev;
+            member.device.bus = serial;
+        }
+        putSize(member, segment, record.blockSize);
+    }
+}
+
+void CT_ConvertOnlineCtrInfo(FSAAPI_CONTEXT& c, const RirQorIoAdapterConfig& config, const RirQorIoLogDevInfo& device,
+                             RIR_CONTAINER_INFO_EXTND& info) {
+    const std::uint32_t serial = c.serial();
+    QORIO_LOGDEV_INFO_S record = device.record;
+    const std::uint32_t self = record.hLogDev;
+
+    // The two halves of a reconfiguration are drives of their own; the one with the task knows the other.
+    std::uint32_t partner = record.hParentLogDev;
+    if (device.topLevel()) {
+        const auto half = std::ranges::find_if(config.logDevs, [&](const RirQorIoLogDevInfo& other) {
+            return &other != &device && other.topLevel() && other.record.taskType == taskMorph &&
+                   (other.record.hMorphSource == self || other.record.hMorphDestination == self);
+        });
+        if (half != config.logDevs.end()) {
+            partner = half->record.hLogDev;
+            record.taskType = half->record.taskType;
+            record.hMorphSource = half->record.hMorphSource;
+            record.hMorphDestination = half->record.hMorphDestination;
+        }
+    }
+
+    convertCommon(c, record, info);
+    info.type = info.extendedType = CT_ConvertQorIoLogDevType(record.raidType);
+    if (record.raidType == 14) info.type = 2;
+    info.membersAreDrives = 0;
+    info.flags1 = record.flags1;
+    info.stateBits = stateBits(c, record, record.raidType == 13 || record.raidType == 14);
+    emptyTaskIds(info, 0, record.taskType == taskMorph ? serial : 0);
+    info.snapshotBase = {CT_FindCtrNumFromHandle(c, record.ssHOriginal), record.ssHOriginal,
+                         record.ssFlags != 0 || record.ssHOriginal != 0 ? serial : 0};
+
+    info.morphStatus = 0;
+    info.morphPartner = info.morphSource = info.morphDestination = {none, 0, 0};
+    if (record.taskType == taskMorph) {
+        const auto idOf = [&](std::uint32_t handle) { return tag_RIR_CONTAINER{CT_FindCtrNumFromHandle(c, handle), handle, serial}; };
+        info.morphStatus = record.hMorphSource == self ? 2 : record.hMorphDestination == self ? 3 : device.topLevel();
+        info.morphPartner = info.morphStatus == 1 ? tag_RIR_CONTAINER{record.containerNum, self, serial} : idOf(partner);
+        info.morphSource = idOf(record.hMorphSource);
+        info.morphDestination = idOf(record.hMorphDestination);
+        info.extendedType = info.type;
+        info.type = typeMorphing;
+    }
+
+    emptyMembers(info);
+    for (const RirQorIoSegmentInfo& segment : device.segments) {
+        if (segment.record.memberIndex >= info.memberCount) continue;
+        RIR_PARTITION& member = info.members[segment.record.memberIndex];
+        if (segment.record.hPhyDev == none && segment.record.hLogDev != none) {
+            for (const RirQorIoLogDevInfo& leg : config.logDevs) {
+                if (leg.topLevel() || leg.record.hLogDev != segment.record.hLogDev) continue;
+                if (info.extendedType == typeVolume) info.extendedType = volumeOf(leg.record.raidType);
+                member.device.kind = leg.record.containerNum;
+                member.device.byLocation = leg.record.uid;
+                member.device.bus = serial;
+            }
+            continue;
+        }
+        if (segment.record.hPhyDev != none) {
+            info.membersAreDrives = 1;
+            RIR_STORAGE_DEVICE place{.kind = none}; // of a drive that is gone
+            if (segment.phyDev >= 0) RirSetDeviceLocation(config.phyDevs[segment.phyDev], place);
+            putDrive(c, member, segment.record.hPhyDev, place.kind);
+        }
+        putSize(member, segment.record, record.blockSize);
+    }
+}
+
+std::uint32_t CT_ConvertQorIoLogDevType(std::uint32_t raidType) {
+    static constexpr Outcome types[] = {{0, 3},  {1, 3},   {2, 2},   {3, 1},   {4, 13},  {5, 40},  {7, 4},  {8, 26},
+                                        {9, 34}, {10, 35}, {11, 45}, {13, 45}, {12, 50}, {14, 50}, {15, 55}};
+    return judge(raidType, types, typeUnknown);
+}
+
+void CT_MoveCreationInfo(const Partition& partition, RIR_CONTAINER_INFO_HEAD& info) {
+    info.creationWords[0] = partition.creation.serial[0];
+    info.creationWords[1] = partition.creation.serial[1];
+    putCreationDate(info, partition.creation.date, partition.creation.year);
+    info.creationExtra = partition.creation.extra;
+    info.creationKind = partition.creation.kind;
+}

@@ -1,0 +1,113 @@
+// The solid-state drives that cache for logical drives: an older pool of listed drives, and a newer one that the controller manages.
+#include <algorithm>
+#include <utility>
+
+#include "Command/Qor/common/ct_cache.h"
+#include "Command/Qor/common/ct_command.h"
+#include "Command/Qor/common/ct_partition.h"
+#include "Command/Qor/common/fa_container.h"
+#include "Command/Qor/common/fa_context.h"
+#include "Command/Qor/common/fa_drives.h"
+#include "Command/Qor/common/fa_entry.h"
+#include "Command/Qor/common/fa_scsi.h"
+
+namespace {
+constexpr std::uint32_t olderPool = 0x40, dirtyDataQuery = 0x8000, newerPool = 0x20000; // supported options
+constexpr std::uint32_t allDrives = 0xFFFFFFFF;
+enum PoolOperation : std::uint32_t { addDrives = 1, removeDrives = 2 };
+
+void needs(const FSAAPI_CONTEXT& c, std::uint32_t option) {
+    if (!c.supported(option)) throw RIR_STS_NOT_SUPPORTED;
+}
+void needsOlderPool(const FSAAPI_CONTEXT& c) {
+    needs(c, olderPool);
+    if (c.supported(newerPool)) throw RIR_STS_NOT_SUPPORTED;
+}
+} // namespace
+
+RIR_STATUS RirStorageDeviceSetCachePool(void* handle, const RIR_STORAGE_DEVICE* list, const std::uint32_t* count, int add) {
+    return entry<Gate::Write>("RirStorageDeviceSetCachePool", handle, [&](FSAAPI_CONTEXT& c) {
+        needsOlderPool(c);
+        DriveHandleList drives{};
+        for (const RIR_STORAGE_DEVICE& device : listedDrives(c, list, count)) {
+            sliceOfDevice(c, device); // every drive must have one
+            drives.handle[drives.count++] = SCSI_GetInternalID(c, device);
+        }
+        if (!add) {
+            run(c, ctPoolRemove, {removeDrives}, bytesOf(std::as_const(drives)));
+            return;
+        }
+        const _ContainerCreationInfo now = CT_GenCreateInfo(c);
+        run(c, ctPoolAdd, {addDrives, now.date, now.year}, bytesOf(std::as_const(drives)));
+    });
+}
+
+RIR_STATUS RirClearTesselPool(void* handle) {
+    return entry<Gate::Write>("RirClearTesselPool", handle, [](FSAAPI_CONTEXT& c) {
+        constexpr DriveHandleList none{};
+        run(c, ctPoolClear, {removeDrives}, bytesOf(none));
+    });
+}
+
+RIR_STATUS RirHasDirtyData(void* handle) {
+    return entry<Gate::Read>("RirHasDirtyData", handle, [](FSAAPI_CONTEXT& c) {
+        if (c.supported(newerPool)) return CT_HasDirtyData(c, allDrives);
+        CT_HasDirtyData(c);
+    });
+}
+
+RIR_STATUS RirHasDirtyDataContainer(void* handle, const tag_RIR_CONTAINER* container) {
+    return entry<Gate::Read>("RirHasDirtyDataContainer", handle, [&](FSAAPI_CONTEXT& c) {
+        needs(c, newerPool);
+        if (!container) throw RIR_STS_BAD_PARAMETER;
+        if (!CT_CheckConflicts(c, container->number)) throw RIR_STS_CONTAINER_NOT_FOUND;
+        if (container->number >= c.info.containerCountWord3) throw rirStatus(401);
+        CT_HasDirtyData(c, container->number);
+    });
+}
+
+RIR_STATUS RirGetTesselFeatures(void* handle, TesselFeatures* features) {
+    if (features) *features = {};
+    return entry<Gate::Read>("RirGetTesselFeatures", handle, [&](FSAAPI_CONTEXT& c) {
+        needs(c, newerPool);
+        if (!features) throw rirStatus(19);
+        TesselFeatures answer{};
+        CT_GetTesselFeatures(c, bytesOf(answer));
+        *features = answer;
+    });
+}
+
+RIR_STATUS RirGetTesselIndexList(void* handle, std::int32_t* list, std::int32_t* count) {
+    return entry<Gate::Read>("RirGetTesselIndexList", handle, [&](FSAAPI_CONTEXT& c) {
+        needs(c, newerPool);
+        if (!list || !count || *count < 0) throw RIR_STS_BAD_PARAMETER;
+        const auto drives = CT_GetTesselContainerList(c, std::uint32_t(*count));
+        std::ranges::copy(drives, list);
+        *count = std::int32_t(drives.size());
+    });
+}
+
+RIR_STATUS RirStartTesselBgCheck(void* handle) { return entry<Gate::Write>("RirStartTesselBgCheck", handle, CT_StartTesselBgCheck); }
+
+RIR_STATUS RirContainerSetITPCacheSettings(void* handle, const tag_RIR_CONTAINER* container, int enable) {
+    return entry<Gate::Write>("RirContainerSetITPCacheSettings", handle, [&](FSAAPI_CONTEXT& c) {
+        CT_UpdateITPCacheSettings(c, checkForCaching(c, container, c.info.containerCountWord3), enable != 0);
+    });
+}
+
+RIR_STATUS RirContainerSetTesselWriteCacheSettings(void* handle, const tag_RIR_CONTAINER* container, std::uint32_t mode,
+                                                   std::uint32_t policy) {
+    return entry<Gate::Write>("RirContainerSetTesselWriteCacheSettings", handle, [&](FSAAPI_CONTEXT& c) {
+        constexpr std::uint32_t noPolicy = 0xFFFFFFFF, lastPolicy = 4;
+        CT_UpdateTesselWriteCacheSettings(c, checkForCaching(c, container, c.info.containerCountWord3), mode,
+                                          policy > lastPolicy ? noPolicy : policy);
+    });
+}
+
+RIR_STATUS RirTesselWriteCacheDisableAll(void* handle) {
+    return entry<Gate::Write>("RirTesselWriteCacheDisableAll", handle, [](FSAAPI_CONTEXT& c) {
+        constexpr std::uint32_t switchOff = 1;
+        needs(c, newerPool);
+        CT_UpdateTesselWriteCacheSettings(c, allDrives, switchOff, 0);
+    });
+}

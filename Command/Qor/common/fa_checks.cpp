@@ -1,0 +1,355 @@
+// Checks of arguments and of the state of drives, which every operation makes before it changes the configuration.
+#include "Command/Qor/common/fa_checks.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "Command/Qor/common/ct_command.h"
+#include "Command/Qor/common/ct_partition.h"
+#include "Command/Qor/common/fa_aif.h"
+#include "Command/Qor/common/fa_container.h"
+#include "Command/Qor/common/fa_context.h"
+#include "Command/Qor/common/fa_entry.h"
+#include "Command/Qor/common/fa_partitions.h"
+#include "Command/Qor/common/fa_scsi.h"
+#include "Command/Qor/common/rir_api.h"
+
+namespace {
+
+constexpr std::uint32_t volume = 1, mirror = 2, raid5 = 4, snapshot = 5, snapshotCopy = 6, alwaysSound = 7, raid5ee = 15, raid1e = 17,
+                        raid6 = 18; // firmware container types
+constexpr std::uint32_t jobClear = 101;
+
+bool isMirror(std::uint32_t type) { return type == mirror || type == raid1e; }
+bool isRedundant(std::uint32_t type) { return isMirror(type) || type == raid5 || type == raid5ee || type == raid6; }
+
+// What is known of the drive under test. Each thing is asked for when the first condition needs it.
+class DriveFacts {
+public:
+    DriveFacts(FSAAPI_CONTEXT& context, std::uint32_t driveNumber) : c(context), number(driveNumber) {}
+
+    const std::vector<AifJobDesc>& jobs() {
+        if (!jobs_) jobs_ = jobsOf(c, AifReqJobsForCtr, number);
+        return *jobs_;
+    }
+    std::uint32_t usage() {
+        if (!usage_) usage_ = CT_GetContainerUsage(c, number);
+        return *usage_;
+    }
+
+    bool isBrokenHalf() const {
+        return keptType == mirror && (examined.mirrorState == 3 || examined.mirrorState == 4) && examined.primaryMirror == number;
+    }
+
+    FSAAPI_CONTEXT& c;
+    const std::uint32_t number;
+
+    cttype record{}; // and what follows, from the record on
+    std::uint32_t type = 0;
+
+    bool multilevel = false; // and what follows, from the partitions on
+    bool dead = false;
+    Partition examined{};
+    std::uint32_t keptType = 0;
+
+private:
+    std::optional<std::vector<AifJobDesc>> jobs_;
+    std::optional<std::uint32_t> usage_;
+};
+
+struct Condition {
+    std::uint64_t bit;
+    std::uint32_t status;
+    bool (*holds)(DriveFacts&);
+};
+
+// clang-format off
+constexpr Condition ofNumber[] = {
+    {refuse::taskRunning,         145, [](DriveFacts& f) { return !f.jobs().empty(); }},
+    {refuse::clearing,            205, [](DriveFacts& f) { return std::ranges::count(f.jobs(), jobClear, &AifJobDesc::type) != 0; }},
+    {refuse::inUse,                93, [](DriveFacts& f) { return holdsData(f.usage()); }},
+    {refuse::netWare,             420, [](DriveFacts& f) { return f.usage() == 11; }},
+};
+constexpr Condition ofRecord[] = {
+    {refuse::existing,            153, [](DriveFacts&) { return true; }},
+    {refuse::mostMembers,         175, [](DriveFacts& f) { return f.record.entries == f.c.info.maxMembers; }},
+    {refuse::readOnly,            143, [](DriveFacts& f) { return (f.record.flags & cttype::readOnly) != 0 || f.type == snapshotCopy; }},
+    {refuse::readWrite,           144, [](DriveFacts& f) { return (f.record.flags & cttype::readOnly) == 0; }},
+    {refuse::reconfigurationHalf, 406, [](DriveFacts& f) { return (f.record.flags & cttype::hidden) != 0; }},
+    {refuse::notVolume,           151, [](DriveFacts& f) { return f.type != volume; }},
+    {refuse::notSnapshot,         185, [](DriveFacts& f) { return f.type != snapshot && f.type != snapshotCopy; }},
+    {refuse::snapshot,            186, [](DriveFacts& f) { return f.type == snapshot || f.type == snapshotCopy; }},
+    {refuse::parity,              223, [](DriveFacts& f) { return f.type == raid5 || f.type == raid5ee; }},
+    {refuse::passThrough,         356, [](DriveFacts& f) { return f.type == typePassThrough; }},
+    {refuse::locked,               42, [](DriveFacts& f) { return (f.record.flags & cttype::locked) != 0; }},
+    {refuse::open,                547, [](DriveFacts& f) { return f.usage() == RIR_CU_UX_OPEN; }},
+};
+constexpr Condition ofPartitions[] = {
+    {refuse::multilevel,          107, [](DriveFacts& f) { return f.multilevel; }},
+    {refuse::singleLevel,         141, [](DriveFacts& f) { return !f.multilevel; }},
+    {refuse::noDeadPartition,     405, [](DriveFacts& f) { return !f.dead; }},
+    {refuse::partOfMultilevel,    142, [](DriveFacts& f) { return !f.multilevel && f.examined.secondaryMembers != 0; }},
+};
+constexpr Condition ofMember[] = {
+    {refuse::brokenMirrorHalf,    172, [](DriveFacts& f) { return f.isBrokenHalf(); }},
+    {refuse::notMirror,           103, [](DriveFacts& f) { return !isMirror(f.keptType); }},
+    {refuse::notRedundant,        180, [](DriveFacts& f) { return !isRedundant(f.keptType); }},
+    {refuse::snapshotSource,      212, [](DriveFacts& f) { return f.examined.snapshotLink1 != 0 || f.examined.snapshotLink2 != 0; }},
+};
+// clang-format on
+
+// Throws the status of the first condition that is refused and holds.
+void check(std::span<const Condition> conditions, std::uint64_t mask, DriveFacts& facts) {
+    for (const Condition& condition : conditions) {
+        if ((mask & condition.bit) != 0 && condition.holds(facts)) throw rirStatus(condition.status);
+    }
+}
+
+std::span<const std::uint32_t> partitionsOf(const cttype& record) {
+    return {record.partition, std::min<std::size_t>(record.entries, std::size(record.partition))};
+}
+
+// Fills in the facts about the partitions, and returns the record of the member that a drive of drives is judged by.
+cttype walkPartitions(DriveFacts& facts, std::uint64_t mask) {
+    cttype kept{};
+    for (const std::uint32_t entry : partitionsOf(facts.record)) {
+        if (entry == 0) continue;
+        facts.examined = CT_GetPartitionInMemory(facts.c, entry);
+        if (!liesOnLogicalDrive(facts.examined)) {
+            if (facts.multilevel) throw RIR_STS_CONTAINER_NOT_FOUND;
+            if ((mask & refuse::noDeadPartition) == 0) break;
+            facts.dead = facts.dead || facts.examined.dead != 0;
+            continue;
+        }
+        facts.multilevel = true;
+        const std::uint32_t member = facts.examined.drive;
+        cttype record;
+        std::uint32_t type;
+        if (!CT_GetContainer(facts.c, member, record, type)) continue;
+        if ((mask & refuse::taskRunning) != 0 && !jobsOf(facts.c, AifReqJobsForCtr, member).empty()) throw rirStatus(145);
+        if (facts.keptType == 0 || isRedundant(facts.keptType)) {
+            kept = record;
+            facts.keptType = type;
+        }
+    }
+    return kept;
+}
+
+void testContainer(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint64_t mask, bool& examined);
+
+// A snapshot is in the condition of the two drives that it is tied to.
+void testSnapshot(const DriveFacts& facts, std::uint64_t mask, bool& examined) {
+    if ((mask & refuse::multilevel) != 0) throw rirStatus(107);
+    const bool standsAlone = (facts.record.word(139) >> 8 & 0xFF) != 0; // byte 557
+    if (standsAlone) return;
+    const bool swapped = facts.number != facts.record.word(137);
+    const auto test = [&](unsigned word, std::uint64_t conditions) {
+        if (facts.record.word(word) == facts.number) return;
+        const RIR_STATUS status = attempt([&] { testContainer(facts.c, facts.record.word(word), mask & conditions, examined); });
+        if (status != RIR_STS_CONTAINER_NOT_FOUND) must(status);
+    };
+    test(swapped ? 136 : 135, refuse::clearing | refuse::notRedundant | refuse::notMirror | refuse::brokenMirrorHalf | refuse::taskRunning);
+    test(swapped ? 135 : 136, refuse::clearing | refuse::taskRunning);
+}
+
+void testContainer(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint64_t mask, bool& examined) {
+    if (number > c.info.highestContainerNumber) throw rirStatus(41);
+    if ((mask & refuse::hiddenFromHost) != 0 && number >= hostLimit(c)) {
+        examined = false;
+        throw rirStatus(173);
+    }
+    if ((mask & refuse::nothingMore) != 0) return;
+
+    DriveFacts facts(c, number);
+    check(ofNumber, mask, facts);
+    if (!CT_GetContainer(c, number, facts.record, facts.type)) {
+        examined = false;
+        throw RIR_STS_CONTAINER_NOT_FOUND;
+    }
+    check(ofRecord, mask, facts);
+    if (facts.type == snapshot || facts.type == snapshotCopy) return testSnapshot(facts, mask, examined);
+    if (facts.type == alwaysSound) return;
+
+    const cttype member = walkPartitions(facts, mask);
+    check(ofPartitions, mask, facts);
+    if (facts.multilevel) {
+        const auto partitions = partitionsOf(member);
+        const auto first = std::ranges::find_if(partitions, [](std::uint32_t entry) { return entry != 0; });
+        if (first == partitions.end()) {
+            examined = false;
+            throw rirStatus(128);
+        }
+        facts.examined = CT_GetPartitionInMemory(c, *first);
+    } else {
+        facts.keptType = facts.type;
+    }
+    check(ofMember, mask, facts);
+}
+
+// Whether two pieces lie on each other.
+bool overlap(const RIR_STORAGE_DEVICE_SPACE& one, const RIR_STORAGE_DEVICE_SPACE& other) {
+    return (other.start <= one.start && one.start - other.start < other.size) ||
+           (one.start <= other.start && other.start - one.start < one.size);
+}
+
+void checkFreePiece(const RIR_PARTITION_CACHE& cache, std::uint32_t deviceHandle, const RIR_STORAGE_DEVICE_SPACE& space,
+                    std::uint32_t blockSize) {
+    for (const auto& element : cache.onDrive(deviceHandle)) {
+        const std::uint64_t start = element.partition.start * blockSize, end = start + element.partition.count * blockSize;
+        if (start > space.start || end <= space.start) continue;
+        if (element.kind != kindSPC) throw rirStatus(148);
+        if (space.size <= end - space.start) return;
+    }
+    throw rirStatus(149);
+}
+
+// The largest piece of a drive that the logical drive, or one below it, has.
+std::uint64_t PCK_GetContainersMaxPartitionSize(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& container) {
+    const RIR_CONTAINER_INFO_EXTND info = infoOf(c, container);
+    std::uint64_t largest = 0;
+    for (std::uint32_t i = 0; i < std::min(info.memberCount, mostMembers); ++i) {
+        const RIR_PARTITION& member = info.members[i];
+        if (info.membersAreDrives != 0) {
+            largest = std::max(largest, std::uint64_t{member.size});
+        } else if (member.container().number != 0xFFFFFFFF) {
+            largest = std::max(largest, PCK_GetContainersMaxPartitionSize(c, member.container()));
+        }
+    }
+    return largest;
+}
+
+} // namespace
+
+std::uint32_t hostLimit(const FSAAPI_CONTEXT& c) {
+    constexpr std::uint32_t largeNumbers = 0x10000000;
+    const bool extended = c.supported(largeNumbers) && (c.info.controllerMode == 4 || c.info.controllerMode == 1);
+    return extended ? c.info.containerCountWord5 : c.info.containerCountWord3;
+}
+
+std::vector<AifJobDesc> jobsOf(FSAAPI_CONTEXT& c, AifCommand request, std::uint32_t object) {
+    constexpr std::size_t dataAt = 8;
+    const _FIB reply = AIF_Request(c, request, object);
+    std::vector<AifJobDesc> jobs;
+    for (unsigned i = 0; i < AIF_RecordCount(reply, sizeof(AifJobProgressReport)); ++i) {
+        jobs.push_back(take<AifJobDesc>(reply.payload, dataAt + i * sizeof(AifJobProgressReport)));
+    }
+    return jobs;
+}
+
+RIR_STATUS PCK_ContainerIsRet(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint64_t mask, bool* examined) {
+    const RirApiEntryExit trace("PCK_ContainerIsRet");
+    bool looked = true;
+    const RIR_STATUS status = attempt([&] { testContainer(c, number, mask, looked); });
+    if (examined) *examined = looked;
+    return status;
+}
+
+bool PCK_ContainerIs(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint64_t mask) {
+    bool examined = true;
+    return PCK_ContainerIsRet(c, number, mask, &examined) != RIR_STS_SUCCESS && examined;
+}
+
+void PCK_ThrowIfContainerIs(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint64_t mask) { must(PCK_ContainerIsRet(c, number, mask)); }
+
+bool PCK_ScsiDeviceIs(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle) { return !jobsOf(c, AifReqJobsForScsi, deviceHandle).empty(); }
+
+void PCK_ThrowIfScsiDeviceIs(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle) {
+    if (PCK_ScsiDeviceIs(c, deviceHandle)) throw rirStatus(270);
+}
+
+void PCK_CheckAndRemoveActiveCtrs(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, bool allowRemove, bool force) {
+    const RirApiEntryExit trace("PCK_CheckAndRemoveActiveCtrs");
+    constexpr std::uint32_t deleteInUse = 12, deleteByForce = 13;
+    const RIR_STATUS status = attempt([&] {
+        RIR_STORAGE_DEVICE device;
+        SCSI_GetStandardID(c, device, deviceHandle);
+        std::optional<tag_RIR_CONTAINER> last;
+        for (;;) {
+            const auto drives = CT_FindContainersToDeleteByDisk(c, {&device, 1}).toDelete;
+            if (drives.empty()) return;
+            tag_RIR_CONTAINER first = drives.front();
+            if (!allowRemove || last == first) throw RIR_STS_DISK_IN_USE; // a drive that comes again could not be removed
+            last = first;
+            must(RirContainer(c.asHandle(), &first, force ? deleteByForce : deleteInUse, nullptr));
+        }
+    });
+    CT_InvalidateCache(c);
+    CT_UpdateCache(c);
+    must(status);
+}
+
+void PCK_ValidateUserChunkSize(const FSAAPI_CONTEXT& c, std::uint32_t& stripeSize) {
+    if (c.info.controllerMode == 4 || stripeSize == 0) return;
+    if (stripeSize == 8 || stripeSize == 16 || stripeSize == 32 || stripeSize == 64) stripeSize *= 1024;
+    for (std::uint64_t size = c.info.smallestStripe; size != 0 && size <= c.info.largestStripe; size *= 2) {
+        if (size == stripeSize) return;
+    }
+    if (stripeSize != 8192 || !PCK_IsBrantServerLegacy(c)) throw rirStatus(26);
+}
+
+void PCK_ValidateChunkSize(const FSAAPI_CONTEXT& c, std::uint32_t stripeSize, std::uint64_t size) {
+    const bool known = stripeSize != 0 && stripeSize >= c.info.smallestStripe && stripeSize <= c.info.largestStripe &&
+                       c.info.stripeStep != 0 && stripeSize % c.info.stripeStep == 0;
+    if (!known || size % stripeSize != 0) throw rirStatus(26);
+}
+
+void PCK_ValidateChannelMode(const FSAAPI_CONTEXT& c, std::uint32_t mode, std::span<const RIR_STORAGE_DEVICE> devices) {
+    for (const RIR_STORAGE_DEVICE& device : devices) {
+        const std::uint32_t bus = device.bus & 0xFF;
+        if (bus >= c.info.busCount) throw rirStatus(36);
+        if (bus >= c.channelMode.size() || c.channelMode[bus] != mode) throw rirStatus(28);
+    }
+}
+
+void PCK_ValidateFreeSpace(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE_SPACE> spaces, bool noMinimumSize,
+                           std::uint32_t blockSize) {
+    const RirApiEntryExit trace("PCK_ValidateFreeSpace");
+    CT_InvalidateCache(c);
+    const auto cache = CT_UpdateCache(c);
+    for (std::size_t i = 0; i < spaces.size(); ++i) {
+        const RIR_STORAGE_DEVICE& device = spaces[i].device;
+        const auto here = std::ranges::count_if(spaces.subspan(i), [&](const RIR_STORAGE_DEVICE_SPACE& other) {
+            return other.device.bus == device.bus && other.device.target == device.target && other.device.lun == device.lun;
+        });
+        if (std::uint64_t(here) + CT_GetNumberOfPartitionsAlreadyOnDevice(c, device) > mostPartitionsOnDrive) throw rirStatus(581);
+    }
+
+    std::uint64_t total = 0;
+    for (std::size_t i = 0; i < spaces.size(); ++i) {
+        const RIR_STORAGE_DEVICE_SPACE& space = spaces[i];
+        const std::uint32_t handle = SCSI_GetInternalID(c, space.device);
+        if (((space.start | space.size) & 0xFFFF) != 0) throw rirStatus(147);
+        PCK_ValidateChannelMode(c, 1, {&space.device, 1});
+        total += space.size;
+        checkFreePiece(*cache, handle, space, blockSize);
+        for (const RIR_STORAGE_DEVICE_SPACE& later : spaces.subspan(i + 1)) {
+            if (SCSI_GetInternalID(c, later.device) == handle && overlap(space, later)) throw rirStatus(150);
+        }
+    }
+    if (!noMinimumSize && total < c.info.minLogicalDriveSize) throw rirStatus(146);
+}
+
+void PCK_ValidateContainerDedicatedHotSpares(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& container,
+                                             std::span<const RIR_STORAGE_DEVICE> spares) {
+    const RirApiEntryExit trace("PCK_ValidateContainerDedicatedHotSpares");
+    const std::uint64_t needed = PCK_GetContainersMaxPartitionSize(c, container);
+    const auto cache = CT_UpdateCache(c);
+    for (const RIR_STORAGE_DEVICE& spare : spares) {
+        const std::uint32_t handle = SCSI_GetInternalID(c, spare);
+        CT_GetSliceFromDriveHandle(c, handle); // a drive without a slice is no spare
+        std::uint64_t largest = 0;
+        for (const auto& element : cache->onDrive(handle)) {
+            if (!LOCAL_ATTACHED(element) || element.kind != kindSPC || element.partition.start == 0) continue;
+            largest = std::max(largest, element.partition.count * 512);
+        }
+        if (largest < needed) throw rirStatus(607);
+    }
+}
+
+bool PCK_HasNoHostDriver(const FSAAPI_CONTEXT&) { return false; } // nothing opens a controller without its driver
+
+bool PCK_IsBrantServerRomb(const FSAAPI_CONTEXT& c) {
+    return c.info.adapterType == 9 || c.info.adapterType == 13 || c.info.adapterType == 14;
+}
+
+bool PCK_IsBrantServerLegacy(const FSAAPI_CONTEXT& c) { return PCK_IsBrantServerRomb(c) || c.info.adapterType == 8; }

@@ -1,0 +1,70 @@
+// The remaining operations on one logical drive, and a few that reset parts of the controller.
+#include "Command/Qor/common/ct_command.h"
+#include "Command/Qor/common/fa_config.h"
+#include "Command/Qor/common/fa_container.h"
+#include "Command/Qor/common/fa_context.h"
+#include "Command/Qor/common/fa_entry.h"
+#include "Command/Qor/common/fa_partitions.h"
+#include "Command/Qor/common/fa_scsi.h"
+
+RIR_STATUS RirGetContainerUsage(void* handle, const tag_RIR_CONTAINER* container, RIR_CONTAINER_USAGE* usage) {
+    return entry<Gate::Read>("RirGetContainerUsage", handle, [&](FSAAPI_CONTEXT& c) {
+        if (!container || !usage) throw RIR_STS_BAD_PARAMETER;
+        *usage = CT_GetContainerUsage(c, container->number);
+    });
+}
+
+RIR_STATUS RirCommitDriveConfiguration(void* handle) { return entry<Gate::Write>("RirCommitDriveConfiguration", handle, CT_CommitConfig); }
+
+RIR_STATUS RirContainerForceOnline(void* handle, const tag_RIR_CONTAINER* container, std::uint32_t command, std::uint32_t argument) {
+    return entry<Gate::Write>("RirContainerForceOnline", handle, [&](FSAAPI_CONTEXT& c) {
+        if (!container || command == 0) throw RIR_STS_BAD_PARAMETER;
+        if (ctLists(c)->onlineAge == 0) CT_GetContainerList(c, QORIO_CMD_GET_LOGDEV_LIST);
+        const std::uint32_t age = ctLists(c)->onlineAge;
+        if (age == 0) throw RIR_STS_GENERAL_FAILURE;
+
+        _FIB fib(500, 480);
+        const std::array<std::uint32_t, 7> request{
+            VM_ContainerConfig, CT_ENABLE_RAID_ENHANCED, container->number, container->uid, command, argument, age};
+        put(fib.payload, 0, request);
+        RirInternalSendReceiveFib(c, fib);
+        if (fib.word(0) != 0) throw rirStatus(37);
+        if (fib.word(1) != CT_ENABLE_RAID_ENHANCED) throw rirStatus(38);
+        must(judge(fib.word(2), {{287, 1}, {390, 613}, {391, 612}, {392, 614}, {393, 11}, {394, 618}, {395, 616}, {396, 615}, {397, 617}},
+                   RIR_STS_GENERAL_FAILURE));
+        CT_InvalidateCache(c);
+    });
+}
+
+RIR_STATUS RirContainerSwapDrives(void* handle, const tag_RIR_CONTAINER* container) {
+    return entry<Gate::Write>("RirContainerSwapDrives", handle, [&](FSAAPI_CONTEXT& c) {
+        if (!container) throw RIR_STS_BAD_PARAMETER;
+        const RIR_STATUS status = attempt([&] {
+            const std::uint32_t free = CT_GetNextFreeContainer(c, true, true);
+            CT_MoveContainer(c, 0, free);
+            CT_MoveContainer(c, container->number, 0);
+            CT_MoveContainer(c, free, container->number);
+        });
+        if (status != RIR_STS_SUCCESS) throw rirStatus(37);
+    });
+}
+
+RIR_STATUS RirContainerSetPowerManagement(void* handle, const tag_RIR_CONTAINER* container, int enabled, std::uint32_t standby,
+                                          std::uint32_t off, std::uint32_t verify) {
+    return entry<Gate::Write>("RirContainerSetPowerManagement", handle, [&](FSAAPI_CONTEXT& c) {
+        if (!container) throw RIR_STS_BAD_PARAMETER;
+        CT_SetPowerManagement(c, container->number, enabled != 0, standby, off, verify);
+    });
+}
+
+RIR_STATUS RirClearPpiTable(void* handle) {
+    return entry<Gate::Write>("RirClearPpiTable", handle, [](FSAAPI_CONTEXT& c) { run(c, ctClearPpiTable); });
+}
+
+RIR_STATUS RirClearControllerNvsRam(void* handle) {
+    return entry<Gate::Write>("RirClearControllerNvsRam", handle, CT_ClearControllerNvsRam);
+}
+
+RIR_STATUS RirResetController(void* handle) {
+    return entry<Gate::Write>("RirResetController", handle, [](FSAAPI_CONTEXT& c) { SCSI_sendfib(c, 0, ResetAdapter, {}); });
+}

@@ -1,0 +1,115 @@
+// Prepares physical drives for logical drives, and protects them from that.
+#include "Command/Qor/common/fa_drives.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "Command/Qor/common/ct_command.h"
+#include "Command/Qor/common/ct_partition.h"
+#include "Command/Qor/common/fa_aif.h"
+#include "Command/Qor/common/fa_checks.h"
+#include "Command/Qor/common/fa_config.h"
+#include "Command/Qor/common/fa_context.h"
+#include "Command/Qor/common/fa_entry.h"
+#include "Command/Qor/common/fa_partitions.h"
+#include "Command/Qor/common/fa_scsi.h"
+
+namespace {
+enum PhysicalOperation : std::uint8_t { initialise = 0, protect = 1, unprotect = 2, uninitialise = 3 };
+
+// Terminates what runs on the drive and waits for it; the drive gets `pause` milliseconds to calm down.
+void stopTasks(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, unsigned pause) {
+    const auto jobs = jobsOf(c, AifReqJobsForScsi, deviceHandle);
+    for (const AifJobDesc& job : jobs) {
+        const std::uint32_t result = AIF_Request(c, AifReqTerminateJob, job.id).word(1);
+        if (result != AifStsSuccess && (result < AifStsBadJobID || result > AifStsAlreadyRunning)) throw RIR_STS_GENERAL_FAILURE;
+    }
+    for (const AifJobDesc& job : jobs) RirWaitForTaskComplete(c.asHandle(), job.id, nullptr, nullptr);
+    if (!jobs.empty() && pause != 0) faos_Sleep(pause);
+}
+
+// Makes sure that nobody needs what is on the drive, unless forced, and returns its slice.
+std::uint32_t clearTheWay(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device, bool noPartitionCheck, bool force, unsigned pause) {
+    constexpr RIR_STATUS hasPartitions = rirStatus(20), taskRuns = rirStatus(145);
+    const std::uint32_t deviceHandle = SCSI_GetInternalID(c, device);
+    if (force) stopTasks(c, deviceHandle, pause);
+    if (!jobsOf(c, AifReqJobsForScsi, deviceHandle).empty()) throw taskRuns;
+    const std::uint32_t slice = CT_GetSliceFromDriveHandle(c, deviceHandle);
+    if (force) return slice;
+    const MbrState mbr = CT_MbrExists(c, slice);
+    if (mbr == mbrUnreadable) throw RIR_STS_DEVICE_NOT_FOUND;
+    if (!noPartitionCheck && (mbr == mbrPresent || SCSI_hasDosPartition(c, std::int32_t(slice)))) throw hasPartitions;
+    PCK_CheckAndRemoveActiveCtrs(c, deviceHandle, false, false);
+    return slice;
+}
+
+// The caller's list becomes that of the drives with these slices.
+void rewrite(const FSAAPI_CONTEXT& c, const std::vector<std::uint32_t>& slices, RIR_STORAGE_DEVICE* list, std::uint32_t* count) {
+    *count = std::uint32_t(slices.size());
+    const auto config = qorIoConfig(c);
+    if (!config) return;
+    for (std::size_t i = 0; i < slices.size(); ++i) {
+        const auto device = std::ranges::find(config->phyDevs, slices[i], [](const RirQorIoPhyDevInfo& one) { return one.record.slice; });
+        if (device != config->phyDevs.end()) RirSetDeviceLocation(*device, list[i]);
+    }
+}
+} // namespace
+
+std::span<const RIR_STORAGE_DEVICE> listedDrives(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE* list, const std::uint32_t* count) {
+    constexpr std::uint32_t mostDrives = 256;
+    if (!count || *count == 0 || *count > mostDrives || !list) {
+        RirDebugPrintf("RIR_STS_BAD_PARAMETER: pStorageCount = %p", static_cast<const void*>(count));
+        if (count) RirDebugPrintf("                     : *pStorageCount = %u", *count);
+        RirDebugPrintf("                     : ppStorageArray = %p", static_cast<const void*>(list));
+        throw RIR_STS_BAD_PARAMETER;
+    }
+    const std::span drives(list, *count);
+    PCK_ValidateChannelMode(c, 1, drives);
+    return drives;
+}
+
+RIR_STATUS RirInitStorageDeviceForRir(void* handle, int noPartitionCheck, const RIR_STORAGE_DEVICE* device, int force) {
+    return entry<Gate::Write>("RirInitStorageDeviceForRir", handle, [&](FSAAPI_CONTEXT& c) {
+        constexpr std::uint32_t partitionCount = 30;
+        if (!device) throw RIR_STS_BAD_PARAMETER;
+        PCK_ValidateChannelMode(c, 1, {device, 1});
+        CT_WriteMBR(c, clearTheWay(c, *device, noPartitionCheck != 0, force != 0, 2000), partitionCount);
+        CT_ReConfig(c, 0);
+    });
+}
+
+RIR_STATUS RirInitStorageDeviceSetForRir(void* handle, int noPartitionCheck, int force, RIR_STORAGE_DEVICE* list, std::uint32_t* count,
+                                         int allDrives, int uninitialiseThem) {
+    return entry<Gate::Write>("RirInitStorageDeviceSetForRir", handle, [&](FSAAPI_CONTEXT& c) {
+        constexpr std::uint32_t driveSets = 0x400;
+        RirDebugPrintf("bAllDevices = %d", allDrives);
+        if (!c.feature(driveSets)) throw RIR_STS_NOT_SUPPORTED;
+        if (allDrives) throw RIR_STS_BAD_PARAMETER;
+        std::vector<std::uint32_t> slices;
+        for (const RIR_STORAGE_DEVICE& device : listedDrives(c, list, count)) {
+            slices.push_back(clearTheWay(c, device, noPartitionCheck != 0, force != 0, 0));
+        }
+        const RIR_STATUS status = attempt([&] { CT_QorIoPhyDevOp(c, uninitialiseThem ? uninitialise : initialise, slices); });
+        CT_InvalidateCache(c);
+        if (status == RIR_STS_SUCCESS || status == RIR_STS_GENERAL_FAILURE) rewrite(c, slices, list, count);
+        must(status);
+    });
+}
+
+RIR_STATUS RirProtectStorageDeviceSet(void* handle, RIR_STORAGE_DEVICE* list, std::uint32_t* count, int allDrives, int protectThem) {
+    return entry<Gate::Write>("RirProtectStorageDeviceSet", handle, [&](FSAAPI_CONTEXT& c) {
+        constexpr std::uint32_t driveProtection = 0x20;
+        RirDebugPrintf("bAllDevices = %d", allDrives);
+        if (!c.supported(driveProtection)) throw RIR_STS_NOT_SUPPORTED;
+        if (allDrives) throw RIR_STS_BAD_PARAMETER;
+        std::vector<std::uint32_t> slices;
+        for (const RIR_STORAGE_DEVICE& device : listedDrives(c, list, count)) slices.push_back(sliceOfDevice(c, device));
+        CT_QorIoPhyDevOp(c, protectThem ? protect : unprotect, slices);
+        rewrite(c, slices, list, count);
+    });
+}
+
+RIR_STATUS RirDisableDebugLogs() {
+    rirDisableDebugLog = true;
+    return RIR_STS_SUCCESS;
+}

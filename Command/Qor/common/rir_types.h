@@ -1,0 +1,776 @@
+// The records that callers of the controller API pass and receive. All are little-endian and 4-byte aligned: take 64-bit
+// members by value, never by reference.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+
+#include "Command/Qor/common/fa_wire.h"
+#include "storlib/os/faos.h"
+#include "storlib/os/rir_base.h"
+
+#pragma pack(push, 4)
+
+// ---- Controllers ----
+
+struct _tagRIR_ADAPTER_ENUM_INFO {
+    wchar_t hostName[257];
+    wchar_t adapterName[17]; // uvo0
+    wchar_t typeText[21];    // vendor and model, separated by a blank
+    std::uint32_t adapterType;
+    RIR_ADAPTER_AVAIL_TYPE availability;
+    std::uint32_t reserved;
+    std::uint32_t serialNumber[2];
+    std::uint32_t byte31;
+    std::uint32_t byte30;
+    std::uint32_t oemId;
+    std::uint32_t supplementWord;
+    std::uint32_t manufacturingWord; // 0xFFFFFFFF: unknown
+};
+
+// Everything that is known about an open controller. The option words carry the names that the checks use:
+// `rirSupportedOptions` is the supplement feature word, `rirSupportedOptions2` the supported options word.
+struct RIR_GENERAL_INFO2 {
+    wchar_t firstName[257];
+    wchar_t serverName[257];
+    wchar_t adapterName[16];
+    RirRevision apiRevision;
+    RirRevision reservedRevision[2];
+    RirRevision fileSystemDriverRevision;
+    RirRevision miniportDriverRevision;
+    RirRevision firmwareRevision;
+    RirRevision flashFirmwareRevision; // adapter information bytes 36 to 43
+    RirRevision bootRevision;          // 44 to 51
+    std::uint32_t supplementVersion;
+    std::uint32_t adapterType;
+    std::uint32_t processorKind;
+    std::uint32_t processorClock; // MHz; adapter information word at 12
+    std::uint32_t adapterWord24;
+    std::uint32_t installedMemory; // bytes; word at 16
+    std::uint32_t cacheMemory;     // bytes; word at 20
+    std::uint32_t busCount;
+    std::uint32_t highestTarget;
+    std::uint32_t maxMembers;       // the largest of the next three, at most 128
+    std::uint32_t maxVolumeMembers; // first maximum
+    std::uint32_t maxStripeMembers; // second
+    std::uint32_t maxRaid5Members;  // third
+    std::uint32_t smallestWord8[2];
+    std::uint32_t miscStatusFlag;
+    std::uint32_t constantOne;
+    std::uint32_t smallestStripe; // bytes
+    std::uint32_t stripeStep;
+    std::uint32_t largestStripe;
+    std::uint32_t firstExtraSize;
+    std::uint32_t minLogicalDriveSize;    // bytes
+    std::uint32_t highestContainerNumber; // byte 2272
+    std::uint32_t containerCountWord3;    // logical drives that the host can address
+    std::uint32_t constantWords[2];
+    std::int16_t pciBus; // -1: unknown
+    std::int16_t pciSlot;
+    std::uint32_t osType;
+    std::uint32_t topMostOsType;
+    std::uint32_t serialNumber[2];
+    std::uint32_t onlineExpansion;
+    std::uint32_t spareWord;
+    std::uint32_t oemClass;
+    wchar_t adapterTypeText[20];
+    std::uint32_t reserved1;
+    RirRevision biosRevision; // adapter information bytes 52 to 59
+    std::uint32_t adapterWord60;
+    std::uint32_t adapterWord64;
+    std::uint32_t openMode;
+    std::uint32_t adapterWord76;
+    std::uint32_t adapterOptions;
+    std::uint32_t alarmState; // 2 none, 1 on, 0 off
+    std::uint32_t rirOemId;
+    std::uint32_t supplementWord28;
+    std::uint32_t rirSupportedOptions; // supplement feature word
+    std::uint16_t supplementByte40;    // 0xFFFF: unknown
+    std::uint8_t raid6Option;
+    std::uint8_t reservedByte;
+    std::uint16_t supplementHalf56;
+    std::uint16_t reservedHalf;
+    std::uint8_t supplementBlocks60[4][8];
+    std::uint8_t supplementBlock104[8];
+    std::uint32_t featureMask;
+    std::uint32_t reserved2;
+    std::uint32_t optionWordB;
+    std::uint16_t environment[3]; // temperature, its low and its high limit
+    std::uint16_t reservedHalf2;
+    std::uint8_t supplementBlock116[8];
+    std::uint32_t manufacturingWord;
+    std::uint8_t extendedSupplement[2][8]; // the addresses of two expanders on the board
+    std::uint32_t raidSupport;             // a bit for each RAID level
+    std::uint32_t raidOptions;
+    std::uint32_t supplementWord156;
+    std::uint8_t supplementByte160;
+    std::uint8_t supplementByte161;
+    std::uint16_t supplementHalf162;
+    std::uint32_t rirSupportedOptions2; // supported options word
+    std::uint8_t supplementByte164;
+    std::uint8_t supplementByte165;
+    std::uint8_t supplementBytes166[2];
+    std::uint8_t supplementBlock168[8];
+    std::uint32_t supplementBytes166Valid;
+    std::uint8_t supplementBytes42[2];
+    std::uint8_t reservedBytes2[2];
+    std::uint8_t supplementBlock136[8];
+    std::uint32_t supplementWord176;
+    std::uint32_t containerCountWord5;
+    std::uint8_t containerCountData[46];
+    std::uint16_t reservedHalf3;
+    std::uint32_t fibSize;
+    std::uint32_t payloadSize;
+    std::uint32_t largestInput; // of a container command
+    std::uint32_t enclosureLimit;
+    std::uint16_t supplementHalf192;
+    std::uint16_t reservedHalf4;
+    std::uint32_t supplementWord196;
+    std::uint32_t largestPassthrough[2];
+    std::uint8_t portByte5; // from FIB 916: link width, then byte 4 and its parts
+    std::uint8_t portByte4;
+    std::uint16_t reservedHalf5;
+    std::uint32_t portKind;
+    std::uint32_t portBit3;
+    std::uint32_t portBit5;
+    // Renewed whenever the general information is read:
+    std::uint32_t controllerMode; // 3, 2, 1, 4, 5 or 0
+    std::uint32_t dynamicCapabilities;
+    std::uint32_t deviceCachePolicy; // as CT_GetControllerDeviceCachePolicy gives it
+    std::uint32_t ownInterface;      // 1: the controller announces the interface at the end of fa_wire.h
+    std::uint32_t answeredPorts;     // 1: FIB 916 answered
+    std::uint8_t filler[220];
+};
+static_assert(offsetof(RIR_GENERAL_INFO2, apiRevision) == 2120 && offsetof(RIR_GENERAL_INFO2, highestContainerNumber) == 2272);
+static_assert(offsetof(RIR_GENERAL_INFO2, osType) == 2292 && offsetof(RIR_GENERAL_INFO2, topMostOsType) == 2296);
+static_assert(offsetof(RIR_GENERAL_INFO2, oemClass) == 2316 && offsetof(RIR_GENERAL_INFO2, adapterTypeText) == 2320);
+
+// The first part of the same record.
+struct RIR_GENERAL_INFO {
+    std::uint8_t front[2272];
+    std::uint32_t highestContainerNumber;
+    std::uint8_t rest[220];
+};
+static_assert(sizeof(RIR_GENERAL_INFO) == 2496);
+
+struct _tagRIR_CHANNEL_ENUM_INFO {
+    std::uint32_t rirChannelNumber;
+    std::uint32_t rirAdapterScsiID;
+    std::uint32_t rirTargetsAvailable;
+    std::uint32_t rirPhysicalType;
+    std::uint32_t rirMaxUsageType;
+    std::uint32_t clusterWord;
+    std::uint32_t rirPartnerChanNum;
+    std::uint32_t rirPartnerScsiID;
+    std::uint32_t rirChannelStatus;
+    std::uint32_t numPortsMapped;
+    std::uint32_t rirMaxSpeedInMbps;
+    std::uint32_t reserved[10];
+};
+static_assert(sizeof(_tagRIR_CHANNEL_ENUM_INFO) == 84);
+
+// The connector map: ConnectorMapHead, devices and connectors (fa_wire.h).
+using rir_dev_info_struct = ConnectorMapDevice;
+using rir_connector_info_struct = ConnectorMapConnector;
+
+struct _CONNECTOR_VANTIX_INFO_STRUCT { // lane masks, four bits for each connector
+    std::uint32_t raidCapable;
+    std::uint32_t hbaCapable;
+    std::uint32_t functionalMode;
+    std::uint32_t transitMode;
+};
+
+struct RIR_EXPANDER {
+    std::uint32_t expanderID;
+    std::uint32_t channelID;
+    std::uint32_t deviceID;
+    std::uint8_t sasAddress[8]; // most significant byte first
+    char vendor[8];             // the texts are not terminated
+    char product[16];
+    char revision[4];
+};
+static_assert(sizeof(RIR_EXPANDER) == 48);
+
+// ---- Logical drives ----
+
+struct tag_RIR_CONTAINER {
+    std::uint32_t number = 0;
+    std::uint32_t uid = 0;
+    std::uint32_t controllerSerial = 0;
+
+    bool operator==(const tag_RIR_CONTAINER&) const = default;
+};
+static_assert(sizeof(tag_RIR_CONTAINER) == 12);
+
+// A member of a logical drive. Drives stand in `device`; of a logical drive, number, UID and controller serial are the
+// first three words, with number 0xFFFFFFFF in an empty place.
+struct RIR_PARTITION {
+    RIR_STORAGE_DEVICE device;
+    std::uint64_t start; // bytes
+    std::uint64_t size;
+
+    tag_RIR_CONTAINER container() const { return {device.kind, device.byLocation, device.bus}; }
+};
+static_assert(sizeof(RIR_PARTITION) == 68 && offsetof(RIR_PARTITION, start) == 52 && offsetof(RIR_PARTITION, size) == 60);
+
+// A drive and the space on it that a new logical drive takes.
+using RIR_STORAGE_DEVICE_SPACE = RIR_PARTITION;
+
+inline constexpr unsigned mostMembers = 128;
+
+// What both information records of a logical drive begin with.
+struct RIR_CONTAINER_INFO_HEAD {
+    tag_RIR_CONTAINER id;
+    char name[16]; // not always terminated
+    std::uint32_t type;
+    std::uint32_t extendedType;
+    std::uint32_t mirrorState;
+    std::uint32_t usage; // RIR_CONTAINER_USAGE
+    std::uint32_t flagBit2;
+    std::uint32_t readOnly;
+    std::uint32_t locked;
+    std::uint32_t reserved56;
+    std::uint32_t reserved60;
+    std::uint32_t membersAreDrives;
+    std::uint64_t capacity; // bytes
+    std::uint32_t taskPriority;
+    std::uint32_t creationWords[2];
+    std::uint8_t creationMonth;
+    std::uint8_t creationDay;
+    std::uint16_t creationYear;
+    std::uint8_t creationHour;
+    std::uint8_t creationMinute;
+    std::uint8_t creationSecond;
+    std::uint8_t creationExtra;
+    std::uint32_t stripeSize;  // bytes
+    std::uint32_t morphStatus; // 0 none, 1 morphing, 2 source, 3 destination
+    tag_RIR_CONTAINER morphPartner;
+    tag_RIR_CONTAINER morphSource;
+    tag_RIR_CONTAINER morphDestination;
+    tag_RIR_CONTAINER spares[3];
+    std::uint32_t spareFlag;
+    tag_RIR_CONTAINER spare;
+    std::uint32_t taskRunning;
+    tag_RIR_CONTAINER task;
+    std::uint32_t creationKind;
+    std::uint32_t reserved212[2];
+    std::uint32_t flags1;
+    tag_RIR_CONTAINER snapshotBase;
+    std::uint32_t faulted;
+    std::uint32_t reserved240[5];
+    std::uint32_t memberCount;
+    std::uint8_t further[152];
+    std::uint32_t reserved416;
+    char deviceFile[51]; // "/dev/sdb", or empty when the host has none
+    char reserved471;
+    std::uint32_t performanceFlag;
+};
+static_assert(offsetof(RIR_CONTAINER_INFO_HEAD, capacity) == 68 && offsetof(RIR_CONTAINER_INFO_HEAD, stripeSize) == 96);
+static_assert(offsetof(RIR_CONTAINER_INFO_HEAD, spareFlag) == 176 && offsetof(RIR_CONTAINER_INFO_HEAD, creationKind) == 208);
+static_assert(offsetof(RIR_CONTAINER_INFO_HEAD, flags1) == 220 && offsetof(RIR_CONTAINER_INFO_HEAD, memberCount) == 260);
+static_assert(offsetof(RIR_CONTAINER_INFO_HEAD, deviceFile) == 420 && offsetof(RIR_CONTAINER_INFO_HEAD, performanceFlag) == 472);
+
+struct RIR_CONTAINER_INFO : RIR_CONTAINER_INFO_HEAD {
+    std::uint32_t reserved476;
+    RIR_PARTITION members[mostMembers];
+};
+static_assert(sizeof(RIR_CONTAINER_INFO) == 480 + sizeof(RIR_PARTITION) * mostMembers);
+
+struct RIR_CONTAINER_INFO_EXTND : RIR_CONTAINER_INFO_HEAD {
+    std::uint32_t flagBit7;
+    std::uint32_t secondFlagBit2;
+    std::uint32_t stateBits;
+    std::uint32_t badUnitCount;
+    std::uint32_t forceOnlineFlags;
+    std::uint32_t extension[5];
+    std::uint32_t flagBits[8]; // flags1 bits 13, 14, 15, 16, 23, 24, 25, 22
+    std::uint32_t rebuildKind;
+    std::uint32_t blockSize;
+    std::uint32_t reserved556[4];
+    RIR_PARTITION members[mostMembers];
+};
+static_assert(sizeof(RIR_CONTAINER_INFO_EXTND) == 572 + sizeof(RIR_PARTITION) * mostMembers);
+
+// Bytes that a buffer for a logical drive with this many members must have.
+constexpr std::uint32_t containerInfoSize(std::uint32_t members) { return 640 + members * std::uint32_t{sizeof(RIR_PARTITION)}; }
+
+struct RIR_PARTITION_INFO {
+    std::uint32_t words0[17];
+    std::uint32_t rirPartitionType; // 2, 4, 5, 7 no longer serves its logical drive, 3 is being rebuilt
+    std::uint32_t rirPrimaryContainerType;
+    std::uint32_t rirPrimaryContainerNum;
+    std::uint32_t words80[2];
+    std::uint32_t rirSecondaryContainerType;
+    std::uint32_t rirSecondaryContainerNum;
+    std::uint32_t words96[2];
+    std::uint32_t rirReadOnly;
+    std::uint32_t rirMirrorSlaveSpace;
+    std::uint32_t rirBadBlockCount;
+    std::uint32_t words116[9];
+};
+static_assert(sizeof(RIR_PARTITION_INFO) == 152 && offsetof(RIR_PARTITION_INFO, rirSecondaryContainerType) == 88);
+static_assert(offsetof(RIR_PARTITION_INFO, rirReadOnly) == 104 && offsetof(RIR_PARTITION_INFO, rirBadBlockCount) == 112);
+
+// Cache settings of a logical drive.
+struct tag_RIR_CONTAINER_PARAMS {
+    std::uint32_t read;       // bit 0: on
+    std::uint32_t write;      // bits 0 and 1: the two write-back modes
+    std::uint32_t tesselRead; // bit 0; these two count for a new logical drive only
+    std::uint32_t tesselWrite;
+};
+
+// An entry of the sorted list of everything that lies on the drives.
+struct RIR_PARTITION_CACHE_ELEMENT {
+    Partition partition;
+    std::uint32_t kind;
+    std::uint8_t further[152];
+    std::uint32_t reserved576;
+    std::uint8_t reserved580[76];
+};
+static_assert(sizeof(RIR_PARTITION_CACHE_ELEMENT) == 656 && offsetof(RIR_PARTITION_CACHE_ELEMENT, kind) == 420);
+
+struct _RIR_PRESERVED_CACHE_INFO_ENTRIES_V1 {
+    std::uint16_t container;
+    std::uint16_t share; // per cent of the cache
+    std::uint32_t pages;
+    std::uint64_t uid;
+};
+static_assert(sizeof(_RIR_PRESERVED_CACHE_INFO_ENTRIES_V1) == 16);
+
+struct RIR_BG_VERIFY_PARAMS {
+    std::uint32_t priority; // 1 to 3, or 0: `days` applies
+    std::uint32_t days;
+    std::uint32_t reserved[31];
+};
+static_assert(sizeof(RIR_BG_VERIFY_PARAMS) == 132);
+
+struct RIR_BG_VERIFY_INFO {
+    std::uint32_t running;
+    std::uint32_t values[2];
+};
+
+struct TesselFeatures {
+    std::uint32_t words[2];
+    std::uint64_t maxCacheSize;
+};
+static_assert(sizeof(TesselFeatures) == 16);
+
+// ---- Physical devices ----
+
+struct RIR_STORAGE_DEVICE_INFO {
+    RIR_STORAGE_DEVICE device;
+    std::uint32_t deviceHandle;
+    std::uint32_t rirStorageDeviceType; // 2: SATA
+    std::uint32_t rirStorageDeviceClass;
+    std::uint32_t rirStorageDeviceUsage; // 0 not in use, 2 partitioned, 3 failed, else in use
+    std::uint32_t rirTaskInProgress;
+    std::uint32_t rirFailoverSpaceUsage;
+    std::uint32_t rirAdapterManaged;
+    std::uint32_t rirStdDevType; // as INQUIRY gives it
+    std::uint32_t rirDevSubType;
+    std::uint32_t rirRemovableMedia;
+    char vendor[8]; // the texts are not terminated
+    char product[16];
+    char revision[4];
+    char revisionExtension[4];
+    char serialNumber[20];
+    std::uint64_t rirNumBlocks;
+    std::uint64_t rirMaxUsableBlocks;
+    std::uint64_t rirNumUsableBlocks;
+    std::uint64_t rirFingerprint;
+    std::uint32_t rirBytesPerBlock;
+    std::uint32_t blockSize;
+    std::uint32_t reservedAtBeginning; // blocks
+    std::uint32_t rirIsBlinking;
+    std::uint32_t rirNegotiatedBusType;
+    std::uint32_t rirNegotiatedSpeedInMbps;
+    std::uint32_t programmedMaxSpeedInMbps;
+    std::uint32_t rirDiskCacheSetting; // 1 to 4; 3 on, 4 off
+    std::uint32_t deviceFlags;         // bit 0: exposed directly to the host
+    std::uint32_t rirSharedBus;
+    std::uint32_t rirIsCandidateSpare;
+    std::uint32_t rirUnsupportedDeviceReason; // bit 1: unsupported
+    std::uint32_t pmState;
+    std::uint32_t pmSupportedStates;
+    std::uint32_t nonSpinning;
+    std::uint32_t tesselCapable;
+    std::uint32_t tesselAssigned;
+    std::uint32_t sataNCQEnabled;
+    std::uint32_t copyBackInProgress;
+    std::uint32_t ataSecuritySupported;
+    std::uint32_t osPartitionPresent;
+    std::uint32_t directExposure;
+    std::uint32_t vantixMode[2];
+    std::uint32_t recentTemperature;
+    std::uint8_t temperatureSupported;
+    std::uint8_t rirRawSlotNumber;
+    std::uint8_t rirEnclNvsramIndex;
+    std::uint8_t reserved;
+    std::uint8_t connector[8]; // 1 for the connector that the drive hangs on
+};
+
+struct RIR_SMART_DATA {
+    std::uint32_t rirSmartEnabled;
+    std::uint32_t words1[13];
+    std::uint32_t rirSmartMRIE;
+    std::uint32_t rirSmartDisableException;
+    std::uint32_t rirSmartLogError;
+    std::uint32_t rirSmartPerf;
+    std::uint32_t rirSmartRCount;
+    std::uint32_t rirSmartErrorCount;
+    std::uint32_t rirSmartIntervalTimer;
+    std::uint32_t rirSmartTestError;
+    std::uint32_t words22[7];
+};
+static_assert(sizeof(RIR_SMART_DATA) == 116 && offsetof(RIR_SMART_DATA, rirSmartErrorCount) == 76);
+
+// What RirStorageDevice2 takes besides the device.
+struct RIR_STORAGE_DEVICE_PARAMS {
+    std::uint32_t operation;
+    std::uint32_t word; // seconds to blink
+    std::uint32_t cachePolicy;
+    char password[33];
+};
+
+struct DISK_DIAGNOSTIC_STATE {
+    std::uint32_t state;
+    std::uint32_t completion; // tenths of a per cent
+    std::uint8_t senseKey;
+    std::uint8_t asc;
+    std::uint8_t ascq;
+    std::uint8_t reserved[121];
+};
+static_assert(sizeof(DISK_DIAGNOSTIC_STATE) == 132);
+
+struct _RIR_SAS_PHY_ENTITY {
+    std::uint8_t bytes0[2];
+    std::uint8_t initiatorProtocols;
+    std::uint8_t targetProtocols;
+    std::uint8_t bytes4[8];
+    std::uint8_t sasAddress[8];
+    std::uint8_t phyIdentifier;
+    std::uint8_t bytes21[8];
+    std::uint8_t negotiatedLinkRate;
+    std::uint8_t hardwareMinLinkRate;
+    std::uint8_t hardwareMaxLinkRate;
+    std::uint8_t phyChangeCount;
+    std::uint8_t bytes33[3];
+    std::uint8_t attachedDeviceType;
+    std::uint8_t byte37;
+    std::uint8_t attachedInitiatorProtocols;
+    std::uint8_t attachedTargetProtocols;
+    std::uint8_t bytes40[8];
+    std::uint8_t attachedSasAddress[8];
+    std::uint8_t attachedPhyIdentifier;
+    std::uint8_t bytes57[7];
+    std::uint32_t errorCounters[4];
+};
+static_assert(sizeof(_RIR_SAS_PHY_ENTITY) == 80 && offsetof(_RIR_SAS_PHY_ENTITY, negotiatedLinkRate) == 29);
+static_assert(offsetof(_RIR_SAS_PHY_ENTITY, attachedSasAddress) == 48 && offsetof(_RIR_SAS_PHY_ENTITY, errorCounters) == 64);
+
+struct _RIR_SAS_DISK_PHY_INFO { // an SMP DISCOVER response from its byte 8 on
+    std::uint8_t byte0;
+    std::uint8_t phyIdentifier;
+    std::uint8_t bytes2[2];
+    std::uint8_t attachedDeviceType; // bits 4 to 6
+    std::uint8_t negotiatedLinkRate; // bits 0 to 3
+    std::uint8_t attachedInitiatorProtocols;
+    std::uint8_t attachedTargetProtocols;
+    std::uint8_t sasAddress[8];
+    std::uint8_t attachedSasAddress[8];
+    std::uint8_t attachedPhyIdentifier;
+    std::uint8_t bytes25[7];
+    std::uint8_t minLinkRates; // programmed in bits 4 to 7, hardware in bits 0 to 3
+    std::uint8_t maxLinkRates;
+    std::uint8_t bytes34[2];
+};
+static_assert(sizeof(_RIR_SAS_DISK_PHY_INFO) == 36 && offsetof(_RIR_SAS_DISK_PHY_INFO, minLinkRates) == 32);
+
+// ---- Tasks and events ----
+
+// clang-format off
+enum RIR_TASK_FUNCTION : std::uint32_t {
+    RIR_TF_SD_ZERO = 0, RIR_TF_SD_VERIFY = 1, RIR_TF_SD_EXERCISE = 2, RIR_TF_CTR_ZERO = 3, RIR_TF_CTR_COPY = 4,
+    RIR_TF_CTR_MCREATE = 5, RIR_TF_CTR_MSCRUB = 7, RIR_TF_CTR_R5REBUILD = 8, RIR_TF_CTR_R5SCRUB = 9,
+    RIR_TF_SD_VERIFY_REPLACE = 12, RIR_TF_CTR_MORPH = 14, RIR_TF_CTR_FORMAT_NTFS = 15, RIR_TF_CTR_FORMAT_FAT = 16,
+    RIR_TF_CTR_MREBUILD = 17, RIR_TF_CTR_UPDATE_SNAPSHOT = 18, RIR_TF_ADAPTER_VERIFY = 19, RIR_TF_UNKNOWN = 20,
+    RIR_TF_CTR_FORMAT_FAT32 = 21, RIR_TF_CTR_COPYBACK = 22, RIR_TF_CTR_R5EECOMPACT = 23, RIR_TF_CTR_R5EEEXPAND = 24,
+    RIR_TF_CTR_R6REBUILD = 25, RIR_TF_CTR_R6SCRUB = 26, RIR_TF_CTR_SS_BACKUP = 27, RIR_TF_SD_SECURE_ERASE = 28,
+    RIR_TF_CTR_TESSEL_FLUSH = 29, RIR_TF_CTR_TESSEL_VERIFY = 30, RIR_TF_SD_ATA_SECURE_ERASE = 31,
+};
+// clang-format on
+
+struct RIR_TASK_DESCRIPTOR {
+    std::uint32_t taskId = 0;
+    std::uint32_t taskFunction = 0;
+    RIR_STORAGE_DEVICE device;   // kind 1 when the task is not a device's
+    tag_RIR_CONTAINER container; // number 0xFFFFFFFF when it is not a logical drive's
+    std::uint32_t controllerSerial = 0;
+};
+static_assert(sizeof(RIR_TASK_DESCRIPTOR) == 76);
+
+struct RIR_TASK_INFO {
+    RIR_TASK_DESCRIPTOR taskDesc;
+    std::uint32_t state = 0;    // 0 running, 1 suspended, else ended
+    std::uint32_t progress = 0; // tenths of a per cent
+    std::uint32_t value1 = 0;
+    std::uint32_t value2 = 0;
+    std::uint32_t controllerSerial = 0;
+};
+static_assert(sizeof(RIR_TASK_INFO) == 96);
+
+struct RIR_SCSI_DEVICE {
+    std::uint32_t bus = 0;
+    std::uint32_t target = 0;
+    std::uint32_t lun = 0;
+    std::uint32_t words12[7]{};
+    std::uint32_t controllerSerial = 0;
+};
+static_assert(sizeof(RIR_SCSI_DEVICE) == 44);
+
+// What an event says; the layout depends on its type.
+struct RIR_EVENT_DETAILS {
+    std::uint8_t bytes[320] = {};
+
+    template <class T>
+    T get(std::size_t offset) const {
+        return take<T>(bytes, offset);
+    }
+    std::uint32_t word(std::size_t n) const { return get<std::uint32_t>(4 * n); }
+    template <class T>
+    void set(std::size_t offset, const T& value) {
+        put(std::span<std::uint8_t>(bytes), offset, value);
+    }
+};
+static_assert(sizeof(RIR_EVENT_DETAILS) == 320);
+
+struct tag_RIR_EVENT_GROUP_INFO {
+    std::uint32_t group = 0; // 0 none, 1 adapter, 2 physical drive, 3 logical drive, 4 system, 5 unrecognised
+    std::uint8_t object[52] = {};
+};
+static_assert(sizeof(tag_RIR_EVENT_GROUP_INFO) == 56);
+
+struct tag_RIR_EVENT {
+    std::uint32_t eventType = 0;
+    std::uint32_t reserved = 0;
+    RIR_EVENT_DETAILS details;
+    std::uint32_t time = 0; // seconds since the epoch; 0: not given
+    tag_RIR_EVENT_GROUP_INFO group;
+};
+static_assert(sizeof(tag_RIR_EVENT) == 388 && offsetof(tag_RIR_EVENT, time) == 328);
+
+// Types of events. They are bit patterns: the mask of a general callback is compared with them by a bitwise and.
+// clang-format off
+enum RIR_EVENT_TYPE : std::uint32_t {
+    RIR_EM_ACKNOWLEDGE = 0x1,
+    RIR_EM_CLOSE_HANDLE = 0x2,
+    RIR_EM_CONFIG_CHANGE = 0x4,
+    RIR_EM_DISK_FAILURE = 0x8,
+    RIR_EM_JBOD_ADD = 0x9,
+    RIR_EM_JBOD_DELETE = 0xA,
+    RIR_EM_ADAPTER_TEXT = 0x10,
+    RIR_EM_CONTAINER_CHANGE = 0x20,
+    RIR_EM_DRIVE_LETTER_CHANGE = 0x40,
+    RIR_EM_FILE_SYSTEM_CHANGE = 0x80,
+    RIR_EM_CONTAINER_EVENT = 0x100,
+    RIR_EM_NETWORK_FAILURE = 0x200,
+    RIR_EM_ADAPTER_PAUSED = 0x400,
+    RIR_EM_ADAPTER_RESUMED = 0x800,
+    RIR_EM_FAILOVER_CHANGE = 0x1000,
+    RIR_CONFIG_HOT_SPARE_CHANGE = 0x1001,
+    RIR_EM_ENCLOSURE_MANAGEMENT = 0x2000,
+    RIR_EM_BATTERY_CHANGE = 0x4000,
+    RIR_EM_JOB_PROGRESS = 0x8000,
+    RIR_EM_GLOBAL_CACHE_CHANGE = 0x10000,
+    RIR_EM_CONTAINER_ADD = 0x20000,
+    RIR_EM_CONTAINER_DELETE = 0x40000,
+    RIR_EM_BATT_RECOND_REQD = 0x80000,
+    RIR_EM_SMART = 0x100000,
+    RIR_RAW_DRIVE_REMOVE = 0x100001,
+    RIR_EM_PHY_DEV_EVENT = 0x100002,
+    RIR_EM_HBA_CONN_MODE_CHANGE = 0x100003,
+    RIR_EM_MIXED_MODE_DEVICE_DROP_EVENT = 0x100004,
+    RIR_EM_PRIORITY_CHANGE = 0x200000,
+    RIR_EM_DISK_SET = 0x400000,
+    RIR_EM_SSD_WEAROUT_THRESHOLD_REACHED = 0x40000A,
+    RIR_EM_DISK_CACHE_WC_CHANGE = 0x40000B,
+    RIR_EM_VANTIX_DISK_ADD = 0x40000C,
+    RIR_EM_VANTIX_DISK_REMOVE = 0x40000D,
+    RIR_EM_SS_NO_BACKUP_PRIVILEGE = 0x800000,
+    RIR_EM_NETWORK_RECONNECT = 0x1000000,
+    RIR_EM_CLUSTER = 0x2000000,
+    RIR_EM_CONTAINER_SCSI_EVENT = 0x4000000,
+    RIR_EM_ENHANCED_BATTERY_CHANGE = 0x8000000,
+    RIR_EM_KVR700_BU_MGR_EVENT = 0x8001000,
+    RIR_EM_FW_UPDATE = 0x8001008,
+    RIR_WC_RUNTIME_CHANGE = 0x8001009,
+    RIR_TESSEL_PROTECT_CHANGE = 0x800100A,
+    RIR_EM_RESCAN_COMPLETE_EVENT = 0x800100B,
+    RIR_RESET_STATISTICS_COUNTERS_EVENT = 0x800100C,
+    RIR_CONTAINER_PM_CONFIG_CHANGE = 0x800100D,
+    RIR_TESSEL_POOL_UNSUPPORT_EVENT = 0x800100E,
+    RIR_EM_EXPANDED_EVENT = 0x10000000,
+    RIR_EM_GENERAL_UPDATE_EVENT = 0x20000000,
+    RIR_EM_SSD_CONTAINER_WBC_OFFLINE = 0x2000000A,
+    RIR_EM_TESSEL_WC_ENABLE = 0x200000A0,
+    RIR_EM_TESSEL_WC_DISABLE = 0x20000A00,
+    RIR_EM_TESSEL_VERIFY = 0x2000A000,
+    RIR_EM_SSD_REPLACED_IN_RRC_POOL = 0x40000000,
+    RIR_EM_SSD_BIG_FOR_RRC_REPLACEMENT = 0x4000000A,
+    RIR_EM_UNRECOGNIZED_FW_EVENT = 0x80000000,
+    RIR_CONTROLLER_DDR_STATE_CHANGE = 0x8000000A,
+    RIR_CONTAINER_CACHE_CHANGE = 0x8000000B,
+};
+// clang-format on
+
+struct RIR_EVENT_LOG_ENTRY {
+    std::uint32_t time;
+    tag_RIR_EVENT event;
+};
+static_assert(sizeof(RIR_EVENT_LOG_ENTRY) == 392);
+
+struct RIR_DEAD_DRIVE_LOG_ENTRY {
+    std::uint8_t bytes[48];
+};
+struct RIR_DEAD_DRIVE_LOG_ENTRY2 {
+    std::uint8_t bytes[56];
+};
+struct RIR_DRIVE_ERROR_ENTRY {
+    std::uint8_t bytes[12];
+};
+
+// ---- Enclosures, battery, controller features ----
+
+struct RIR_ENCLOSURE_MGT {
+    std::int32_t command;
+    std::int32_t subCommand;
+    std::uint32_t parameters[5];
+    std::uint32_t bufferLength;
+    std::uint32_t direction;
+    std::uint8_t data[908];
+
+    // The caller's buffer of the sub-commands that move more than fits into `data`.
+    void* buffer() const {
+        void* address;
+        std::memcpy(&address, data, sizeof address);
+        return address;
+    }
+    void setBuffer(void* address, std::uint32_t length) {
+        std::memcpy(data, &address, sizeof address);
+        bufferLength = length;
+    }
+};
+static_assert(sizeof(RIR_ENCLOSURE_MGT) == 944);
+
+struct RIR_NVRAM_INFO {
+    std::uint32_t nvramState;
+    std::uint32_t batteryState; // 0 dead, 1 reconditioning, 2 low, 3 good
+    std::uint32_t words[2];
+    std::uint32_t newBattery;
+};
+
+struct RIR_BATTERY_INFO { // operation 1 fills the first 40 bytes
+    std::uint32_t valid;  // 1 present; each field names its own bit
+    std::uint32_t reserved;
+    std::uint32_t status;
+    std::int16_t temperature;        // 0x800, tenths of a kelvin
+    std::int16_t current;            // 0x10, mA
+    std::uint16_t designCapacity;    // 0x8, mAh
+    std::uint16_t fullCapacity;      // 0x4
+    std::uint16_t remainingCapacity; // 0x2
+    std::uint16_t reserved22[2];
+    std::uint16_t half26;          // 0x80
+    std::uint32_t nextRecondition; // 0x80000000, as the next one
+    std::uint32_t lastRecondition;
+    std::uint8_t bytes36[2];   // 0x100
+    std::uint8_t bytes38[2];   // 0x200
+    std::uint16_t half40;      // 0x4000
+    std::uint16_t voltage;     // 0x8000, mV
+    std::uint16_t halves44[4]; // 0x400
+    std::uint16_t halves52[4]; // 0x10000
+};
+static_assert(sizeof(RIR_BATTERY_INFO) == 60 && offsetof(RIR_BATTERY_INFO, half26) == 26);
+
+struct PERF_MODE_PARAMS {
+    std::uint8_t mode;
+    std::uint8_t reserved1[7];
+    std::uint64_t mask; // bits 0 to 7 the flags, 32 to 44 the values
+    std::uint32_t word16;
+    std::uint32_t flags;
+    std::uint8_t values[12]; // values 1 to 12
+    std::uint32_t value13;
+    std::uint8_t reserved40[20];
+};
+static_assert(sizeof(PERF_MODE_PARAMS) == 60 && offsetof(PERF_MODE_PARAMS, value13) == 36);
+
+struct ERROR_TUNABLE_PARAM_STRUCT {
+    std::uint64_t mask; // bit n: parameter n is present
+    std::uint32_t values[64];
+};
+
+struct RIR_ERROR_TUNABLE_SET_QORCONF_PARA_LIST {
+    std::uint32_t command;
+    std::uint32_t status; // 0 success
+    std::uint8_t reserved8[20];
+    std::uint8_t byte28;
+    std::uint8_t reserved29[3];
+    std::uint32_t words32[2];
+    std::uint8_t parameters[256];
+};
+static_assert(sizeof(RIR_ERROR_TUNABLE_SET_QORCONF_PARA_LIST) == 296);
+
+struct HARDWARE_DIAG_STATUS_STRUCT {
+    std::uint32_t state; // 0 running, 1 passed, 2 failed
+    std::uint32_t percentage;
+};
+
+struct _DFE_RESP_STRUCT {
+    std::uint8_t version;
+    std::uint8_t byte1;
+    std::uint8_t reserved2[2];
+    std::uint32_t word4;
+    std::uint8_t bytes8[84];
+    std::uint32_t words92[4];
+    std::uint8_t byte108;
+    std::uint8_t reserved109[3];
+};
+static_assert(sizeof(_DFE_RESP_STRUCT) == 112 && offsetof(_DFE_RESP_STRUCT, words92) == 92);
+
+struct _SERDES_REQ_RESP_STRUCT {
+    std::uint8_t bytes[8];
+};
+
+struct _PBSI_REQ_RESP_STRUCT {
+    std::uint32_t subCommand;
+    std::uint8_t configuration;
+    std::uint8_t slaveAddress;
+    std::uint8_t reserved[2];
+};
+
+struct RIR_INTERNAL_LOG_INFO {
+    std::uint32_t size;
+    std::uint32_t type; // 0 binary, 1 text
+    char name[16];
+};
+
+struct RIR_PCI_IDS {
+    std::uint16_t vendor;
+    std::uint16_t device;
+    std::uint16_t subVendor;
+    std::uint16_t subDevice;
+};
+
+#pragma pack(pop)
+
+// ---- Callbacks ----
+
+// Status 1 with a controller; 4 and a null record at the end. Anything but 1 as the answer ends the enumeration.
+using RirEnumCallback = RIR_STATUS (*)(RIR_STATUS status, _tagRIR_ADAPTER_ENUM_INFO* info, void* context);
+// What a client registers to be told of events; returning 0 ends the reports of that event type.
+using RirGeneralCallback = int (*)(std::uint32_t handle, std::uint32_t eventType, const RIR_EVENT_DETAILS* details,
+                                   std::uint32_t userValue);
+// Code 1 reports progress, 99 the end of the task. The answer is ignored.
+using RirTaskCallback = int (*)(int code, RIR_TASK_INFO* info, std::uint32_t userValue);
+// Takes the text of a dump piece by piece.
+using RirPrintCallback = void (*)(const char* text, void* context);

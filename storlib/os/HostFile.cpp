@@ -1,0 +1,167 @@
+// Every path is resolved first and then walked folder by folder without following links, so that nobody can put a link in
+// its way between the check and the use.
+#include "storlib/os/HostFile.h"
+
+#include <fcntl.h>
+#include <stdio.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <filesystem>
+#include <system_error>
+#include <utility>
+
+#include "storlib/util/HostPath.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+constexpr int outside = -1;
+
+class Descriptor {
+public:
+    explicit Descriptor(int number = -1) : number_(number) {}
+    Descriptor(Descriptor&& other) noexcept : number_(std::exchange(other.number_, -1)) {}
+    Descriptor& operator=(Descriptor&& other) noexcept {
+        std::swap(number_, other.number_);
+        return *this;
+    }
+    ~Descriptor() {
+        if (number_ >= 0) ::close(number_);
+    }
+    operator int() const { return number_; }
+    int release() { return std::exchange(number_, -1); }
+    int close() { return ::close(release()); }
+
+private:
+    int number_;
+};
+
+bool liesIn(const fs::path& path, const fs::path& folder) { return std::ranges::mismatch(folder, path).in1 == folder.end(); }
+
+// The path with the links of its folders resolved; its last component stays as it is.
+fs::path resolved(const std::string& path) {
+    std::error_code failure;
+    fs::path whole = fs::absolute(hostPath(path), failure);
+    if (!whole.has_filename()) whole = whole.parent_path();
+    if (whole.filename() == "." || whole.filename() == "..") return fs::weakly_canonical(whole, failure);
+    return fs::weakly_canonical(whole.parent_path(), failure) / whole.filename();
+}
+
+fs::path resolvedFolder(const std::string& path) { return resolved(path + "/."); }
+
+struct Place {
+    Descriptor folder;
+    std::string name;
+    int error = 0;
+};
+
+Place locate(const std::string& path, HostFile::Folders folders) {
+    const fs::path whole = resolved(path);
+    const auto beneath = [&](const char* folder) {
+        const fs::path permitted = resolvedFolder(folder);
+        return whole != permitted && liesIn(whole, permitted);
+    };
+    if (!folders.empty() && (!path.starts_with('/') || std::ranges::none_of(folders, beneath))) return {Descriptor(), "", outside};
+    Place place{Descriptor(::open("/", O_PATH | O_DIRECTORY | O_CLOEXEC)), whole.filename()};
+    for (const fs::path& component : whole.parent_path().relative_path()) {
+        place.folder = Descriptor(openat(place.folder, component.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+        if (place.folder >= 0) continue;
+        place.error = errno;
+        break;
+    }
+    return place;
+}
+
+// A device or pipe that stands in a file's place could block or do harm.
+Descriptor openRegular(const Place& place, int flags, mode_t mode = 0666) {
+    Descriptor file(openat(place.folder, place.name.c_str(), flags | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, mode));
+    struct stat state {};
+    if (file >= 0 && (fstat(file, &state) != 0 || !S_ISREG(state.st_mode))) {
+        errno = EINVAL;
+        return Descriptor();
+    }
+    return file;
+}
+
+int writeAll(Descriptor& file, std::string_view bytes) {
+    while (!bytes.empty()) {
+        const ssize_t written = write(file, bytes.data(), bytes.size());
+        if (written < 0 && errno != EINTR) return errno;
+        bytes.remove_prefix(static_cast<std::size_t>(std::max<ssize_t>(written, 0)));
+    }
+    return file.close() == 0 ? 0 : errno;
+}
+} // namespace
+
+bool HostFile::permitted(const std::string& path, Folders folders) {
+    const fs::path whole = resolvedFolder(path);
+    return path.starts_with('/') && std::ranges::any_of(folders, [&](const char* folder) { return liesIn(whole, resolvedFolder(folder)); });
+}
+
+int HostFile::create(const std::string& path, Folders folders) {
+    const Place place = locate(path, folders);
+    if (place.error) return place.error;
+    return openRegular(place, O_RDONLY | O_CREAT | O_EXCL, 0700) < 0 ? errno : 0;
+}
+
+int HostFile::append(const std::string& path, std::string_view bytes, Folders folders) {
+    const Place place = locate(path, folders);
+    if (place.error) return place.error;
+    Descriptor file = openRegular(place, O_WRONLY | O_APPEND | O_CREAT);
+    return file < 0 ? errno : writeAll(file, bytes);
+}
+
+int HostFile::read(const std::string& path, std::string& bytes, Folders folders) {
+    const Place place = locate(path, folders);
+    if (place.error) return place.error;
+    const Descriptor file = openRegular(place, O_RDONLY);
+    if (file < 0) return errno;
+    std::string content;
+    char piece[65536];
+    for (ssize_t count; (count = ::read(file, piece, sizeof piece)) != 0;) {
+        if (count > 0) {
+            content.append(piece, static_cast<std::size_t>(count));
+        } else if (errno != EINTR) {
+            return errno;
+        }
+    }
+    bytes = std::move(content);
+    return 0;
+}
+
+int HostFile::remove(const std::string& path, Folders folders) {
+    const Place place = locate(path, folders);
+    if (place.error) return place.error;
+    if (unlinkat(place.folder, place.name.c_str(), 0) == 0) return 0;
+    if (errno != EISDIR && errno != EPERM) return errno;
+    return unlinkat(place.folder, place.name.c_str(), AT_REMOVEDIR) == 0 ? 0 : errno;
+}
+
+int HostFile::replace(const std::string& path, std::string_view text) {
+    const Place place = locate(path, {});
+    if (place.error) return place.error;
+    struct stat old {};
+    const bool exists = fstatat(place.folder, place.name.c_str(), &old, AT_SYMLINK_NOFOLLOW) == 0;
+    if (exists && !S_ISREG(old.st_mode)) return EINVAL;
+
+    const Place temporary{Descriptor(dup(place.folder)), place.name + ".new" + std::to_string(getpid())};
+    Descriptor file = openRegular(temporary, O_WRONLY | O_CREAT | O_EXCL);
+    if (file < 0) return errno;
+    int error = exists && fchmod(file, old.st_mode & 07777) != 0 ? errno : 0;
+    if (!error) error = writeAll(file, text);
+    if (!error && renameat(place.folder, temporary.name.c_str(), place.folder, place.name.c_str()) != 0) error = errno;
+    if (error) unlinkat(place.folder, temporary.name.c_str(), 0);
+    return error;
+}
+
+int HostFile::open(const std::string& path, int flags) {
+    const Place place = locate(path, {});
+    if (place.error) {
+        errno = place.error;
+        return -1;
+    }
+    return openRegular(place, flags).release();
+}

@@ -1,0 +1,21 @@
+// Files that providers and command line read and write on the host for a caller, often as a privileged process: no link
+// is followed, only regular files are opened, and a caller can be bound to permitted folders.
+#pragma once
+
+#include <span>
+#include <string>
+#include <string_view>
+
+// Each gives 0 or an errno, and -1 for a path outside the permitted folders (none given: every path is permitted).
+namespace HostFile {
+using Folders = std::span<const char* const>;
+
+bool permitted(const std::string& path, Folders folders);    // one of the folders, or beneath one; for callers that list a folder
+int create(const std::string& path, Folders permitted = {}); // only a new file, mode 0700
+int append(const std::string& path, std::string_view bytes, Folders permitted = {}); // makes a missing file
+int read(const std::string& path, std::string& bytes, Folders permitted = {});
+int remove(const std::string& path, Folders permitted = {}); // a file or empty folder strictly beneath a permitted one
+int replace(const std::string& path, std::string_view text); // whole new content, or the old file stays
+
+int open(const std::string& path, int flags); // a descriptor, or -1 with errno
+} // namespace HostFile

@@ -1,0 +1,289 @@
+// What the controller API sees of the operating system: the channel to one controller (device node, lock file, event
+// channels), waiting, time, logical drives as the kernel knows them, and the debug file of this layer.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <condition_variable>
+#include <cstdint>
+#include <functional>
+#include <limits>
+#include <mutex>
+#include <span>
+#include <string>
+#include <string_view>
+#include <thread>
+
+#include "storlib/os/rir_base.h"
+
+// ---- waiting, locks, threads, time (faux_sync.cpp) ----
+
+void faos_Sleep(unsigned milliseconds); // a poll without descriptors, so that a simulated clock can take its place
+void faos_SwitchThread();               // 50 ms
+
+inline constexpr unsigned forever = std::numeric_limits<unsigned>::max();
+
+// Runs `tryOnce` now and then after every step until it gives true (the result) or `limit` milliseconds are over.
+template <class TryOnce>
+bool pollUntil(unsigned limit, unsigned step, TryOnce&& tryOnce) {
+    for (unsigned waited = 0; !tryOnce(); waited += limit == forever ? 0 : step) {
+        if (waited >= limit) return false;
+        faos_Sleep(step);
+    }
+    return true;
+}
+
+// A recursive mutex whose taker gives up after 120 s.
+class CMutexHandle {
+public:
+    explicit CMutexHandle(std::string name = {});
+    CMutexHandle(const CMutexHandle&) = delete;
+    CMutexHandle& operator=(const CMutexHandle&) = delete;
+
+    int waitForAndGetMutex(); // 1, or throws 486
+    int releaseMutex();       // 0 when the caller is not the owner
+    int locked() const;       // 1 while any thread, the caller included, holds it
+    bool ownedByCaller() const { return owner_ == std::this_thread::get_id(); }
+    const std::string& name() const { return name_; }
+
+private:
+    const std::string name_;
+    std::atomic<std::thread::id> owner_{};
+    unsigned count_ = 0; // touched by the owner only
+};
+
+class FAUX_AUTORELEASE_MUTEX {
+public:
+    explicit FAUX_AUTORELEASE_MUTEX(CMutexHandle& mutex) : mutex_(mutex) { mutex_.waitForAndGetMutex(); }
+    ~FAUX_AUTORELEASE_MUTEX() { mutex_.releaseMutex(); }
+    FAUX_AUTORELEASE_MUTEX(const FAUX_AUTORELEASE_MUTEX&) = delete;
+    FAUX_AUTORELEASE_MUTEX& operator=(const FAUX_AUTORELEASE_MUTEX&) = delete;
+
+private:
+    CMutexHandle& mutex_;
+};
+
+// A counting semaphore that starts at 0.
+class CSemaHandle {
+public:
+    int set();                  // 1
+    int wait(int milliseconds); // 1; -1 waits without end, anything else at most 5 s and then throws 490
+private:
+    std::atomic<int> count_ = 0;
+};
+
+void faos_CreateThread(std::function<void()> routine); // starts a detached thread; throws 493
+
+struct FAOS_TIME_INFO {
+    std::uint16_t year, month, dayOfWeek, day, hour, minute, second, milliseconds;
+};
+void faos_GetTime(int utc, FAOS_TIME_INFO* time);
+int faos_GetEpochTimeAndBias(int utc, unsigned* epochSeconds, int* biasMinutes); // 0, or -1 without a clock
+std::wstring faos_GetHostName();
+int faos_GetLastError();
+inline constexpr std::uint32_t osTypeUnix = 5;
+std::uint32_t faos_GetOSType();           // 5
+std::uint32_t faos_GetOEMWithNoContext(); // 1, the generic edition
+int faos_IsThereOCE();                    // 1: logical drives can grow online
+int faos_GrantThreadOwnership(int);       // 1
+
+// ---- texts (faux_text.cpp); only the letters a to z have a case ----
+
+std::string FA_strupr(std::string text);
+std::string FA_strlwr(std::string text);
+std::wstring FA_wcsupr(std::wstring text);
+std::wstring FA_wcslwr(std::wstring text);
+std::wstring FA_mbstowcs(std::string_view text); // one character for each byte
+std::string FA_wcstombs(std::wstring_view text); // one byte for each character
+// Copies into a field of fixed size, cut to leave room for the terminator.
+template <class Char, std::size_t N>
+void copyText(Char (&field)[N], std::basic_string_view<std::type_identity_t<Char>> text) {
+    const std::size_t length = text.copy(field, N - 1);
+    std::fill(field + length, field + N, Char());
+}
+
+// ---- the channel to one controller (faux_driver.cpp) ----
+
+// One event channel of the driver. Its fields are guarded by the mutex of the FAUX_COMM_CONTEXT that holds it.
+struct FAUX_AIF_CONTEXT {
+    bool inUse = false;
+    bool readerActive = false;
+    bool closing = false;
+    std::uint32_t channel = 0;
+};
+
+// The open device node and lock file of one controller. `close` makes every later request fail with 479; the descriptor
+// itself stays open until the object goes, so that a request under way on another thread never meets a foreign file.
+class FAUX_COMM_CONTEXT {
+public:
+    FAUX_COMM_CONTEXT() = default;
+    ~FAUX_COMM_CONTEXT();
+    FAUX_COMM_CONTEXT(const FAUX_COMM_CONTEXT&) = delete;
+    FAUX_COMM_CONTEXT& operator=(const FAUX_COMM_CONTEXT&) = delete;
+
+    int request(unsigned long number, void* argument) const; // the driver's ioctl: 0, or -1 with errno
+    bool isOpen() const { return open_; }
+    int descriptor() const { return open_ ? descriptor_ : -1; }
+    void attach(int descriptor); // takes the descriptor over
+    void close();
+
+    std::string adapterName; // lower case, for example uvo0
+    std::uint32_t scsiHost = 0;
+    bool lockTaken = false;
+
+    std::mutex eventMutex;
+    std::condition_variable readerGone;
+    std::array<FAUX_AIF_CONTEXT, 3> events;
+
+private:
+    int descriptor_ = -1;
+    std::atomic<bool> open_ = false;
+};
+
+// Opens node and lock file of a controller; false when the name is no controller. Throws 134, 473 and 484.
+bool faos_OpenChannelToAdapter(FAUX_COMM_CONTEXT& channel, std::wstring_view adapterName, RIR_ACCESS access);
+void faos_CloseChannelToAdapter(FAUX_COMM_CONTEXT& channel);
+
+RIR_STATUS faos_SendReceiveFIB(FAUX_COMM_CONTEXT& channel, _FIB& fib, std::uint32_t size); // 1 or 479
+// Asks whether driver and API fit each other: 1 with the driver's revision, or 87; throws 479.
+RIR_STATUS faos_CheckDriverCompatibility(FAUX_COMM_CONTEXT& channel, const RirRevision& api, RirRevision& driver);
+void faos_GetPCIBusAndSlotInfo(FAUX_COMM_CONTEXT& channel, std::int16_t* bus, std::int16_t* slot);
+
+// Events: null when all three channels are in use, throws 479. A slot that is null or closed reads as 3.
+enum class AifRead { fib = 0, nothing = 1, closed = 2, noChannel = 3 };
+FAUX_AIF_CONTEXT* faos_OpenAIFReceiveChannel(FAUX_COMM_CONTEXT& channel);
+AifRead faos_GetAIF(FAUX_COMM_CONTEXT& channel, FAUX_AIF_CONTEXT* slot, bool wait, _FIB& fib);
+void faos_CloseAIFReceiveChannel(FAUX_COMM_CONTEXT& channel, FAUX_AIF_CONTEXT* slot);
+
+// ---- finding controllers (faux_discover.cpp) ----
+
+inline constexpr unsigned mostAdapters = 16;
+const std::string& RirUxGetDeviceNamePrefix();                                  // "uvo"
+int faux_IsAdapterNameValid(const std::string& name);                           // begins with the prefix, in any case
+std::string faux_mbFullAdapterName(const std::string& name);                    // "/dev/uvo0"
+std::string faux_mbAdapterNameFromWide(std::wstring_view name);                 // lower case, at most 16 characters
+void faux_CheckDeviceNode(const std::string& path, FAUX_COMM_CONTEXT& channel); // keeps the node in step with the driver
+int faux_MatchString(const std::string& text, const std::string& pattern);      // end of the match, or 0
+
+// ---- lock files (faux_lock.cpp) ----
+
+enum RIR_ADAPTER_AVAIL_TYPE : std::uint32_t { RIR_AVL_UNKNOWN = 1, RIR_AVL_READ_ONLY = 2, RIR_AVL_READ_WRITE = 3 };
+
+// The lock files that this process holds.
+namespace CAdapterLockHandler {
+RIR_ADAPTER_AVAIL_TYPE QuerryAdapter(const std::string& adapterName);
+void TakeAdapter(const std::string& adapterName, RIR_ACCESS access);
+void ReleaseAdapter(const std::string& adapterName);
+} // namespace CAdapterLockHandler
+
+// ---- SCSI commands and driver queries (faux_scsi.cpp) ----
+
+enum RIR_SCSI_DATA_DIR : std::uint32_t { RIR_SCSI_NO_DATA = 0, RIR_SCSI_DATA_IN = 1, RIR_SCSI_DATA_OUT = 2 };
+
+struct FAOS_SCSI_COMMAND {
+    std::span<const std::uint8_t> cdb;
+    RIR_SCSI_DATA_DIR direction = RIR_SCSI_NO_DATA;
+    std::span<std::uint8_t> data;
+    bool wantSense = false;
+    std::span<std::uint8_t> sense; // room for sense data
+
+    std::uint32_t transferred = 0; // the answer
+    std::uint32_t senseLength = 0;
+    std::uint32_t scsiStatus = 0;
+    std::uint32_t srbStatus = 0;
+};
+RIR_STATUS faos_SendScsiCommand(FAUX_COMM_CONTEXT& channel, const RIR_STORAGE_DEVICE& device, FAOS_SCSI_COMMAND& command);
+
+enum RIR_CODE_VERSION_STATUS : std::uint32_t { RIR_VERSION_FIRST = 0, RIR_VERSION_SECOND = 1, RIR_VERSION_UNKNOWN = 2 };
+RIR_STATUS faos_GetVersionStatus(FAUX_COMM_CONTEXT& channel, RIR_CODE_VERSION_STATUS* version); // 9 without a channel
+RIR_STATUS faos_OsAndDriverSupport64BitLBA(FAUX_COMM_CONTEXT& channel, bool* jbod);             // 1; `jbod` is set when supported
+RIR_STATUS faos_ResetController(FAUX_COMM_CONTEXT& channel);                                    // 1 or 162
+
+// ---- logical drives in the kernel (faux_expose.cpp) ----
+// The functions of the same names that take an API context (fa_context.h) test the number against the controller's limit
+// first; everything above this layer calls those.
+
+enum RIR_CONTAINER_USAGE : std::uint32_t {
+    RIR_CU_NONE = 0,
+    RIR_CU_UX_VALID = 12,
+    RIR_CU_UX_OPEN = 13,
+    RIR_CU_UX_DELETED = 14,
+    RIR_CU_UX_UNMAPPED = 16,
+    RIR_CU_UX_UNKNOWN = 17,
+};
+struct FAUX_DISK {
+    int instance = 0, bus = 0, target = 0, lun = 0;
+    std::string name; // sdb; empty when the kernel has none
+};
+RIR_CONTAINER_USAGE faos_CtrGetUsage(FAUX_COMM_CONTEXT& channel, int container); // throws 479, as do the next two
+FAUX_DISK faux_CtrGetInstanceBusTargetLunAndDiskDeviceName(FAUX_COMM_CONTEXT& channel, int container);
+void faux_DeleteDisk(FAUX_COMM_CONTEXT& channel, int container); // tells the driver that the drive is gone
+void faux_ExposeCtrToOs(FAUX_COMM_CONTEXT& channel, int container);
+void faux_UnExposeCtrToOs(FAUX_COMM_CONTEXT& channel, int container);
+std::string faos_ContainerSpecialFile(FAUX_COMM_CONTEXT& channel, int container); // "/dev/sdb" or empty
+void faux_ReReadPartitionTable(FAUX_COMM_CONTEXT& channel, int container);
+int faos_ContainerIsMounted(const std::string& name);
+
+// ---- debug file (faux_debug.cpp); off unless a level and modules are set ----
+
+enum class DebugModule : std::uint64_t {
+    DEBUG = 0x100,
+    THROW = 0x200,
+    AIF = 0x100000,
+    DRIVER = 0x200000,
+    FIB = 0x400000,
+    IOCTL = 0x800000,
+    SNMP = 0x1000000,
+    LOCK = 0x1'00000000,
+    MUTEX = 0x2'00000000,
+    SEMA = 0x4'00000000,
+    SIGNAL = 0x8'00000000,
+    THREAD = 0x10'00000000,
+    LATER = 0x1000'00000000,
+    MISC = 0x2000'00000000,
+    MISSED = 0x4000'00000000,
+    TERM = 0x8000'00000000,
+    TEXT = 0x10000'00000000,
+};
+extern std::atomic<bool> rirDisableDebugLog; // turns every trace of the API off for good
+void RirUxDbgFilePrintf(DebugModule module, int level, const char* format, ...) __attribute__((format(printf, 3, 4)));
+void fauxPrint_FIB(DebugModule module, int level, const char* label, const _FIB& fib);
+void faos_OutputDebugString(const char* text);
+RIR_STATUS RirUxDbgFileInUse();
+RIR_STATUS RirUxDbgFileOpenEmptyClose();
+void RirUxDbgFileSetLevel(int level);
+void RirUxDbgFileSetModule(std::uint32_t low, std::uint32_t high);
+void RirUxDbgFileClrModule(std::uint32_t low, std::uint32_t high);
+bool RirUxDbgFileTstModule(std::uint32_t low, std::uint32_t high);
+void RirUxDbgFileSetAdapter();
+void RirUxDbgFileSetInfra();
+void RirUxDbgFileSetOther();
+void RirUxDbgFileSetAll();
+void RirUxDbgFileSetName(const std::string& name);
+std::string RirUxDbgFileGetName();
+int RirUxParseCmdLineArg(const std::string& argument);
+
+// Names for trace lines (faux_names.cpp).
+const char* fauxAscii_RIR_Access(RIR_ACCESS access);
+const char* fauxAscii_RIR_FIBCommand(std::uint16_t command);
+const char* fauxAscii_RIR_FIBStructType(std::uint8_t type);
+std::string fauxAscii_RIR_TFibCommand(const _FIB& fib);
+
+// Appends to a trace file that exists already and may be read and written; a missing file, a link or a failure writes
+// nothing. Returns the number of bytes written.
+int appendToTrace(const char* path, std::string_view text);
+bool traceExists(const char* path); // `path` is a constant: inside a TraceScope the first answer holds to its end
+
+// One outermost call of the API: it could write a thousand trace lines, and asks once whether there is a file for them.
+class TraceScope {
+public:
+    TraceScope();
+    ~TraceScope();
+    TraceScope(const TraceScope&) = delete;
+    TraceScope& operator=(const TraceScope&) = delete;
+};
+
+// ---- signals of an interactive program (faux_signal.cpp) ----
+
+void RirUxInitSignal(void (*exitRoutine)(), void (*resetRoutine)());
+void RirUxInitWindowResizeSignal();

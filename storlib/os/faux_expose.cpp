@@ -1,0 +1,165 @@
+// Logical drives as disks of the kernel: how they are used, where they are, adding and removing them.
+#include <fcntl.h>
+#include <sys/ioctl.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+#include <string>
+
+#include "storlib/os/faos.h"
+#include "storlib/os/uvo_driver.h"
+#include "storlib/util/HostPath.h"
+
+namespace {
+UvoQueryDisk query(FAUX_COMM_CONTEXT& channel, int container, const char* caller) {
+    UvoQueryDisk disk{};
+    disk.number = static_cast<std::uint32_t>(container);
+    disk.bus = disk.target = disk.lun = disk.host = -1;
+    if (channel.request(FSACTL_QUERY_DISK, &disk) != 0) {
+        RirUxDbgFilePrintf(DebugModule::IOCTL, 2, "-- %s, Failed ioctl:FSACTL_QUERY_DISK, errno=%d:%s\n", caller, errno,
+                           std::strerror(errno));
+        throw RIR_STS_UX_IOCTL_FAILED;
+    }
+    const auto yes = [](std::uint32_t flag) { return flag ? "TRUE" : "FALSE"; };
+    RirUxDbgFilePrintf(DebugModule::DRIVER, 3, "%s: ctr=%d, Instance=%d, Bus=%d, Target=%d, Lun=%d, Valid=%s, Locked=%s, Deleted=%s\n",
+                       caller, container, disk.host, disk.bus, disk.target, disk.lun, yes(disk.valid), yes(disk.locked), yes(disk.deleted));
+    return disk;
+}
+
+int openDisk(const std::string& name) { return open(hostPath("/dev/" + name).c_str(), O_RDONLY | O_CLOEXEC); }
+
+std::string diskByAddress(const UvoQueryDisk& disk) {
+    const auto byte = [](int value) { return static_cast<std::uint32_t>(value) & 0xFF; };
+    const std::uint32_t address = byte(disk.host) << 24 | byte(disk.bus) << 16 | byte(disk.lun) << 8 | byte(disk.target);
+    for (char letter = 'a'; letter <= 'z'; ++letter) {
+        const std::string name{'s', 'd', letter};
+        const int descriptor = openDisk(name);
+        if (descriptor < 0) continue;
+        UvoDiskIdLun id{};
+        const bool same = ioctl(descriptor, diskGetIdLun, &id) == 0 && id.address == address;
+        close(descriptor);
+        if (same) return name;
+    }
+    return {};
+}
+
+// "h:b:t:l"
+std::string kernelAddress(const UvoQueryDisk& disk) {
+    char text[64];
+    std::snprintf(text, sizeof text, "%d:%d:%d:%d", disk.host, disk.bus, disk.target, disk.lun);
+    return text;
+}
+
+// The kernel's folder of a SCSI device has an entry "block", or "block:sdb" in older ones: a link to the disk's own folder,
+// or a folder that holds it.
+std::string diskInSysfs(const UvoQueryDisk& disk) {
+    namespace fs = std::filesystem;
+    const std::string host = hostPath("/sys/class/scsi_host/host" + std::to_string(disk.host) + "/device/");
+    const std::string address = kernelAddress(disk);
+    const std::string target = "target" + address.substr(0, address.rfind(':')) + "/";
+    std::error_code failure;
+    for (const std::string& device : {host + target + address, host + address}) {
+        for (const auto& entry : fs::directory_iterator(device, failure)) {
+            const std::string name = entry.path().filename();
+            if (name != "block" && !name.starts_with("block:")) continue;
+            if (entry.is_symlink(failure)) return fs::read_symlink(entry.path(), failure).filename();
+            for (const auto& inner : fs::directory_iterator(entry.path(), failure)) return inner.path().filename();
+        }
+    }
+    return {};
+}
+
+bool writeLine(const std::string& path, const std::string& line) {
+    const int descriptor = open(hostPath(path).c_str(), O_WRONLY | O_APPEND | O_CLOEXEC);
+    if (descriptor < 0) return false;
+    const bool written = write(descriptor, line.data(), line.size()) == static_cast<ssize_t>(line.size());
+    close(descriptor);
+    return written;
+}
+
+// Makes the kernel look at the drive's address again; older kernels take a command for one device instead.
+void scan(const FAUX_DISK& disk, const char* legacyCommand) {
+    char line[96];
+    std::snprintf(line, sizeof line, "%d %d %d\n", disk.bus, disk.target, disk.lun);
+    if (writeLine("/sys/class/scsi_host/host" + std::to_string(disk.instance) + "/scan", line)) return;
+    std::snprintf(line, sizeof line, "scsi %s %d 0 %d %d\n", legacyCommand, disk.instance, disk.target, disk.lun);
+    writeLine("/proc/scsi/scsi", line);
+}
+} // namespace
+
+RIR_CONTAINER_USAGE faos_CtrGetUsage(FAUX_COMM_CONTEXT& channel, int container) {
+    const UvoQueryDisk disk = query(channel, container, "faos_CtrGetUsage");
+    if (disk.locked) return RIR_CU_UX_OPEN;
+    if (disk.deleted) return RIR_CU_UX_DELETED;
+    if (!disk.valid) return RIR_CU_UX_UNKNOWN;
+    return disk.unmapped ? RIR_CU_UX_UNMAPPED : RIR_CU_UX_VALID;
+}
+
+FAUX_DISK faux_CtrGetInstanceBusTargetLunAndDiskDeviceName(FAUX_COMM_CONTEXT& channel, int container) {
+    const UvoQueryDisk disk = query(channel, container, "faux_CtrGetInstanceBusTargetLunAndDiskDeviceName");
+    std::string name = diskByAddress(disk);
+    const bool found = !name.empty();
+    if (!found) name = diskInSysfs(disk);
+    if ((!found && !name.empty()) || disk.unmapped) {
+        // The first read makes the kernel map the disk.
+        if (const int descriptor = openDisk(name); descriptor >= 0) {
+            char byte;
+            [[maybe_unused]] const ssize_t count = read(descriptor, &byte, 1);
+            close(descriptor);
+        }
+    }
+    constexpr int unknownInstance = 99;
+    return {disk.host == -1 ? unknownInstance : disk.host, disk.bus, disk.target, disk.lun, name.substr(0, 9)};
+}
+
+void faux_DeleteDisk(FAUX_COMM_CONTEXT& channel, int container) {
+    UvoDeleteDisk disk{0, static_cast<std::uint32_t>(container)};
+    int error = 0;
+    pollUntil(4000, 1000, [&] {
+        error = channel.request(FSACTL_DELETE_DISK, &disk) == 0 ? 0 : errno;
+        return error != EBUSY;
+    });
+    if (error != 0) {
+        RirUxDbgFilePrintf(DebugModule::IOCTL, 2, "-- faos_CtrRemovalComplete, Failed ioctl:FSACTL_DELETE_DISK, errno=%d:%s\n", error,
+                           std::strerror(error));
+        throw RIR_STS_UX_IOCTL_FAILED;
+    }
+}
+
+void faux_ExposeCtrToOs(FAUX_COMM_CONTEXT& channel, int container) {
+    scan(faux_CtrGetInstanceBusTargetLunAndDiskDeviceName(channel, container), "add-single-device");
+}
+
+void faux_UnExposeCtrToOs(FAUX_COMM_CONTEXT& channel, int container) {
+    const FAUX_DISK disk = faux_CtrGetInstanceBusTargetLunAndDiskDeviceName(channel, container);
+    char address[64];
+    std::snprintf(address, sizeof address, "%d:%d:%d:%d", disk.instance, disk.bus, disk.target, disk.lun);
+    // The scan behind it brings back a drive that was only cleared; a deleted one stays away.
+    writeLine("/sys/class/scsi_device/" + std::string(address) + "/device/delete", "1");
+    scan(disk, "remove-single-device");
+}
+
+std::string faos_ContainerSpecialFile(FAUX_COMM_CONTEXT& channel, int container) {
+    const std::string name = faux_CtrGetInstanceBusTargetLunAndDiskDeviceName(channel, container).name;
+    return name.empty() ? name : "/dev/" + name;
+}
+
+void faux_ReReadPartitionTable(FAUX_COMM_CONTEXT& channel, int container) {
+    const std::string file = faos_ContainerSpecialFile(channel, container);
+    const int descriptor = file.empty() ? -1 : open(hostPath(file).c_str(), O_RDONLY | O_CLOEXEC);
+    if (descriptor < 0) return;
+    ioctl(descriptor, diskReReadPartitions);
+    close(descriptor);
+}
+
+int faos_ContainerIsMounted(const std::string& name) {
+    std::ifstream table(hostPath("/etc/mtab"));
+    std::stringstream text;
+    text << table.rdbuf();
+    return !name.empty() && text.str().find(name) != std::string::npos;
+}

@@ -1,0 +1,91 @@
+// Lock files tell that a controller is open for writing. They exclude nobody: several processes open a controller for each
+// change, and the driver keeps their commands apart.
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <map>
+#include <mutex>
+#include <string>
+
+#include "storlib/os/faos.h"
+#include "storlib/util/HostPath.h"
+
+namespace {
+constexpr const char* lockFolder = "/var/lock";
+constexpr unsigned longestWait = 120000;
+
+struct Held {
+    std::mutex mutex;
+    std::map<std::string, int> descriptors; // by lock file
+
+    ~Held() {
+        for (const auto& [file, descriptor] : descriptors) close(descriptor);
+    }
+};
+
+Held& held() {
+    static Held list;
+    return list;
+}
+
+std::string lockFile(const std::string& adapterName) { return std::string(lockFolder) + "/." + FA_strlwr(adapterName) + "lock"; }
+
+// A file that another process made in the meantime is as good.
+void createLock(const std::string& file) {
+    const std::string folder = hostPath(lockFolder);
+    if (mkdir(folder.c_str(), 0775) == 0) chmod(folder.c_str(), 0775);
+    const int descriptor = open(hostPath(file).c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+    if (descriptor < 0) {
+        if (errno == EEXIST) return;
+        throw errno == EACCES ? RIR_STS_UX_AUTH_REQUIRED : RIR_STS_UX_LOCK_CREATE_FAILED;
+    }
+    const bool written = write(descriptor, file.data(), file.size()) == static_cast<ssize_t>(file.size());
+    if (close(descriptor) != 0 || !written) throw RIR_STS_UX_LOCK_CREATE_FAILED;
+}
+
+int openLock(const std::string& file) {
+    int descriptor = -1;
+    int error = 0;
+    const auto tryOnce = [&] {
+        const auto openOnce = [&] { return open(hostPath(file).c_str(), O_RDWR | O_NOFOLLOW | O_CLOEXEC); };
+        if (descriptor = openOnce(); descriptor < 0 && errno == ENOENT) {
+            createLock(file);
+            descriptor = openOnce();
+        }
+        error = errno;
+        return descriptor >= 0 || error == EACCES;
+    };
+    pollUntil(longestWait, 50, tryOnce);
+    if (descriptor < 0) throw error == EACCES ? RIR_STS_UX_AUTH_REQUIRED : RIR_STS_UX_LOCK_OPEN_FAILED;
+    return descriptor;
+}
+
+void closeLock(int descriptor) {
+    if (close(descriptor) != 0) throw RIR_STS_UX_LOCK_CLOSE_FAILED;
+}
+} // namespace
+
+RIR_ADAPTER_AVAIL_TYPE CAdapterLockHandler::QuerryAdapter(const std::string& adapterName) {
+    const std::string file = lockFile(adapterName);
+    Held& list = held();
+    std::lock_guard lock(list.mutex);
+    if (!list.descriptors.contains(file)) closeLock(openLock(file));
+    return RIR_AVL_READ_WRITE;
+}
+
+void CAdapterLockHandler::TakeAdapter(const std::string& adapterName, RIR_ACCESS access) {
+    RirUxDbgFilePrintf(DebugModule::LOCK, 3, "-> TakeAdapter, (ACC:%s)\n", fauxAscii_RIR_Access(access));
+    if (access != RIR_ACC_READ_WRITE) return;
+    const std::string file = lockFile(adapterName);
+    Held& list = held();
+    std::lock_guard lock(list.mutex);
+    if (!list.descriptors.contains(file)) list.descriptors[file] = openLock(file);
+}
+
+void CAdapterLockHandler::ReleaseAdapter(const std::string& adapterName) {
+    Held& list = held();
+    std::lock_guard lock(list.mutex);
+    if (const auto entry = list.descriptors.extract(lockFile(adapterName))) closeLock(entry.mapped());
+}

@@ -1,0 +1,234 @@
+// Names of the numbers that the controller's protocol and the traces of this layer use.
+#include <algorithm>
+#include <span>
+#include <string>
+
+#include "storlib/os/faos.h"
+
+namespace {
+struct Name {
+    int number;
+    const char* text;
+};
+
+// clang-format off
+constexpr Name fibCommands[] = {
+    {1, "TestCommandResponse"}, {2, "TestAdapterCommand"}, {100, "LastTestCommand"}, {101, "ReinitHostNormCommandQueue"},
+    {102, "ReinitHostHighCommandQueue"}, {103, "ReinitHostHighRespQueue"}, {104, "ReinitHostNormRespQueue"},
+    {105, "ReinitAdapNormCommandQueue"}, {107, "ReinitAdapHighCommandQueue"}, {108, "ReinitAdapHighRespQueue"},
+    {109, "ReinitAdapNormRespQueue"}, {110, "InterfaceShutdown"}, {120, "DmaCommandFib"}, {121, "StartProfile"}, {122, "TermProfile"},
+    {123, "SpeedTest"}, {124, "TakeABreakPt"}, {125, "RequestPerfData"}, {126, "SetInterruptDefTimer"}, {127, "SetInterruptDefCount"},
+    {128, "GetInterruptDefStatus"}, {129, "LastCommCommand"}, {300, "NuFileSystem"}, {301, "UFS"}, {302, "HostFileSystem"},
+    {303, "LastFileSystemCommand"}, {500, "ContainerCommand"}, {501, "ContainerCommand64"}, {502, "RawIo"}, {550, "ClusterCommand"},
+    {600, "ScsiPortCommand"}, {601, "ScsiPortCommandU64"}, {602, "SataPortCommandU64"}, {603, "SasSmpPassThrough"},
+    {612, "SasRequestPhyInfo"}, {700, "AifRequest"}, {701, "CheckRevision"}, {702, "RirHostShutdown"}, {703, "RequestAdapterInfo"},
+    {704, "IsAdapterPaused"}, {705, "SendHostTime"}, {706, "RequestSupplementAdapterInfo"}, {707, "RequestSupplementAdapterInfoExt"},
+    {708, "RequestConnectorMap"}, {709, "LastMiscCommand"}, {800, "OnLineDiagnostic"}, {801, "FduAdapterTest"},
+    {802, "RequestCompatibilityId"}, {803, "AdapterEnvironmentInfo"}, {900, "NvsramEventLog"}, {901, "ResetNvsramEventLogPointers"},
+    {902, "EnableEventLog"}, {903, "DisableEventLog"}, {906, "GetMfgPcbaSN"}, {907, "GenFIBExecuteWithLargeTransfer"},
+    {908, "AtaPassThruFIB"},
+};
+constexpr Name vmCommands[] = {
+    {0, "VM_Null"}, {1, "VM_NameServe"}, {2, "VM_ContainerConfig"}, {3, "VM_Ioctl"}, {4, "VM_FilesystemIoctl"}, {5, "VM_CloseAll"},
+    {6, "VM_CtBlockRead"}, {7, "VM_CtBlockWrite"}, {8, "VM_SliceBlockRead"}, {9, "VM_SliceBlockWrite"}, {10, "VM_DriveBlockRead"},
+    {11, "VM_DriveBlockWrite"}, {12, "VM_EnclosureMgt"}, {13, "VM_Unused"}, {14, "VM_CtBlockVerify"}, {15, "VM_CtPerf"},
+    {16, "VM_CtBlockRead64"}, {17, "VM_CtBlockWrite64"}, {18, "VM_CtBlockVerify64"}, {19, "VM_CtHostRead64"}, {20, "VM_CtHostWrite64"},
+    {21, "VM_DrvErrTblLog"}, {22, "VM_NameServe64"}, {23, "VM_SasNvsramAccess"}, {25, "VM_GetDynAdapProps"}, {26, "VM_SetDynAdapProps"},
+    {27, "VM_UpdateSSDODM"}, {28, "VM_GetSPMParameters"}, {29, "VM_SetSPMParameters"},
+};
+constexpr Name ctCommands[] = {
+    {0, "CT_Null"}, {1, "CT_GET_SLICE_COUNT"}, {2, "CT_GET_PARTITION_COUNT"}, {3, "CT_GET_PARTITION_INFO"}, {4, "CT_GET_CONTAINER_COUNT"},
+    {5, "CT_GET_CONTAINER_INFO_OLD"}, {6, "CT_WRITE_MBR"}, {7, "CT_WRITE_PARTITION"}, {8, "CT_UPDATE_PARTITION"},
+    {9, "CT_UNLOAD_CONTAINER"}, {10, "CT_CONFIG_SINGLE_PRIMARY"}, {11, "CT_READ_CONFIG_AGE"}, {12, "CT_WRITE_CONFIG_AGE"},
+    {13, "CT_READ_SERIAL_NUMBER"}, {14, "CT_ZERO_PAR_ENTRY"}, {15, "CT_READ_MBR"}, {16, "CT_READ_PARTITION"},
+    {17, "CT_DESTROY_CONTAINER"}, {18, "CT_DESTROY2_CONTAINER"}, {19, "CT_SLICE_SIZE"}, {20, "CT_CHECK_CONFLICTS"},
+    {21, "CT_MOVE_CONTAINER"}, {22, "CT_READ_LAST_DRIVE"}, {23, "CT_WRITE_LAST_DRIVE"}, {24, "CT_UNMIRROR"}, {25, "CT_MIRROR_DELAY"},
+    {26, "CT_GEN_MIRROR"}, {27, "CT_GEN_MIRROR2"}, {28, "CT_TEST_CONTAINER"}, {29, "CT_MOVE2"}, {30, "CT_SPLIT"}, {31, "CT_SPLIT2"},
+    {32, "CT_SPLIT_BROKEN"}, {33, "CT_SPLIT_BROKEN2"}, {34, "CT_RECONFIG"}, {35, "CT_BREAK2"}, {36, "CT_BREAK"}, {37, "CT_MERGE2"},
+    {38, "CT_MERGE"}, {39, "CT_FORCE_ERROR"}, {40, "CT_CLEAR_ERROR"}, {41, "CT_ASSIGN_FAILOVER"}, {42, "CT_CLEAR_FAILOVER"},
+    {43, "CT_GET_FAILOVER_DATA"}, {44, "CT_VOLUME_ADD"}, {45, "CT_VOLUME_ADD2"}, {46, "CT_MIRROR_STATUS"}, {47, "CT_COPY_STATUS"},
+    {48, "CT_COPY"}, {49, "CT_UNLOCK_CONTAINER"}, {50, "CT_LOCK_CONTAINER"}, {51, "CT_MAKE_READ_ONLY"}, {52, "CT_MAKE_READ_WRITE"},
+    {53, "CT_CLEAN_DEAD"}, {54, "CT_ABORT_MIRROR_COMMAND"}, {55, "CT_SET"}, {56, "CT_GET"}, {57, "CT_GET_NVLOG_ENTRY"},
+    {58, "CT_GET_DELAY"}, {59, "CT_ZERO_CONTAINER_SPACE"}, {60, "CT_GET_ZERO_STATUS"}, {61, "CT_SCRUB"}, {62, "CT_GET_SCRUB_STATUS"},
+    {63, "CT_GET_SLICE_INFO"}, {64, "CT_GET_SCSI_METHOD"}, {65, "CT_PAUSE_IO"}, {66, "CT_RELEASE_IO"}, {67, "CT_SCRUB2"},
+    {68, "CT_MCHECK"}, {69, "CT_CORRUPT"}, {70, "CT_GET_TASK_COUNT"}, {71, "CT_PROMOTE"}, {72, "CT_SET_DEAD"},
+    {73, "CT_CONTAINER_OPTIONS"}, {74, "CT_GET_NV_PARAM"}, {75, "CT_GET_PARAM"}, {76, "CT_NV_PARAM_SIZE"}, {77, "CT_COMMON_PARAM_SIZE"},
+    {78, "CT_PLATFORM_PARAM_SIZE"}, {79, "CT_SET_NV_PARAM"}, {80, "CT_ABORT_SCRUB"}, {81, "CT_GET_SCRUB_ERROR"},
+    {82, "CT_LABEL_CONTAINER"}, {83, "CT_CONTINUE_DATA"}, {84, "CT_STOP_DATA"}, {85, "CT_GET_PARTITION_TABLE"},
+    {86, "CT_GET_DISK_PARTITIONS"}, {87, "CT_GET_MISC_STATUS"}, {88, "CT_GET_CONTAINER_PERF_INFO"}, {89, "CT_GET_TIME"},
+    {90, "CT_READ_DATA"}, {91, "CT_CTR"}, {92, "CT_CTL"}, {93, "CT_DRAINIO"}, {94, "CT_RELEASEIO"}, {95, "CT_GET_NVRAM"},
+    {96, "CT_GET_MEMORY"}, {97, "CT_PRINT_CT_LOG"}, {98, "CT_ADD_LEVEL"}, {99, "CT_NV_ZERO"}, {100, "CT_READ_SIGNATURE"},
+    {101, "CT_THROTTLE_ON"}, {102, "CT_THROTTLE_OFF"}, {103, "CT_GET_THROTTLE_STATS"}, {104, "CT_MAKE_SNAPSHOT"},
+    {105, "CT_REMOVE_SNAPSHOT"}, {106, "CT_WRITE_USER_FLAGS"}, {107, "CT_READ_USER_FLAGS"}, {108, "CT_MONITOR"}, {109, "CT_GEN_MORPH"},
+    {110, "CT_GET_SNAPSHOT_INFO"}, {111, "CT_CACHE_SET"}, {112, "CT_CACHE_STAT"}, {113, "CT_TRACE_START"}, {114, "CT_TRACE_STOP"},
+    {115, "CT_TRACE_ENABLE"}, {116, "CT_TRACE_DISABLE"}, {117, "CT_FORCE_CORE_DUMP"}, {118, "CT_SET_SERIAL_NUMBER"},
+    {119, "CT_RESET_SERIAL_NUMBER"}, {120, "CT_ENABLE_RAID5"}, {121, "CT_CLEAR_VALID_DUMP_FLAG"}, {122, "CT_GET_MEM_STATS"},
+    {123, "CT_GET_CORE_SIZE"}, {124, "CT_CREATE_CONTAINER_OLD"}, {125, "CT_STOP_DUMPS"}, {126, "CT_PANIC_ON_TAKE_A_BREAK"},
+    {127, "CT_GET_CACHE_STATS"}, {128, "CT_MOVE_PARTITION"}, {129, "CT_FLUSH_CACHE"}, {130, "CT_READ_NAME"}, {131, "CT_WRITE_NAME"},
+    {132, "CT_TOSS_CACHE"}, {133, "CT_LOCK_DRAINIO"}, {134, "CT_CONTAINER_OFFLINE"}, {135, "CT_SET_CACHE_SIZE"},
+    {136, "CT_CLEAN_SHUTDOWN_STATUS"}, {137, "CT_CLEAR_DISKLOG_ON_DISK"}, {138, "CT_CLEAR_ALL_DISKLOG"}, {139, "CT_CACHE_FAVOR"},
+    {140, "CT_READ_PASSTHRU_MBR"}, {141, "CT_SCRUB_NOFIX"}, {142, "CT_SCRUB2_NOFIX"}, {143, "CT_FLUSH"}, {144, "CT_REBUILD"},
+    {145, "CT_FLUSH_CONTAINER"}, {146, "CT_RESTART"}, {147, "CT_GET_CONFIG_STATUS"}, {148, "CT_TRACE_FLAG"}, {149, "CT_RESTART_MORPH"},
+    {150, "CT_GET_TRACE_INFO"}, {151, "CT_GET_TRACE_ITEM"}, {152, "CT_COMMIT_CONFIG"}, {153, "CT_CONTAINER_EXISTS"},
+    {154, "CT_GET_SLICE_FROM_DEVT"}, {155, "CT_OPEN_READ_WRITE"}, {156, "CT_WRITE_MEMORY_BLOCK"}, {157, "CT_GET_CACHE_PARAMS"},
+    {158, "CT_CRAZY_CACHE"}, {159, "CT_GET_PROFILE_STRUCT"}, {160, "CT_SET_IO_TRACE_FLAG"}, {161, "CT_GET_IO_TRACE_STRUCT"},
+    {162, "CT_CID_TO_64BITS_UID"}, {163, "CT_64BITS_UID_TO_CID"}, {164, "CT_PAR_TO_64BITS_UID"}, {165, "CT_CID_TO_32BITS_UID"},
+    {166, "CT_32BITS_UID_TO_CID"}, {167, "CT_PAR_TO_32BITS_UID"}, {168, "CT_SET_FAILOVER_OPTION"}, {169, "CT_GET_FAILOVER_OPTION"},
+    {170, "CT_STRIPE_ADD2"}, {171, "CT_CREATE_VOLUME_SET"}, {172, "CT_CREATE_STRIPE_SET"}, {173, "CT_VERIFY_CONTAINER"},
+    {174, "CT_IS_CONTAINER_DEAD"}, {175, "CT_GET_CONTAINER_OPTION"}, {176, "CT_GET_SNAPSHOT_UNUSED_STRUCT"},
+    {177, "CT_CLEAR_SNAPSHOT_UNUSED_STRUCT"}, {178, "CT_GET_CONTAINER_INFO"}, {179, "CT_CREATE_CONTAINER"},
+    {180, "CT_CHANGE_CREATIONINFO"}, {181, "CT_CHECK_CONFLICT_UID"}, {182, "CT_CONTAINER_UID_CHECK"},
+    {183, "CT_IS_CONTAINER_MEATADATA_STANDARD"}, {184, "CT_IS_SLICE_METADATA_STANDARD"}, {185, "CT_GET_IMPORT_COUNT"},
+    {186, "CT_CANCEL_ALL_IMPORTS"}, {187, "CT_GET_IMPORT_INFO"}, {188, "CT_IMPORT_ARRAY"}, {189, "CT_GET_LOG_SIZE"},
+    {190, "CT_ALARM_GET_STATE"}, {191, "CT_ALARM_SET_STATE"}, {192, "CT_ALARM_ON_OFF"}, {193, "CT_GET_EE_OEM_ID"},
+    {194, "CT_GET_PPI_HEADERS"}, {195, "CT_GET_PPI_DATA"}, {196, "CT_GET_PPI_ENTRIES"}, {197, "CT_DELETE_PPI_BUNDLE"},
+    {198, "CT_GET_PARTITION_TABLE_2"}, {199, "CT_GET_PARTITION_INFO_2"}, {200, "CT_GET_DISK_PARTITIONS_2"}, {201, "CT_QUIESCE_ADAPTER"},
+    {202, "CT_CLEAR_PPI_TABLE"}, {203, "CT_SET_DEVICE_CACHE_POLICY"}, {204, "CT_GET_DEVICE_CACHE_POLICY"}, {205, "CT_SET_VERIFY_DELAY"},
+    {206, "CT_GET_VERIFY_DELAY"}, {207, "CT_DELETE_PPI_BUNDLES_FOR_DEVT"}, {208, "CT_READ_SW_SECTOR"}, {209, "CT_WRITE_SW_SECTOR"},
+    {210, "CT_GET_CACHE_SYNC_INFO"}, {211, "CT_SET_CACHE_SYNC_MODE"}, {212, "CT_GET_PARTITION_TABLE_500"},
+    {213, "CT_GET_PARTITION_INFO_500"}, {214, "CT_GET_DISK_PARTITIONS_500"}, {215, "CT_GET_RAID_CONFIG"}, {216, "CT_COPYBACK_ENABLE"},
+    {217, "CT_CONTAINER_OPTIONS_500"}, {218, "CT_MARK_BAD_STRIPES"}, {219, "CT_GET_RAID6_OPTIONS_500"}, {220, "CT_GET_SS_MAP_INFO"},
+    {221, "CT_CREATE_CONTAINER_64"}, {222, "CT_COPY_STATUS_64"}, {223, "CT_GET_SNAPSHOT_INFO_64"}, {224, "CT_ENABLE_RAID_ENHANCED"},
+    {225, "CT_GET_CONTAINER_TARNWELD_SIZE"}, {226, "CT_STAMP_TARNWELD_VM"}, {227, "CT_GET_BST_INFO"}, {228, "CT_ERASE_BAD_STRIPE_TABLE"},
+    {229, "CT_GET_CONTAINER_LIST"}, {230, "CT_FREE_FOR_USE"}, {231, "CT_GET_HIST_LOG_SIZE"}, {232, "CT_GET_HIST_LOG_ENTRY"},
+    {233, "CT_CONTINUE_DATA_STOP"}, {234, "CT_GET_LOGDEV_INFO"}, {235, "CT_GET_LOGDEV_SEGMENT_LIST"},
+    {236, "CT_SET_MINIQOR_HOST_MEMORY_SEGMENTS"}, {237, "CT_CREATE_LOGICAL_DRIVE"}, {238, "CT_SET_CONTROLLER_DEVICE_CACHE_POLICY"},
+    {239, "CT_GET_CONTROLLER_DEVICE_CACHE_POLICY"}, {240, "CT_GET_MISC_STATUS_V3"}, {241, "CT_IDENTIFY_DEVICE"}, {242, "CT_CREATE_JBOD"},
+    {243, "CT_DELETE_JBOD"}, {244, "CT_GET_STATISTIC_DATA"}, {245, "CT_PM_DRIVER_SUPPORT"}, {246, "CT_PM_CONFIGURATION"},
+    {247, "CT_GET_PHYDEV_LIST"}, {248, "CT_GET_PHYDEV_INFO"}, {249, "CT_GET_LOGDEV_SEGMENT64_LIST"}, {250, "CT_DELETE_SEGMENTS"},
+    {251, "CT_PHYDEV_OPERATION"}, {252, "CT_GEN_MORPH64"}, {253, "CT_CONFIG_STATUS_READY"}, {254, "CT_ITP_SUPPORT_RRC_POOL"},
+    {255, "CT_TARNWELD_CONFIG"}, {256, "CT_FORCE_REBUILD"}, {257, "CT_SET_WEAROUT_PARAMS"},
+};
+constexpr Name ctResults[] = {
+    {0, "ST_OK"}, {1, "ST_PERM"}, {2, "ST_NOENT"}, {5, "ST_IO"}, {6, "ST_NXIO"}, {7, "ST_E2BIG"}, {8, "ST_MEDERR"}, {13, "ST_ACCES"},
+    {17, "ST_EXIST"}, {18, "ST_XDEV"}, {19, "ST_NODEV"}, {20, "ST_NOTDIR"}, {21, "ST_ISDIR"}, {22, "ST_INVAL"}, {27, "ST_FBIG"},
+    {28, "ST_NOSPC"}, {30, "ST_ROFS"}, {31, "ST_MLINK"}, {35, "ST_WOULDBLOCK"}, {63, "ST_NAMETOOLONG"}, {66, "ST_NOTEMPTY"},
+    {69, "ST_DQUOT"}, {70, "ST_STALE"}, {71, "ST_REMOTE"}, {10001, "ST_BADHANDLE"}, {10002, "ST_NOT_SYNC"}, {10003, "ST_BAD_COOKIE"},
+    {10004, "ST_NOTSUPP"}, {10005, "ST_TOOSMALL"}, {10006, "ST_SERVERFAULT"}, {10007, "ST_BADTYPE"}, {10008, "ST_JUKEBOX"},
+    {10009, "ST_NOTMOUNTED"}, {10010, "ST_MAINTMODE"}, {10011, "ST_STALEACL"},
+};
+constexpr Name ioctlCommands[] = {
+    {0, "Reserved_IOCTL"}, {1, "GetDeviceHandle"}, {2, "BusTargetLun_to_DeviceHandle"}, {3, "DeviceHandle_to_BusTargetLun"},
+    {4, "RescanBus"}, {5, "GetDeviceProbeInfo"}, {6, "GetDeviceCapacity"}, {7, "GetContainerProbeInfo"}, {8, "GetRequestedMemorySize"},
+    {9, "GetBusInfo"}, {10, "GetVendorSpecific"}, {11, "EnhancedGetDeviceProbeInfo"}, {12, "EnhancedGetBusInfo"},
+    {13, "SetupExtendedCounters"}, {15, "GetPerformanceCounters"}, {16, "ResetPerformanceCounters"}, {17, "ReadModePage"},
+    {18, "WriteModePage"}, {19, "ReadDriveParameter"}, {20, "WriteDriveParameter"}, {21, "ResetAdapter"}, {22, "ResetBus"},
+    {23, "ResetBusDevice"}, {24, "ExecuteSrb"}, {25, "ResetHardware"}, {48, "Create_IO_Task"}, {49, "Delete_IO_Task"},
+    {50, "Get_IO_Task_Info"}, {51, "Check_Task_Progress"}, {64, "InjectError"}, {65, "GetDeviceDefectCounts"},
+    {66, "GetDeviceDefectInfo"}, {67, "GetDeviceStatus"}, {68, "ClearDeviceStatus"}, {69, "DiskSpinControl"}, {70, "DiskSmartControl"},
+    {71, "WriteSame"}, {72, "ReadWriteLong"}, {73, "FormatUnit"}, {80, "TargetDeviceControl"}, {81, "TargetChannelControl"},
+    {82, "FlashNewCode"}, {83, "DiskCheck"}, {84, "RequestSense"}, {85, "DiskPERControl"}, {86, "Read10"}, {87, "Write10"},
+    {88, "GetDeviceFingerPrint"}, {89, "GetSmartErrorInfo"}, {96, "NexusControl"}, {112, "CsmiGetPhyInfo"}, {113, "CsmiSataSignature"},
+    {128, "IdentifyDisk"},
+};
+constexpr Name emCommands[] = {
+    {0, "EM_NULL"}, {1, "EM_GET_EMP_COUNT"}, {2, "EM_ENCLOSURE_OP"}, {3, "EM_SLOT_OP"}, {4, "EM_FAN_OP"}, {5, "EM_POWER_OP"},
+    {6, "EM_TEMPERATURE_OP"}, {7, "EM_GET_EMP_INFO"}, {8, "EM_SET_EMPUPD_MODE"}, {9, "EM_GET_SLOT_INFO"}, {100, "EM_SCSI"},
+    {101, "EM_CMD_END"},
+};
+constexpr Name emSubcommands[] = {
+    {0, "EM_SUB_NULL"}, {256, "EM_SUB_ENCL_ALARM_ON"}, {257, "EM_SUB_ENCL_ALARM_OFF"}, {258, "EM_SUB_ENCL_FAILURE_ON"},
+    {259, "EM_SUB_ENCL_FAILURE_OFF"}, {260, "EM_SUB_ENCL_WARNING_ON"}, {261, "EM_SUB_ENCL_WARNING_OFF"}, {262, "EM_SUB_ENCL_POWER_ON"},
+    {263, "EM_SUB_ENCL_POWER_OFF"}, {264, "EM_SUB_ENCL_FAN_FAILURE_ON"}, {265, "EM_SUB_ENCL_FAN_FAILURE_OFF"},
+    {266, "EM_SUB_ENCL_POWER_FAILURE_ON"}, {267, "EM_SUB_ENCL_POWER_FAILURE_OFF"}, {268, "EM_SUB_ENCL_DRIVE_FAILURE_ON"},
+    {269, "EM_SUB_ENCL_DRIVE_FAILURE_OFF"}, {270, "EM_SUB_ENCL_DRIVE_WARNING_ON"}, {271, "EM_SUB_ENCL_DRIVE_WARNING_OFF"},
+    {272, "EM_SUB_ENCL_ARRAY_FAILURE_ON"}, {273, "EM_SUB_ENCL_ARRAY_FAILURE_OFF"}, {274, "EM_SUB_ENCL_ARRAY_WARNING_ON"},
+    {275, "EM_SUB_ENCL_ARRAY_WARNING_OFF"}, {276, "EM_SUB_ENCL_DOOR_LOCKED"}, {277, "EM_SUB_ENCL_DOOR_UNLOCKED"},
+    {278, "EM_SUB_ENCL_RESET"}, {279, "EM_SUB_ENCL_SET_MONITOR_INTERVAL"}, {288, "EM_SUB_ENCL_GET_MONITOR_INTERVAL"},
+    {576, "EM_SUB_ENCL_CONFIG_INFO"}, {640, "EM_SUB_ENCL_ALL_STATUS"}, {641, "EM_SUB_ENCL_DOOR_STATUS"},
+    {642, "EM_SUB_ENCL_SPEAKER_STATUS"}, {643, "EM_SUB_ENCL_POWER_ON_TIME"}, {644, "EM_SUB_ENCL_POWER_CYCLE"},
+    {645, "EM_SUB_ENCL_IDENTIFY"}, {646, "EM_SUB_ENCL_IDENTIFY_OFF"}, {1024, "EM_SUB_SLOT_GETREADY"}, {1025, "EM_SUB_SLOT_INSERT_REMOVE"},
+    {1026, "EM_SUB_SLOT_IDENTIFY"}, {1027, "EM_SUB_SLOT_UNIDENTIFY"}, {1028, "EM_SUB_SLOT_SET_SCSI_ID"},
+    {1152, "EM_SUB_SLOT_GET_SCSI_ID"}, {1153, "EM_SUB_SLOT_DEV_INSERTION_STAT"}, {1154, "EM_SUB_SLOT_STATUS"},
+    {1155, "EM_SUB_SLOT_ALL_STATUS"}, {1536, "EM_SUB_FAN_SPEED_OFF"}, {1537, "EM_SUB_FAN_SPEED_QUARTER"}, {1538, "EM_SUB_FAN_SPEED_HALF"},
+    {1539, "EM_SUB_FAN_SPEED_3QUARTER"}, {1540, "EM_SUB_FAN_SPEED_FULL"}, {1664, "EM_SUB_FAN_STATUS"}, {2048, "EM_SUB_POWER_ON"},
+    {2049, "EM_SUB_POWER_OFF"}, {2176, "EM_SUB_POWER_STATUS"}, {4096, "EM_SUB_SET_TEMPERATURE_THRESHOLD"},
+    {4128, "EM_SUB_GET_TEMPERATURE"}, {4129, "EM_SUB_GET_TEMPERATURE_THRESHOLD"}, {4224, "EM_SUB_TEMPERATURE_STATUS"},
+    {4225, "EM_SUB_TEMPERATURE_ALL_STATUS"}, {8192, "EM_SUB_SCSI_SEND_DIAGNOSTIC"}, {8193, "EM_SUB_SCSI_TEST_UNIT_READY"},
+    {8194, "EM_SUB_SCSI_RECEIVE_DIAGNOSTIC"}, {16384, "EM_SUB_SCSI_INQUIRY"}, {16385, "EM_SUB_SCSI_READ_BUFFER"},
+    {16386, "EM_SUB_SCSI_REQUEST_SENSE"}, {32768, "EM_SUB_SCSI_WRITE_BUFFER"}, {32769, "EM_SUB_SCSI_UPLOAD_FIRMWARE"},
+    {32770, "EM_SUB_CMD_END"},
+};
+constexpr Name clCommands[] = {
+    {0, "CL_NULL"}, {1, "DS_INIT"}, {2, "DS_RESCAN"}, {3, "DS_CREATE"}, {4, "DS_DELETE"}, {5, "DS_ADD_DISK"}, {6, "DS_REMOVE_DISK"},
+    {7, "DS_MOVE_DISK"}, {8, "DS_TAKE_OWNERSHIP"}, {9, "DS_RELEASE_OWNERSHIP"}, {10, "DS_FORCE_OWNERSHIP"}, {11, "DS_GET_DISK_SET_PARAM"},
+    {12, "DS_GET_DRIVE_PARAM"}, {13, "DS_GET_SLICE_PARAM"}, {14, "DS_GET_DISK_SETS"}, {15, "DS_GET_DRIVES"},
+    {16, "DS_SET_DISK_SET_PARAM"}, {17, "DS_ONLINE"}, {18, "DS_OFFLINE"}, {19, "DS_ONLINE_CONTAINERS"}, {20, "DS_FSAPRINT"},
+    {256, "CL_CFG_SET_HOST_IDS"}, {257, "CL_CFG_SET_PARTNER_HOST_IDS"}, {258, "CL_CFG_GET_CLUSTER_CONFIG"},
+    {512, "CC_CLI_CLEAR_MESSAGE_BUFFER"}, {513, "CC_SRV_CLEAR_MESSAGE_BUFFER"}, {514, "CC_CLI_SHOW_MESSAGE_BUFFER"},
+    {515, "CC_SRV_SHOW_MESSAGE_BUFFER"}, {516, "CC_CLI_SEND_MESSAGE"}, {517, "CC_SRV_SEND_MESSAGE"}, {518, "CC_CLI_GET_MESSAGE"},
+    {519, "CC_SRV_GET_MESSAGE"}, {520, "CC_SEND_TEST_MESSAGE"}, {521, "CC_GET_BUSINFO"}, {522, "CC_GET_PORTINFO"},
+    {523, "CC_GET_NAMEINFO"}, {524, "CC_GET_CONFIGINFO"}, {768, "CQ_QUORUM_OP"}, {769, "CL_LAST_COMMAND"},
+};
+constexpr Name clResults[] = {
+    {0, "CL_STATUS_UNKNOWN"}, {1, "CL_STATUS_SUCCESS"}, {2, "DS_STATUS_NO_MEMORY"}, {3, "DS_STATUS_IO_ERROR"},
+    {4, "DS_STATUS_INVALID_BUFFER"}, {5, "DS_STATUS_INVALID_PARAMETER"}, {6, "DS_STATUS_PROTOCOL_ERROR"}, {7, "DS_STATUS_NO_SUCH_DEVICE"},
+    {8, "DS_STATUS_INVALID_DISK_SET"}, {9, "DS_STATUS_NOT_OWNER"}, {10, "DS_STATUS_INVALID_MBR_COUNT"}, {11, "DS_STATUS_OWNED"},
+    {12, "DS_STATUS_DRIVE_UNOWNED"}, {13, "DS_STATUS_INVALID_SOURCE_DISK_SET"}, {14, "DS_STATUS_INVALID_TARGET_DISK_SET"},
+    {15, "DS_STATUS_BUFFER_TOO_SMALL"}, {16, "DS_STATUS_ALREADY_IN_DISK_SET"}, {17, "DS_STATUS_NOT_ONLINE"},
+    {18, "DS_STATUS_INVALID_DSR"}, {19, "CL_STATUS_BADCOMMAND"}, {20, "CL_STATUS_ERROR"}, {21, "CL_STATUS_ALREADY_QUORUM"},
+    {22, "CL_STATUS_NO_QUORUM"}, {23, "CL_STATUS_NOT_QUORUM"}, {24, "CL_STATUS_CONTAINER_NOT_CONFIGURED"},
+    {25, "CL_STATUS_CONTAINER_ONLINE_FAILED"}, {26, "CL_STATUS_LAST"},
+};
+constexpr Name aifCommands[] = {
+    {1, "AifCmdEventNotify"}, {2, "AifCmdJobProgress"}, {3, "AifCmdAPIReport"}, {4, "AifCmdDriverNotify"}, {100, "AifReqJobList"},
+    {101, "AifReqJobsForCtr"}, {102, "AifReqJobsForScsi"}, {103, "AifReqJobReport"}, {104, "AifReqTerminateJob"},
+    {105, "AifReqSuspendJob"}, {106, "AifReqResumeJob"}, {107, "AifReqSendAPIReport"}, {108, "AifReqAPIJobStart"},
+    {109, "AifReqAPIJobUpdate"}, {110, "AifReqAPIJobFinish"}, {111, "AifReqTerminatePendJob"},
+};
+constexpr Name aifResults[] = {
+    {1, "AifStsSuccess"}, {2, "AifStsMoreInfo"}, {3, "AifStsBadCommand"}, {4, "AifStsBadJobID"}, {5, "AifStsJobFinished"},
+    {6, "AifStsAlreadySuspended"}, {7, "AifStsAlreadyRunning"}, {8, "AifStsAPIReportTooBig"}, {9, "AifStsAPIJobNoStart"},
+};
+constexpr Name accesses[] = {
+    {0, "RIR_ACC_READ_ONLY"}, {1, "RIR_ACC_READ_WRITE"}, {2, "RIR_ACC_LL_READ_ONLY"}, {3, "RIR_ACC_LL_READ_WRITE"},
+    {4, "RIR_ACC_SNAPSHOT"}, {5, "RIR_ACC_LL_SNAPSHOT"}, {6, "RIR_ACC_UTILITY"}, {7, "RIR_ACC_UNKNOWN"}, {8, "RIR_UVO_CLUSTER_MANAGER"},
+    {9, "RIR_UVO_LL_CLUSTER_MANAGER"},
+};
+// clang-format on
+
+const char* find(std::span<const Name> names, std::int64_t number, const char* otherwise = "Unknown") {
+    const auto found = std::ranges::find(names, number, &Name::number);
+    return found == names.end() ? otherwise : found->text;
+}
+} // namespace
+
+const char* RIR_API_XLATE_FIB_CMD(int command) { return find(fibCommands, command); }
+const char* RIR_API_XLATE_CT_SUBCMD(int subcommand) { return find(ctCommands, subcommand, "CT_UNKNOWN"); }
+const char* RIR_API_XLATE_CT_RESULTS(int status) { return find(ctResults, status); }
+const char* RIR_API_XLATE_CTVM_SUBCMD(int command) { return find(vmCommands, command, "MAX_VMCOMMAND_NUM"); }
+const char* RIR_API_XLATE_IOCTL_SUBCMD(int subcommand) { return find(ioctlCommands, subcommand); }
+const char* RIR_API_XLATE_EM_CMD(int command) { return find(emCommands, command); }
+const char* RIR_API_XLATE_EM_SUBCMD(int subcommand) { return find(emSubcommands, subcommand); }
+const char* RIR_API_XLATE_CL_SUBCMD(int subcommand) { return find(clCommands, subcommand); }
+const char* RIR_API_XLATE_CL_RESULTS(int status) { return find(clResults, status); }
+const char* RIR_API_XLATE_AIF_SUBCMD(int command) { return find(aifCommands, command); }
+const char* RIR_API_XLATE_AIF_RESULTS(int result) { return find(aifResults, result); }
+
+const char* fauxAscii_RIR_Access(RIR_ACCESS access) { return find(accesses, access, "unknown"); }
+
+const char* fauxAscii_RIR_FIBCommand(std::uint16_t command) {
+    // The names that this layer's debug file knows; the FIB trace has them all.
+    const bool known = (command != 501 && command != 502 && command < 601) || (command >= 700 && command <= 704) || command == 709;
+    return known ? find(fibCommands, command, "unknown FIB_COMMAND") : "unknown FIB_COMMAND";
+}
+
+const char* fauxAscii_RIR_FIBStructType(std::uint8_t type) {
+    constexpr const char* names[] = {"unknown STRUCT_TYPES", "TFib", "TQe", "TCtPerf"};
+    return names[type < std::size(names) ? type : 0];
+}
+
+std::string fauxAscii_RIR_TFibCommand(const _FIB& fib) {
+    constexpr std::uint16_t containerCommand = 500, containerSize = 480, mountSize = 12;
+    if (fib.structType != 1 || fib.command != containerCommand) return {};
+    const auto unknown = [](const char* what, std::int64_t number) {
+        return "[unknown " + std::string(what) + std::to_string(number) + "]";
+    };
+    if (fib.size == mountSize) return fib.word(0) == 1 ? "VM_NameServe" : unknown("MNTINFO:VMCOMMAND:", static_cast<int>(fib.word(0)));
+    if (fib.size != containerSize) return unknown("TFib, Header.Size:", fib.size);
+    const std::uint32_t command = fib.word(1);
+    if (command == 266) return "LAST_COMMAND";
+    const bool known = command <= 172 ? command != 5 && command != 124 : command == 178 || command == 179;
+    return known ? RIR_API_XLATE_CT_SUBCMD(static_cast<int>(command)) + std::size("CT_") - 1
+                 : unknown("CTCOMMAND:", static_cast<int>(command));
+}

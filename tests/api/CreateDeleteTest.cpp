@@ -1,0 +1,247 @@
+#include <gmock/gmock.h>
+
+#include <set>
+
+#include "Command/Qor/common/fa_checks.h"
+#include "Command/Qor/common/fa_container.h"
+#include "tests/api/NewDrive.h"
+
+using testing::HasSubstr;
+
+namespace {
+
+constexpr std::uint32_t deleteUnused = 10, deleteInUse = 12, deleteByForce = 13;
+
+class CreateDeleteTest : public SimulatedHost {
+protected:
+    CreateDeleteTest() : SimulatedHost("empty") {}
+
+    // What a handle that is opened now has for the number; type 0 for none.
+    RIR_CONTAINER_INFO_EXTND elsewhere(std::uint32_t number) const {
+        void* other = nullptr;
+        EXPECT_EQ(open(&other, RIR_ACC_READ_ONLY), 1U);
+        const tag_RIR_CONTAINER id{number, 0, 0};
+        RIR_CONTAINER_INFO_EXTND info{};
+        if (RirGetContainerInfo2(other, 0, &id, &info, sizeof info) != 1) info = {};
+        EXPECT_EQ(RirCloseAdapter(other), 1U);
+        return info;
+    }
+    std::string hostScan() const { return read("/sys/class/scsi_host/host0/scan"); }
+};
+
+} // namespace
+
+TEST_F(CreateDeleteTest, EachLevelIsMadeShownListedAndDeleted) {
+    struct Case {
+        const char* name;
+        std::uint32_t type, members, legs;
+        std::uint64_t blocks; // of its capacity, with members of 1,048,576 blocks
+        std::uint32_t apiType, listedMembers;
+    };
+    constexpr std::uint64_t F = 1048576;
+    for (const Case& level : {Case{"volume", 1, 1, 1, F, 3, 1},
+                              {"spanned", 1, 3, 1, 3 * F, 3, 3},
+                              {"RAID 0", 2, 2, 1, 2 * F, 2, 2},
+                              {"RAID 1", 3, 2, 1, F, 1, 2},
+                              {"RAID 10", 4, 6, 3, 3 * F, 13, 3},
+                              {"RAID 1E", 5, 3, 1, 3 * F / 2, 40, 3},
+                              {"RAID 5", 7, 3, 1, 2 * F, 4, 3},
+                              {"RAID 50", 8, 6, 2, 4 * F, 26, 2},
+                              {"RAID 5EE", 9, 4, 1, 2 * F, 34, 4},
+                              {"RAID 6", 11, 4, 1, 2 * F, 45, 4},
+                              {"RAID 60", 12, 8, 2, 4 * F, 50, 2}}) {
+        SCOPED_TRACE(level.name);
+        NewDrive drive{.type = level.type, .name = level.name, .legs = level.legs};
+        for (std::uint32_t i = 0; i < level.members; ++i) drive.members.push_back(spaceAt(8 + i, 128, F));
+        tag_RIR_CONTAINER id{};
+        write("/sys/class/scsi_host/host0/scan", "");
+        ASSERT_EQ(drive.create(handle, &id), 1U);
+        EXPECT_EQ(id.number, 0U);
+        EXPECT_THAT(hostScan(), HasSubstr("0 0 0"));
+
+        const auto made = elsewhere(0);
+        EXPECT_EQ(made.id, id);
+        EXPECT_EQ(made.type, level.apiType);
+        EXPECT_EQ(std::uint64_t{made.capacity}, level.blocks * 512);
+        EXPECT_EQ(made.memberCount, level.listedMembers);
+        EXPECT_EQ(made.stripeSize, 65536U);
+        EXPECT_EQ(std::string(made.name), level.name);
+
+        reopen();
+        ASSERT_EQ(RirContainer(handle, &id, deleteUnused, nullptr), 1U);
+        EXPECT_EQ(elsewhere(0).type, 0U);
+        EXPECT_TRUE(std::ranges::none_of(uvosim::controller().seg, [](const auto& segment) { return segment.inUse != 0; }));
+    }
+}
+
+TEST_F(CreateDeleteTest, SeveralDrivesTakeTheNextFreeNumbersAndTheSpaceBehindEachOther) {
+    NewDrive drive{.type = 3, .members = {spaceAt(8, 128, 204800), spaceAt(9, 128, 204800)}};
+    tag_RIR_CONTAINER first, second, third;
+    ASSERT_EQ(drive.create(handle, &first), 1U);
+    EXPECT_EQ(drive.create(handle, &second), 148U) << "the space is taken";
+    for (auto& member : drive.members) member.start += member.size;
+    ASSERT_EQ(drive.create(handle, &second), 1U);
+    EXPECT_EQ(second.number, 1U);
+
+    reopen();
+    ASSERT_EQ(RirContainer(handle, &first, deleteUnused, nullptr), 1U);
+    for (auto& member : drive.members) member.start -= member.size;
+    ASSERT_EQ(drive.create(handle, &third), 1U);
+    EXPECT_EQ(third.number, 0U);
+    EXPECT_NE(third.uid, first.uid);
+}
+
+TEST_F(CreateDeleteTest, TheRequestReachesTheControllerAsGiven) {
+    NewDrive drive{.type = 7, .name = "a name of twenty ch.", .stripe = 64, .cache = {1, 2, 1, 1}, .method = 9, .priority = 7, .policy = 3};
+    for (std::uint32_t target : {8, 9, 10}) drive.members.push_back(spaceAt(target, 256, 1024000));
+    ASSERT_EQ(drive.create(handle), 1U);
+    const auto request = sent(500, CT_CREATE_LOGICAL_DRIVE);
+    ASSERT_EQ(request.size(), 1U);
+    const auto record = take<QORIO_CREATE_HEADER_S>(request[0].fib.payload, 32);
+    EXPECT_EQ(record.version, 1);
+    EXPECT_EQ(record.method, 0) << "an unknown method is the controller's default";
+    EXPECT_EQ(record.readCache, 2);
+    EXPECT_EQ(record.writeCache, 2);
+    EXPECT_EQ(record.priority, 2);
+    EXPECT_EQ(record.stripe, 128);
+    EXPECT_EQ(record.legs, 0);
+    EXPECT_EQ(record.segments, 3);
+    EXPECT_EQ(std::uint64_t{record.dataBlocks}, 2048000U);
+    EXPECT_EQ(std::string(record.name, 16), "a name of twenty");
+    EXPECT_EQ(record.tesselWriteCache, 1);
+    EXPECT_EQ(record.tesselPolicy, 3);
+    const auto second = take<CreateSegment>(request[0].fib.payload, 32 + 64 + 12);
+    EXPECT_EQ(second.device, 9U);
+    EXPECT_EQ(second.start[0], 256U);
+}
+
+TEST_F(CreateDeleteTest, TheCacheDriveTakesTheFirstHiddenNumberAndStaysHidden) {
+    NewDrive drive{.type = 2, .cacheDrive = 1, .members = {spaceAt(16, 128, 204800), spaceAt(17, 128, 204800)}};
+    tag_RIR_CONTAINER id{};
+    ASSERT_EQ(drive.create(handle, &id), 1U);
+    EXPECT_EQ(id.number, 32U);
+    EXPECT_EQ(hostScan(), "");
+}
+
+TEST_F(CreateDeleteTest, ARefusedCreationHasItsStatusAndChangesNothing) {
+    const auto mirror = [](auto change) {
+        NewDrive drive{.type = 3, .members = {spaceAt(8, 128, 204800), spaceAt(9, 128, 204800)}};
+        change(drive);
+        return drive;
+    };
+    struct Case {
+        const char* why;
+        NewDrive drive;
+        std::uint32_t status;
+    };
+    const Case cases[] = {
+        {"stripe of 48 KiB", mirror([](NewDrive& d) { d.stripe = 48 * 1024; }), 26},
+        {"one member", mirror([](NewDrive& d) { d.members.pop_back(); }), 90},
+        {"more members than any drive has", mirror([](NewDrive& d) { d.members.resize(33, d.members[0]); }), 24},
+        {"method that does not exist", mirror([](NewDrive& d) { d.method = 16; }), 7},
+        {"block size", mirror([](NewDrive& d) { d.blockSize = 520; }), 7},
+        {"start that is not aligned", mirror([](NewDrive& d) { d.members[0].start += 512; }), 147},
+        {"behind the end", mirror([](NewDrive& d) { d.members[1].start = std::uint64_t{1953000448} * 512; }), 149},
+        {"unknown drive", mirror([](NewDrive& d) { d.members[1].device.target = 77; }), 149},
+        {"unknown bus", mirror([](NewDrive& d) { d.members[1].device.bus = 2; }), 36},
+        {"overlapping members", mirror([](NewDrive& d) { d.members[1] = d.members[0]; }), 150},
+        {"too small", mirror([](NewDrive& d) { d.members[0].size = d.members[1].size = 65536; }), 146},
+        {"RAID 60 without legs", mirror([](NewDrive& d) {
+             d = {.type = 12, .legs = 0};
+             for (std::uint32_t target = 8; target < 16; ++target) d.members.push_back(spaceAt(target, 128, 204800));
+         }),
+         7},
+    };
+    const std::uint32_t age = uvosim::controller().age;
+    for (const Case& one : cases) {
+        tag_RIR_CONTAINER id{77, 78, 79};
+        EXPECT_EQ(one.drive.create(handle, &id), one.status) << one.why;
+        EXPECT_EQ(id.number, 77U);
+    }
+    EXPECT_TRUE(sent(500, CT_CREATE_LOGICAL_DRIVE).empty());
+
+    answers("500/2/237", "w2=218"); // the usual success is none here
+    EXPECT_EQ(cases[0].drive.create(handle), 26U);
+    EXPECT_EQ(mirror([](NewDrive&) {}).create(handle), 522U);
+    EXPECT_EQ(uvosim::controller().age, age);
+    reopen(RIR_ACC_READ_ONLY);
+    EXPECT_EQ(mirror([](NewDrive&) {}).create(handle), 122U);
+}
+
+class DeleteTest : public SimulatedHost {
+protected:
+    tag_RIR_CONTAINER idOf(std::uint32_t number) const { return {number, uvosim::controller().ld[number].info.uid, context().serial()}; }
+    std::uint32_t remove(std::uint32_t number, std::uint32_t function) const {
+        auto id = idOf(number);
+        return RirContainer(handle, &id, function, nullptr);
+    }
+    static bool exists(std::uint32_t number) { return uvosim::controller().ld[number].use != 0; }
+};
+
+TEST_F(DeleteTest, ADriveInUseIsDeletedByForceOnly) {
+    does({"open", "0", "on"});
+    EXPECT_EQ(remove(0, deleteUnused), 93U);
+    EXPECT_EQ(remove(0, deleteInUse), 480U);
+    EXPECT_EQ(remove(63, deleteUnused), 142U) << "a leg of drive 2";
+    EXPECT_EQ(remove(9, deleteUnused), 17U);
+    does({"task", "101", "1"});
+    EXPECT_EQ(remove(1, deleteInUse), 145U);
+    uvosim::controller().ld[2].info.flags1 |= 2;
+    EXPECT_EQ(remove(2, deleteInUse), 42U);
+    EXPECT_TRUE(sent(500, CT_DESTROY_CONTAINER).empty());
+    EXPECT_FALSE(uvosim::controller().ld[0].deleted) << "the host keeps a drive that is not deleted";
+
+    for (const std::uint32_t number : {0, 1, 2}) {
+        EXPECT_EQ(remove(number, deleteByForce), 1U) << number;
+        EXPECT_FALSE(exists(number)) << number;
+    }
+    EXPECT_FALSE(exists(63));
+}
+
+TEST_F(DeleteTest, TheHostKeepsADriveThatTheControllerRefusesToDelete) {
+    answers("500/2/17", "w2=3");
+    EXPECT_EQ(remove(1, deleteUnused), 42U);
+    EXPECT_TRUE(exists(1));
+    EXPECT_FALSE(uvosim::controller().ld[1].deleted);
+    EXPECT_EQ(read("/sys/class/scsi_device/0:0:1:0/device/delete"), "");
+    does({"override", "clear"});
+    EXPECT_EQ(remove(1, deleteUnused), 1U);
+    EXPECT_EQ(read("/sys/class/scsi_device/0:0:1:0/device/delete"), "1");
+}
+
+TEST_F(DeleteTest, SeveralDrivesAreDeletedInOneCommand) {
+    std::vector<tag_RIR_CONTAINER> list{idOf(0), idOf(1)};
+    uvosim::controller().ld[1].info.flags1 |= 2; // locked
+    std::uint32_t count = 2;
+    EXPECT_EQ(RirDeleteMultipleContainer(handle, list.data(), &count), 710U);
+    EXPECT_EQ(count, 1U);
+    EXPECT_EQ(list[0], (tag_RIR_CONTAINER{0, idOf(1).uid, 0}));
+    EXPECT_FALSE(exists(0));
+    EXPECT_TRUE(exists(1));
+
+    list = {idOf(2)};
+    EXPECT_EQ(RirDeleteMultipleContainer(handle, list.data(), &count), 709U);
+    EXPECT_EQ(count, 0U);
+    EXPECT_EQ(list[0], tag_RIR_CONTAINER());
+    count = 257;
+    EXPECT_EQ(RirDeleteMultipleContainer(handle, list.data(), &count), 7U);
+}
+
+TEST_F(DeleteTest, ADriveThatTheControllerForgotGoesWithItsPartitions) {
+    auto& c = uvosim::controller();
+    for (const std::uint32_t number : {1, 2}) {
+        c.ld[number].info.flags1 |= 4; // not configured any more
+        c.ld[number].info.faultState = 3;
+    }
+    reopen();
+    for (const std::uint32_t number : {1, 2}) {
+        does({"phantom", std::to_string(number)});
+        EXPECT_EQ(remove(number, deleteUnused), 1U);
+    }
+    EXPECT_TRUE(sent(500, CT_DESTROY_CONTAINER).empty());
+    std::set<std::uint32_t> left;
+    for (const auto& segment : c.seg) {
+        if (segment.inUse) left.insert(segment.number);
+    }
+    EXPECT_THAT(left, testing::ElementsAre(0));
+}

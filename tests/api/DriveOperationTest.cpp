@@ -1,0 +1,156 @@
+// Operations on the drives of the simulated controller.
+#include <chrono>
+#include <thread>
+
+#include "Command/Qor/common/fa_blink.h"
+#include "tests/api/NewDrive.h"
+
+namespace {
+RIR_STORAGE_DEVICE at(std::uint32_t target) {
+    RIR_STORAGE_DEVICE device;
+    device.target = target;
+    return device;
+}
+
+class Drives : public SimulatedHost {
+protected:
+    RIR_STATUS initialise(std::uint32_t target, bool noPartitionCheck = false, bool force = false) {
+        const auto device = at(target);
+        return RirInitStorageDeviceForRir(handle, noPartitionCheck, &device, force);
+    }
+    // A stripe set, which does not outlive the loss of a drive.
+    void createOn14And15() {
+        constexpr std::uint32_t raid0 = 2;
+        ASSERT_EQ((NewDrive{.type = raid0, .members = {spaceAt(14, 128, 1048576), spaceAt(15, 128, 1048576)}}.create(handle)), 1U);
+        reopen();
+    }
+    static unsigned kindOf(std::uint32_t target) { return uvosim::controller().drive[target - 8].kind; }
+};
+
+TEST_F(Drives, AreInitialisedUnlessSomethingStandsOnThem) {
+    does({"kind", "14", "0"});
+    does({"kind", "15", "3"}); // a foreign partition table
+    EXPECT_EQ(initialise(14), 1U);
+    EXPECT_EQ(kindOf(14), 6U);
+    EXPECT_EQ(initialise(15), 20U);
+    EXPECT_EQ(kindOf(15), 3U);
+    EXPECT_EQ(initialise(15, true), 1U);
+    EXPECT_EQ(kindOf(15), 6U);
+    EXPECT_EQ(initialise(99), 12U);
+
+    does({"task", "3", "14"});
+    EXPECT_EQ(initialise(14, true), 145U);
+    EXPECT_EQ(initialise(14, false, true), 1U); // stops the task
+    std::uint32_t tasks = 9;
+    const auto device = at(14);
+    EXPECT_EQ(RirGetTaskList(handle, &device, nullptr, nullptr, &tasks, 0), 1U);
+    EXPECT_EQ(tasks, 0U);
+
+    createOn14And15();
+    EXPECT_EQ(initialise(14, true), 137U);
+    EXPECT_TRUE(sent(500, 6).empty());
+}
+
+TEST_F(Drives, ListsAreRewrittenWithThoseDone) {
+    RIR_STORAGE_DEVICE list[] = {at(15), at(14)};
+    std::uint32_t count = 2;
+    EXPECT_EQ(RirInitStorageDeviceSetForRir(handle, 1, 0, list, &count, 0, 1), 1U);
+    EXPECT_EQ(count, 2U);
+    EXPECT_EQ(list[0].target, 15U);
+    EXPECT_EQ(kindOf(14), 0U);
+
+    // The firmware leaves out the member, which only force brings so far.
+    list[0] = at(10);
+    EXPECT_EQ(RirInitStorageDeviceSetForRir(handle, 1, 1, list, &count, 0, 0), 6U);
+    EXPECT_EQ(kindOf(14), 6U);
+
+    EXPECT_EQ(RirProtectStorageDeviceSet(handle, list, &count, 0, 1), 1U);
+    EXPECT_EQ(RirProtectStorageDeviceSet(handle, list, &count, 1, 1), 7U);
+    for (const std::uint32_t wrong : {0U, 257U}) {
+        count = wrong;
+        EXPECT_EQ(RirInitStorageDeviceSetForRir(handle, 1, 0, list, &count, 0, 0), 7U);
+    }
+}
+
+TEST_F(Drives, OperationsGoToTheDrive) {
+    const auto device = at(14), member = at(9);
+    EXPECT_EQ(RirStorageDevice2(handle, &device, 0, nullptr, 0), 1U);
+    std::uint32_t count = 0;
+    RIR_TASK_DESCRIPTOR task;
+    EXPECT_EQ(RirGetTaskList(handle, &device, nullptr, &task, &count, sizeof task), 1U);
+    EXPECT_EQ(task.taskFunction, RIR_TF_SD_VERIFY);
+
+    RIR_STORAGE_DEVICE_PARAMS params{.operation = 8, .word = 0, .cachePolicy = 0, .password = {}};
+    EXPECT_EQ(RirStorageDevice2(handle, &member, 8, &params, 0), 1U);
+    EXPECT_EQ(uvosim::controller().drive[1].info.cacheSetting, 4U);
+    EXPECT_EQ(RirStorageDevice2(handle, &member, 8, nullptr, 0), 7U);
+    EXPECT_EQ(RirStorageDevice2(handle, &member, 10, nullptr, 0), 1U);
+    EXPECT_TRUE(uvosim::controller().drive[1].failed());
+    EXPECT_EQ(RirStorageDevice2(handle, &member, 12, nullptr, 0), 92U);
+
+    // The drive is erased only when its password is right.
+    std::ranges::copy("secret", params.password);
+    const auto free = at(15);
+    EXPECT_EQ(RirStorageDevice2(handle, &free, 105, &params, 1), 1U);
+    params.password[0] = 'S';
+    EXPECT_EQ(RirStorageDevice2(handle, &free, 104, &params, 0), 706U);
+}
+
+TEST_F(Drives, ZeroingRemovesTheLogicalDrivesFirst) {
+    const auto member = at(14);
+    createOn14And15();
+    EXPECT_EQ(RirStorageDevice2(handle, &member, 5, nullptr, 0), 1U);
+    EXPECT_EQ(sent(500, 17).size(), 1U);
+
+    // A controller that cannot zero a drive keeps them.
+    createOn14And15();
+    does({"own", "off"});
+    reopen();
+    EXPECT_EQ(RirStorageDevice2(handle, &member, 5, nullptr, 0), 31U);
+    EXPECT_TRUE(sent(500, 17).empty());
+}
+
+TEST_F(Drives, BlinkUntilTheirTimeIsOver) {
+    const auto device = at(14);
+    reopen(RIR_ACC_READ_ONLY);
+    auto& blinking = context().part<RIR_BLINK_MANAGER>();
+    RIR_STORAGE_DEVICE_PARAMS params{.operation = 7, .word = 0, .cachePolicy = 0, .password = {}};
+    const auto blink = [&](std::uint32_t seconds) {
+        params.word = seconds;
+        EXPECT_EQ(RirStorageDevice2(handle, &device, 7, &params, 0), 1U);
+    };
+    const auto endsSoon = [&] {
+        for (int i = 0; i < 2000 && blinking.IsDriveBlinking(device); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        return !blinking.IsDriveBlinking(device);
+    };
+    blink(2);
+    EXPECT_TRUE(blinking.IsDriveBlinking(device));
+    EXPECT_TRUE(endsSoon());
+    EXPECT_EQ(sent(500, 90).size(), 9U); // reads; the last step finds that the time is over
+    blink(RIR_BLINK_MANAGER::untilStopped);
+    blink(0);
+    EXPECT_TRUE(endsSoon());
+    blink(RIR_BLINK_MANAGER::untilStopped); // closing the handle ends it
+    const auto missing = at(99);
+    EXPECT_NE(RirStorageDevice2(handle, &missing, 7, &params, 0), 1U);
+}
+
+TEST_F(Drives, TestThemselves) {
+    const auto device = at(14);
+    DISK_DIAGNOSTIC_STATE state;
+    for (const std::uint32_t operation : {1, 2, 3, 4, 5, 6}) EXPECT_EQ(RirOnlineDiskDiagnostic(handle, &device, operation, &state), 1U);
+    EXPECT_EQ(RirOnlineDiskDiagnostic(handle, &device, 7, &state), 7U);
+    const auto requests = log();
+    EXPECT_EQ(std::ranges::count_if(requests, [](const auto& one) { return one.request == FSACTL_SEND_RAW_SRB; }), 6);
+}
+
+TEST_F(Drives, CanBeShownToTheHost) {
+    const auto device = at(14);
+    EXPECT_EQ(RirCreateJBOD(handle, &device), 1U);
+    EXPECT_EQ(RirDeleteJBOD(handle, &device), 1U);
+    answers("500/2/242", "w2=1");
+    EXPECT_EQ(RirCreateJBOD(handle, &device), 6U);
+    answers("500/2/257", "w2=0");
+    EXPECT_EQ(RIRSetWearOutParams(handle, 1, 2, 3), 6U);
+}
+} // namespace

@@ -1,0 +1,93 @@
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+
+#include "storlib/os/HostFile.h"
+
+namespace fs = std::filesystem;
+
+#include "platform/uvosim/uvosim.h"
+
+namespace {
+constexpr const char* permitted[] = {"/tmp", "/var/log"};
+
+class HostFileTest : public testing::Test {
+protected:
+    HostFileTest() {
+        std::string name = fs::temp_directory_path() / "hostfileXXXXXX";
+        root = mkdtemp(name.data());
+        for (const char* folder : {"/tmp/sub", "/var/log", "/etc"}) fs::create_directories(root + folder);
+        std::ofstream(root + "/etc/secret") << "secret";
+        uvosim::useRoot(root);
+    }
+    ~HostFileTest() override { fs::remove_all(root); }
+
+    static std::string content(const std::string& path) {
+        std::string bytes;
+        return HostFile::read(path, bytes) == 0 ? bytes : "unreadable";
+    }
+
+    std::string root;
+};
+} // namespace
+
+TEST_F(HostFileTest, CreatesAppendsReadsAndRemoves) {
+    EXPECT_EQ(HostFile::create("/tmp/a", permitted), 0);
+    EXPECT_EQ(HostFile::create("/tmp/a", permitted), EEXIST);
+    struct stat state {};
+    ASSERT_EQ(stat((root + "/tmp/a").c_str(), &state), 0);
+    EXPECT_EQ(state.st_mode & 0777, 0700U);
+    EXPECT_EQ(HostFile::append("/tmp/a", "one", permitted), 0);
+    EXPECT_EQ(HostFile::append("/tmp/a", "two", permitted), 0);
+    EXPECT_EQ(HostFile::append("/tmp/sub/../new", "", permitted), 0);
+    EXPECT_EQ(content("/tmp/a"), "onetwo");
+    EXPECT_EQ(content("/tmp/new"), "");
+    EXPECT_EQ(HostFile::remove("/tmp/a", permitted), 0);
+    EXPECT_EQ(HostFile::remove("/tmp/sub/", permitted), 0);
+    EXPECT_EQ(HostFile::remove("/tmp/a", permitted), ENOENT);
+    EXPECT_EQ(HostFile::remove("/tmp", permitted), -1);
+}
+
+TEST_F(HostFileTest, NothingLeadsOutOfThePermittedFolders) {
+    fs::create_symlink(root + "/etc/secret", root + "/tmp/link");
+    fs::create_directory_symlink(root + "/etc", root + "/tmp/folder");
+    std::string bytes;
+    for (const char* path : {"/etc/secret", "/tmp/../etc/secret", "/tmp/folder/secret", "/tmpfile", "tmp/a", ""}) {
+        EXPECT_EQ(HostFile::read(path, bytes, permitted), -1) << path;
+        EXPECT_EQ(HostFile::append(path, "x", permitted), -1) << path;
+        EXPECT_EQ(HostFile::remove(path, permitted), -1) << path;
+    }
+    EXPECT_EQ(HostFile::read("/tmp/link", bytes, permitted), ELOOP);
+    EXPECT_EQ(HostFile::append("/tmp/link", "x"), ELOOP);
+    EXPECT_EQ(HostFile::replace("/tmp/link", "x"), EINVAL);
+    EXPECT_EQ(content("/etc/secret"), "secret");
+    EXPECT_TRUE(HostFile::permitted("/var/log", permitted));
+    EXPECT_TRUE(HostFile::permitted("/tmp/sub", permitted));
+    EXPECT_FALSE(HostFile::permitted("/tmp/folder", permitted));
+}
+
+TEST_F(HostFileTest, ReplacesAWholeFileAndKeepsItsMode) {
+    EXPECT_EQ(HostFile::replace("/tmp/config", "old"), 0);
+    fs::permissions(root + "/tmp/config", fs::perms::owner_read | fs::perms::owner_write);
+    EXPECT_EQ(HostFile::replace("/tmp/config", "new"), 0);
+    EXPECT_EQ(content("/tmp/config"), "new");
+    EXPECT_EQ(fs::status(root + "/tmp/config").permissions(), fs::perms::owner_read | fs::perms::owner_write);
+    EXPECT_EQ(std::distance(fs::directory_iterator(root + "/tmp"), {}), 2); // no temporary file is left
+    EXPECT_EQ(HostFile::replace("/missing/folder/config", "new"), ENOENT);
+}
+
+TEST_F(HostFileTest, OpensRegularFilesOnly) {
+    ASSERT_EQ(mkfifo((root + "/tmp/pipe").c_str(), 0600), 0);
+    EXPECT_EQ(HostFile::open("/tmp/pipe", O_RDONLY), -1);
+    EXPECT_EQ(errno, EINVAL);
+    const int descriptor = HostFile::open("/etc/secret", O_RDONLY);
+    ASSERT_GE(descriptor, 0);
+    EXPECT_TRUE(fcntl(descriptor, F_GETFD) & FD_CLOEXEC);
+    close(descriptor);
+}

@@ -1,0 +1,209 @@
+#include <gmock/gmock.h>
+
+#include "Command/Qor/common/ct_command.h"
+#include "Command/Qor/common/ct_partition.h"
+#include "Command/Qor/common/fa_checks.h"
+#include "Command/Qor/common/fa_container.h"
+#include "Command/Qor/common/fa_partitions.h"
+#include "tests/api/NewDrive.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+constexpr std::uint64_t driveEnd = 128 + 1953000448;
+
+// An entry of the sorted list, short enough for a table.
+struct Piece {
+    std::uint32_t kind, target;
+    std::uint64_t start, end;
+    bool operator==(const Piece&) const = default;
+    friend void PrintTo(const Piece& p, std::ostream* out) {
+        *out << "{" << p.kind << ", " << p.target << ", " << p.start << ", " << p.end << "}";
+    }
+};
+
+class PartitionsTest : public SimulatedHost {
+protected:
+    explicit PartitionsTest(const std::string& preset = "modern") : SimulatedHost(preset) {}
+
+    std::vector<Piece> on(std::uint32_t target) const {
+        std::uint32_t count = 0;
+        RIR_PARTITION_CACHE_ELEMENT* list = nullptr;
+        EXPECT_EQ(RirGetSortedPartitionList(handle, &count, &list), 1U);
+        std::vector<Piece> pieces;
+        for (std::uint32_t i = 0; i < count; ++i) {
+            const Partition& p = list[i].partition;
+            if (p.start != 0 && (p.drive & 0xFFFF) == target) pieces.push_back({list[i].kind, target, p.start, p.start + p.count});
+        }
+        std::free(list);
+        return pieces;
+    }
+    static uvosim::Segment& segment(std::uint32_t slice, std::uint32_t drive) {
+        return *std::ranges::find_if(uvosim::controller().seg,
+                                     [&](const auto& s) { return s.inUse && !s.leg && s.source == slice && s.number == drive; });
+    }
+};
+
+} // namespace
+
+TEST_F(PartitionsTest, TheListShowsEachDriveInTheOrderOfItsBlocks) {
+    const auto elements = CT_GetSortedPartitionList(context());
+    const auto count = [&](std::uint32_t kind) { return std::ranges::count(elements, kind, &RIR_PARTITION_CACHE_ELEMENT::kind); };
+    EXPECT_EQ(elements.size(), 22U);
+    EXPECT_EQ(count(kindBTH), 9);
+    EXPECT_EQ(count(kindSPC), 11);
+    EXPECT_EQ(count(kindVIR), 2);
+    EXPECT_THAT(on(8), ElementsAre(Piece{kindBTH, 8, 128, 209715328}, Piece{kindSPC, 8, 209715328, driveEnd}));
+    EXPECT_THAT(on(13), ElementsAre()) << "a spare's space is not for logical drives";
+    EXPECT_THAT(on(14), ElementsAre(Piece{kindSPC, 14, 128, driveEnd}));
+}
+
+TEST_F(PartitionsTest, FreeSpaceLiesBetweenPartitionsAlsoWhereTheyOverlap) {
+    segment(0, 0).start = 1000064;
+    EXPECT_THAT(
+        on(8), ElementsAre(Piece{kindSPC, 8, 128, 1000064}, Piece{kindBTH, 8, 1000064, 210715264}, Piece{kindSPC, 8, 210715264, driveEnd}));
+    auto& inside = segment(2, 1); // now on the first drive, in the middle of the other partition
+    inside.source = 0;
+    inside.start = 100000000;
+    EXPECT_THAT(
+        on(8), ElementsAre(Piece{kindSPC, 8, 128, 1000064}, Piece{kindBTH, 8, 1000064, 210715264}, Piece{kindSPC, 8, 624288000, driveEnd}));
+}
+
+TEST_F(PartitionsTest, PartitionsAtOnePlaceAreReadAgainAndThenTakenForOne) {
+    auto& twin = segment(2, 1);
+    twin.source = 0;
+    twin.blocks = segment(0, 0).blocks;
+    forget();
+    EXPECT_THAT(on(8), ElementsAre(Piece{kindBTH, 8, 128, 209715328}, Piece{kindSPC, 8, 209715328, driveEnd}));
+    EXPECT_EQ(sent(500, CT_GET_PARTITION_TABLE_500).size(), 6U);
+}
+
+TEST_F(PartitionsTest, AnUninitialisedDriveShowsWhatTheControllerStillHasOnIt) {
+    answers("500/2/15", "w8=0"); // the first slice has no table of its own
+    EXPECT_THAT(on(8), ElementsAre(Piece{kindDED, 8, 128, 209715328}));
+    does({"override", "clear"});
+    does({"kind", "14", "0"});
+    EXPECT_THAT(on(14), ElementsAre());
+}
+
+TEST_F(PartitionsTest, TheCacheIsReadAgainAfterAChangeOnly) {
+    CT_UpdateCache(context());
+    forget();
+    CT_UpdateCache(context());
+    EXPECT_TRUE(log().empty());
+    ASSERT_EQ((NewDrive{.type = 1, .members = {spaceAt(14, 128, 204800)}}).create(handle), 1U);
+    EXPECT_EQ(CT_GetNumberOfPartitionsAlreadyOnDevice(context(), spaceAt(14, 0, 0).device), 1U);
+    EXPECT_EQ(CT_CachedUid(context(), 3), uvosim::controller().ld[3].info.uid);
+    forget();
+    EXPECT_EQ(RirForcePartitionCacheUpdate(handle), 1U);
+    EXPECT_FALSE(sent(500, CT_GET_PARTITION_TABLE_500).empty());
+}
+
+TEST_F(PartitionsTest, OlderFirmwareHasShorterEntries) {
+    const Partition present = CT_GetPartitionInMemory(context(), 1);
+    EXPECT_EQ(present.serial[0], context().serial());
+    answers("500/2/213", "w0=10004");
+    const Partition older = CT_GetPartitionInMemory(context(), 1);
+    EXPECT_EQ(std::memcmp(&older, &present, 196), 0);
+    EXPECT_TRUE(std::ranges::all_of(bytesOf(older).subspan(196), [](std::uint8_t byte) { return byte == 0; }));
+    answers("500/2/199", "w2=1");
+    EXPECT_EQ(attempt([&] { CT_GetPartitionInMemory(context(), 1); }), 39U);
+}
+
+TEST_F(PartitionsTest, ADriveRemembersThatItMayBecomeASpare) {
+    const std::uint32_t device = 14;
+    EXPECT_FALSE(CT_IsCandidateSpare(context(), device));
+    CT_SetCandidateSpare(context(), device);
+    EXPECT_TRUE(CT_IsCandidateSpare(context(), device));
+    CT_ClrCandidateSpare(context(), device);
+    EXPECT_FALSE(CT_IsCandidateSpare(context(), device));
+}
+
+// ---- Checks ----
+
+TEST_F(PartitionsTest, ConditionsOfALogicalDrive) {
+    using namespace refuse;
+    struct Case {
+        std::uint32_t number;
+        std::uint64_t mask;
+        std::uint32_t status;
+        bool holds = true;
+    };
+    auto& c = uvosim::controller();
+    c.ld[1].info.flags1 |= 2; // locked
+    does({"open", "0", "on"});
+    does({"task", "101", "2"});
+    for (const Case& one : {Case{0, 0, 1, false},
+                            {64, 0, 41},
+                            {40, 0, 11, false},
+                            {40, hiddenFromHost, 173, false},
+                            {0, existing, 153},
+                            {0, singleLevel, 141},
+                            {2, singleLevel, 1, false},
+                            {2, multilevel, 107},
+                            {63, partOfMultilevel, 142},
+                            {0, inUse, 93},
+                            {0, refuse::open, 547},
+                            {2, taskRunning, 145},
+                            {2, clearing, 205},
+                            {1, locked, 42},
+                            {1, locked | nothingMore, 1, false},
+                            {1, notMirror, 103},
+                            {1, notRedundant | snapshotSource | brokenMirrorHalf, 1, false},
+                            {2, notMirror, 1, false}, // its legs are mirrors
+                            {0, readWrite, 144},
+                            {0, notVolume | notSnapshot, 151},
+                            {1, parity, 223},
+                            {1, noDeadPartition, 405}}) {
+        EXPECT_EQ(PCK_ContainerIsRet(context(), one.number, one.mask), one.status) << one.number << ", " << std::hex << one.mask;
+        EXPECT_EQ(PCK_ContainerIs(context(), one.number, one.mask), one.holds) << one.number << ", " << std::hex << one.mask;
+    }
+    does({"fail", "10"});
+    EXPECT_FALSE(PCK_ContainerIs(context(), 1, noDeadPartition));
+}
+
+TEST_F(PartitionsTest, StripeSizes) {
+    struct Case {
+        std::uint32_t given, status, becomes;
+    };
+    for (const Case& one : {Case{0, 1, 0}, {64, 1, 65536}, {16384, 1, 16384}, {1048576, 1, 1048576}, {49152, 26, 49152}, {8, 26, 8192}}) {
+        std::uint32_t stripe = one.given;
+        EXPECT_EQ(attempt([&] { PCK_ValidateUserChunkSize(context(), stripe); }), one.status) << one.given;
+        EXPECT_EQ(stripe, one.becomes);
+    }
+    EXPECT_EQ(attempt([&] { PCK_ValidateChunkSize(context(), 65536, 10 << 20); }), 1U);
+    EXPECT_EQ(attempt([&] { PCK_ValidateChunkSize(context(), 65536, (10 << 20) + 512); }), 26U);
+}
+
+TEST_F(PartitionsTest, ASpareHasRoomForTheLargestMember) {
+    const tag_RIR_CONTAINER raid5{1, 0, 0};
+    const auto check = [&](std::uint32_t target) {
+        return attempt([&] { PCK_ValidateContainerDedicatedHotSpares(context(), raid5, {{spaceAt(target, 0, 0).device}}); });
+    };
+    EXPECT_EQ(check(14), 1U);
+    EXPECT_EQ(check(77), 12U);
+    segment(4, 1).blocks = 1953000448 - 524288000; // the third member leaves just what the others need
+    EXPECT_EQ(RirForcePartitionCacheUpdate(handle), 1U);
+    EXPECT_EQ(check(12), 1U);
+    segment(4, 1).blocks += 1;
+    EXPECT_EQ(RirForcePartitionCacheUpdate(handle), 1U);
+    EXPECT_EQ(check(12), 607U);
+}
+
+TEST_F(PartitionsTest, DrivesOnADiskThatIsToBeClearedStopItUnlessTheyMayGo) {
+    ASSERT_EQ((NewDrive{.type = 2, .members = {spaceAt(14, 128, 204800), spaceAt(15, 128, 204800)}}).create(handle), 1U);
+    reopen();
+    const auto found = [&](std::uint32_t target) {
+        RIR_STORAGE_DEVICE disk = spaceAt(target, 0, 0).device;
+        disk.controllerSerial = context().serial();
+        return CT_FindContainersToDeleteByDisk(context(), {&disk, 1});
+    };
+    EXPECT_TRUE(found(8).toDelete.empty());
+    EXPECT_EQ(found(8).others.size(), 1U) << "a mirror outlives one disk";
+    EXPECT_EQ(found(16).others.at(0).number, 2U) << "named by the drive that the host sees";
+    EXPECT_EQ(attempt([&] { PCK_CheckAndRemoveActiveCtrs(context(), 14, false, false); }), 137U);
+    EXPECT_TRUE(uvosim::controller().ld[3].use);
+    EXPECT_EQ(attempt([&] { PCK_CheckAndRemoveActiveCtrs(context(), 14, true, false); }), 1U);
+    EXPECT_FALSE(uvosim::controller().ld[3].use);
+}

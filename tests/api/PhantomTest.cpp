@@ -1,0 +1,65 @@
+// Logical drives put together from the partitions that they left on the drives of the simulated controller.
+#include <memory>
+
+#include "Command/Qor/common/fa_phantom.h"
+#include "tests/api/NewDrive.h"
+
+namespace {
+class Phantoms : public SimulatedHost {
+protected:
+    std::unique_ptr<RIR_CONTAINER_INFO_EXTND> find(std::uint32_t number) {
+        auto info = std::make_unique<RIR_CONTAINER_INFO_EXTND>();
+        found = CT_GetPhantomContainer2(context(), number, *info);
+        return info;
+    }
+    bool found = false;
+};
+
+TEST_F(Phantoms, HaveTypeCapacityAndMembers) {
+    does({"phantom", "1"});
+    reopen();
+    const auto info = find(1);
+    ASSERT_TRUE(found);
+    EXPECT_EQ(info->id.number, 1U);
+    EXPECT_EQ(info->type, 4U); // RAID 5
+    EXPECT_EQ(std::uint64_t{info->capacity}, 1048576000ULL * 512);
+    EXPECT_EQ(info->stripeSize, 262144U);
+    ASSERT_EQ(info->memberCount, 3U);
+    EXPECT_EQ(info->members[2].device.target, 12U);
+    EXPECT_EQ(std::uint64_t{info->members[2].start}, 128U * 512);
+    EXPECT_EQ(info->creationYear, 2020U);
+
+    const auto none = find(5);
+    EXPECT_FALSE(found);
+    EXPECT_EQ(none->id.number, 0xFFFFFFFF);
+}
+
+TEST_F(Phantoms, LackDrivesThatAreGone) {
+    does({"phantom", "1"});
+    does({"pull", "12"});
+    reopen();
+    const auto info = find(1);
+    ASSERT_TRUE(found);
+    EXPECT_EQ(std::uint64_t{info->capacity}, 1048576000ULL * 512);
+    EXPECT_EQ(info->members[2].device.target, 255U);
+    EXPECT_EQ(std::uint64_t{info->members[2].size}, 524288000ULL * 512);
+
+    does({"phantom", "0"});
+    does({"pull", "8"});
+    reopen();
+    const auto mirror = find(0);
+    ASSERT_TRUE(found);
+    EXPECT_EQ(std::uint64_t{mirror->capacity}, 209715200ULL * 512);
+    EXPECT_EQ(mirror->members[0].device.bus, 255U);
+}
+
+TEST_F(Phantoms, OfSeveralLevelsConsistOfLogicalDrives) {
+    const auto info = find(2); // the partitions are the same while the controller still knows it
+    ASSERT_TRUE(found);
+    EXPECT_EQ(info->extendedType, 13U); // RAID 10
+    EXPECT_EQ(std::uint64_t{info->capacity}, 419430400ULL * 512);
+    ASSERT_EQ(info->memberCount, 2U);
+    EXPECT_EQ(info->members[0].container().number, 63U);
+    EXPECT_EQ(info->members[1].container().number, 62U);
+}
+} // namespace

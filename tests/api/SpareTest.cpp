@@ -1,0 +1,144 @@
+// Hot spares of the simulated controller: dedicated, global and candidate ones.
+#include "tests/api/SimulatedHost.h"
+
+namespace {
+enum : std::uint32_t {
+    addDedicated,
+    removeDedicated,
+    listDedicated,
+    addGlobal,
+    removeGlobal,
+    listGlobal,
+    markCandidate = 7,
+    clearCandidate
+};
+constexpr std::uint32_t serial = 0x00C0FFEE;
+constexpr tag_RIR_CONTAINER raid5{1, 0, serial};
+
+RIR_STORAGE_DEVICE at(std::uint32_t target) {
+    RIR_STORAGE_DEVICE device;
+    device.target = target;
+    return device;
+}
+
+class Spares : public SimulatedHost {
+protected:
+    RIR_STATUS change(std::uint32_t operation, std::vector<std::uint32_t> targets, const tag_RIR_CONTAINER* container = nullptr) {
+        std::vector<RIR_STORAGE_DEVICE> devices;
+        for (const std::uint32_t target : targets) devices.push_back(at(target));
+        auto count = std::uint32_t(devices.size());
+        return RirFailoverSpace(handle, container, operation, &count, devices.data());
+    }
+    // Targets of the listed spares, with a new handle for the snapshot's sake.
+    std::vector<std::uint32_t> list(std::uint32_t operation, const tag_RIR_CONTAINER* container = nullptr) {
+        reopen();
+        RIR_STORAGE_DEVICE devices[64];
+        std::uint32_t count = 64;
+        EXPECT_EQ(RirFailoverSpace(handle, container, operation, &count, devices), 1U);
+        std::vector<std::uint32_t> targets;
+        for (std::uint32_t i = 0; i < count; ++i) targets.push_back(devices[i].target);
+        return targets;
+    }
+};
+using Targets = std::vector<std::uint32_t>;
+
+class ClassicSpares : public Spares {
+protected:
+    ClassicSpares() {
+        does({"words", "0x000D8A00", "0x0423A79D", "0x21028064"}); // without the newer command set
+        reopen();
+    }
+};
+
+TEST_F(Spares, AreAddedListedAndRemoved) {
+    EXPECT_EQ(list(listGlobal), Targets{13});
+    EXPECT_EQ(change(addGlobal, {14, 15}), 1U);
+    EXPECT_EQ(list(listGlobal), (Targets{13, 14, 15}));
+    EXPECT_EQ(change(removeGlobal, {13, 14}), 1U);
+    EXPECT_EQ(list(listGlobal), Targets{15});
+
+    EXPECT_EQ(change(addDedicated, {13, 14}, &raid5), 1U);
+    EXPECT_EQ(list(listDedicated, &raid5), (Targets{13, 14}));
+    EXPECT_EQ(list(listGlobal), Targets{15});
+    EXPECT_EQ(change(removeDedicated, {13, 15}, &raid5), 553U);
+    EXPECT_EQ(list(listDedicated, &raid5), (Targets{13, 14}));
+    EXPECT_EQ(change(removeDedicated, {13}, &raid5), 1U);
+    EXPECT_EQ(list(listDedicated, &raid5), Targets{14});
+}
+
+TEST_F(Spares, AFailureLeavesAllAsItWas) {
+    does({"kind", "15", "0"}); // a raw drive cannot be a spare
+    EXPECT_EQ(change(addGlobal, {14, 15}), 49U);
+    EXPECT_EQ(list(listGlobal), Targets{13});
+    change(addGlobal, {14});
+    does({"override", "500/2/42", "skip=1", "w2=3"});
+    EXPECT_EQ(change(removeGlobal, {13, 14}), 49U);
+    answersAgain();
+    EXPECT_EQ(list(listGlobal), (Targets{13, 14}));
+}
+
+TEST_F(Spares, ListsSayHowMuchRoomTheyNeed) {
+    change(addGlobal, {14, 15});
+    change(addDedicated, {14, 15}, &raid5);
+    reopen();
+    for (const auto& [operation, container, needed] :
+         {std::tuple(listGlobal, static_cast<const tag_RIR_CONTAINER*>(nullptr), 3U), {listDedicated, &raid5, 2U}}) {
+        RIR_STORAGE_DEVICE one[1];
+        std::uint32_t count = 1;
+        EXPECT_EQ(RirFailoverSpace(handle, container, operation, &count, one), 5U);
+        EXPECT_EQ(count, needed);
+    }
+    std::uint32_t count = 0;
+    EXPECT_EQ(RirFailoverSpace(handle, &raid5, listDedicated, &count, nullptr), 1U);
+    EXPECT_EQ(count, 2U);
+}
+
+TEST_F(Spares, WrongRequestsChangeNothing) {
+    forget();
+    EXPECT_EQ(change(6, {14}), 29U);
+    EXPECT_EQ(change(addGlobal, Targets(65, 14)), 7U);
+    EXPECT_EQ(change(addGlobal, {77}), 12U);
+    EXPECT_TRUE(sent(500, 41).empty());
+    reopen(RIR_ACC_READ_ONLY);
+    EXPECT_EQ(change(addGlobal, {14}), 122U);
+}
+
+TEST_F(Spares, CandidatesAreMarkedOnTheDrives) {
+    const auto marked = [&](std::uint32_t slice) { return uvosim::controller().drive[slice].metadata[20] != 0; };
+    EXPECT_EQ(change(markCandidate, {14, 15}), 1U);
+    EXPECT_TRUE(marked(6) && marked(7));
+    EXPECT_EQ(change(clearCandidate, {14}), 1U);
+    EXPECT_EQ(change(addGlobal, {15}), 1U); // is one now
+    EXPECT_FALSE(marked(6) || marked(7));
+    EXPECT_EQ(change(markCandidate, {}), 1U);
+    EXPECT_FALSE(marked(0));
+}
+
+TEST_F(ClassicSpares, AreListedByTheFirmware) {
+    EXPECT_EQ(change(addGlobal, {14}), 1U);
+    EXPECT_EQ(list(listGlobal), (Targets{13, 14}));
+    const tag_RIR_CONTAINER foreign{1, 0, 5};
+    EXPECT_EQ(change(addDedicated, {14}, &foreign), 3U);
+}
+
+TEST_F(Spares, AutomaticFailoverIsASwitch) {
+    std::uint32_t on = 9;
+    EXPECT_EQ(RirSetAutomaticFailover(handle, 1), 1U);
+    EXPECT_EQ(RirGetAutomaticFailover(handle, &on), 1U);
+    EXPECT_EQ(on, 1U);
+}
+
+TEST_F(Spares, PartitionsOfADriveCanBeFailed) {
+    const auto failed = [&] { return std::ranges::count_if(uvosim::controller().seg, [](const auto& s) { return s.inUse && s.dead; }); };
+    RIR_STORAGE_DEVICE_SPACE space{};
+    space.device = at(10);
+    space.start = 128 * 512;
+    space.size = 524288000ULL * 512;
+    EXPECT_EQ(RirFailPartition(handle, 0, &space), 1U);
+    EXPECT_EQ(failed(), 1);
+    space = {};
+    space.device = at(8);
+    EXPECT_EQ(RirFailPartition(handle, 0, &space), 1U);
+    EXPECT_EQ(failed(), 2);
+}
+} // namespace
