@@ -1,0 +1,421 @@
+// The interface that only this family's controllers announce: written properties and the container command behind them.
+#include "Command/Qor/common/rir_types.h"
+#include "platform/uvosim/state.h"
+
+namespace uvosim {
+namespace {
+
+// ---- Properties ----
+
+enum PropertyResult : u32 {
+    accepted = 0,
+    badMode = 285,
+    cachePreserved = 433,
+    cacheDriveExists = 434,
+    unknownProperty = 440,
+    outOfRange = 441
+};
+
+bool anyPreserved(const Controller& c) {
+    return std::ranges::any_of(c.preserved, [](const Preserved& p) { return p.inUse; });
+}
+
+u32 refusal(const Controller& c, u32 property, u32 value) {
+    switch (property) {
+        case 25:
+            return 0x4014B >> value & 1 ? accepted : badMode; // 0, 1, 3, 6, 8, 18
+        case 129:
+            return anyPreserved(c) ? cachePreserved : c.ld[hostVisible].use == LogDev::used ? cacheDriveExists : accepted;
+        case 133:
+            return anyPreserved(c) ? cachePreserved : c.property.value(248, 4) >> value & 1 ? accepted : outOfRange;
+        case 137:
+            return value == 6 || value == 12 ? accepted : outOfRange;
+        default:
+            return accepted;
+    }
+}
+
+u32 setProperty(Controller& c, const QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE& record) {
+    u32 property = record.property();
+    auto rows = rowsOf(property);
+    if (rows.empty() || !c.property.valid(property)) return unknownProperty;
+    for (const auto& row : rows) {
+        u32 value = record.value(row.offset, row.width);
+        if (row.mask != 0xFF) value = (value & row.mask) >> std::countr_zero(row.mask);
+        if (value < row.least || value > row.most) return outOfRange;
+        if (u32 no = refusal(c, property, value)) return no;
+    }
+    if (property == 131) {
+        c.countersCleared = 1;
+        notify(c, 54);
+        return accepted;
+    }
+    if (property == 147) {
+        u32 present = c.property.value(232, 4);
+        c.lanesWanted = record.value(232, 4);
+        u32 transit = c.lanesWanted ^ present;
+        std::memcpy(c.property.bytes + 244, &transit, sizeof transit);
+        return accepted;
+    }
+    for (const auto& row : rows)
+        for (u32 i = row.offset; i < u32{row.offset} + row.width; ++i)
+            c.property.bytes[i] = u8((c.property.bytes[i] & ~row.mask) | (record.bytes[i] & row.mask));
+    if (property == 139 && !c.property.bytes[214])
+        for (auto& ld : c.ld) setTessel(ld, ld.info.flags1 & 1U << 13, false, none);
+    return accepted;
+}
+
+void setDynamicProperties(Call& call) {
+    auto record = call.input<QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE>(0);
+    u32 words[] = {0, setProperty(call.c, record)};
+    std::memcpy(record.bytes, &words[0], 4);
+    std::memcpy(record.bytes + 40, &words[1], 4);
+    call.output(record);
+}
+
+// ---- Container command 1000: parameter 0 the command, 1 its subject, 2 the bytes of input ----
+
+// API statuses, which this command answers as its result.
+enum Own : u32 {
+    badPassword = 706,
+    passwordSet = 703,
+    noPassword = 7,
+    noSuchSubject = 12,
+    taskRuns = 145,
+    notWritable = 655,
+    noSuchMode = 656,
+    outOfBounds = 657,
+    emptyMask = 658,
+    noExpander = 661,
+    testRuns = 720,
+    testNotReady = 723,
+};
+
+u32 subject(const Call& call) { return call.p(1); }
+
+std::vector<PhyDev*> enclosures(Controller& c) {
+    std::vector<PhyDev*> list;
+    for (auto& d : c.drive)
+        if (d.here() && d.enclosure()) list.push_back(&d);
+    return list;
+}
+
+void address(u8 (&bytes)[8], u8 kind, u8 number) {
+    const u8 value[] = {0x50, 0x00, 0xC0, 0xFF, 0xEE, 0x00, kind, number};
+    std::ranges::copy(value, bytes);
+}
+
+constexpr u32 controllerPhys = 4; // to each enclosure
+constexpr u8 rate6 = 10, rate12 = 11, slowest = 8, sasProtocols = 8, sataProtocols = 1, expanderDevice = 2;
+
+void controllerPhyList(Call& call) {
+    auto expanders = enclosures(call.c);
+    call.output(u32(expanders.size()) * controllerPhys);
+    for (u32 i = 0; i < expanders.size() * controllerPhys; ++i) {
+        auto number = expanders[i / controllerPhys]->info.enclosure;
+        _RIR_SAS_PHY_ENTITY phy{};
+        phy.initiatorProtocols = 0x0E;
+        address(phy.sasAddress, 0, u8(call.c.host));
+        phy.phyIdentifier = u8(i);
+        phy.negotiatedLinkRate = phy.hardwareMaxLinkRate = rate12;
+        phy.hardwareMinLinkRate = slowest;
+        phy.attachedDeviceType = phy.attachedTargetProtocols = expanderDevice;
+        address(phy.attachedSasAddress, 1, number);
+        phy.attachedPhyIdentifier = u8(slotsOf(call.c, number) + i % controllerPhys);
+        for (u32 k = 0; k < 4; ++k) phy.errorCounters[k] = 100 * i + k + 1;
+        call.output(phy);
+    }
+}
+
+void phyEqualiser(Call& call) {
+    if (subject(call) >= enclosures(call.c).size() * controllerPhys) {
+        call.result = noSuchSubject;
+        return;
+    }
+    std::array<u8, 120> record;
+    for (u32 k = 0; k < record.size(); ++k) record[k] = u8(k);
+    record[0] = 1; // version
+    call.output(record);
+}
+
+struct Expander {
+    u32 id, channel, device;
+    u8 address[8];
+    char texts[28]; // vendor, product, revision
+};
+constexpr char expanderTexts[] = "SIMULATEExpander        0102";
+
+void expanderList(Call& call) {
+    auto all = enclosures(call.c);
+    call.output(u32(all.size()));
+    for (const auto* d : all) {
+        Expander e{d->info.enclosure, d->info.bus, d->info.target, {}, {}};
+        address(e.address, 1, d->info.enclosure);
+        std::memcpy(e.texts, expanderTexts, sizeof e.texts);
+        call.output(e);
+    }
+}
+
+void smp(Call& call) {
+    auto all = enclosures(call.c);
+    auto found = std::ranges::find_if(all, [&](const PhyDev* d) { return d->info.enclosure == subject(call); });
+    if (found == all.end()) {
+        call.result = noExpander;
+        return;
+    }
+    enum Function : u8 { reportGeneral = 0x00, reportManufacturer = 0x01, discover = 0x10, reportErrors = 0x11 };
+    enum Result : u8 { good = 0, unknownFunction = 0x01, noSuchPhy = 0x10, vacantPhy = 0x16 };
+    auto request = call.input<std::array<u8, 16>>();
+    u8 function = request[1], phy = request[9], enclosure = (*found)->info.enclosure;
+    u32 slots = slotsOf(call.c, enclosure);
+    auto& reply = call.data;
+    reply = {0x41, function, good, 0};
+    auto finish = [&](Result result) {
+        reply[2] = result;
+        reply[3] = u8((reply.size() - 4) / 4);
+    };
+    if (function == reportGeneral) {
+        reply.resize(28);
+        reply[9] = u8(slots + controllerPhys);
+        return finish(good);
+    }
+    if (function == reportManufacturer) {
+        reply.resize(60);
+        std::memcpy(reply.data() + 12, expanderTexts, sizeof expanderTexts - 1);
+        return finish(good);
+    }
+    if (function != discover && function != reportErrors) return finish(unknownFunction);
+    if (phy >= slots + controllerPhys) return finish(noSuchPhy);
+    const auto* d = phy < slots ? driveInSlot(call.c, enclosure, phy) : nullptr;
+    if (phy < slots && !d) return finish(vacantPhy);
+    reply.resize(function == discover ? 52 : 28);
+    reply[9] = phy;
+    if (function == reportErrors) {
+        for (u32 k = 0; k < 4; ++k) {
+            u32 count = 100U * phy + k + 1;
+            for (u32 i = 0; i < 4; ++i) reply[12 + 4 * k + i] = u8(count >> (24 - 8 * i));
+        }
+        return finish(good);
+    }
+    u8 attached[8];
+    address(attached, 0, u8(call.c.host));
+    reply[12] = 0x10; // an end device
+    reply[13] = d && d->info.speed < 1200 ? rate6 : rate12;
+    if (d)
+        reply[15] = d->info.kind == 1 ? sasProtocols : sataProtocols;
+    else
+        reply[14] = sasProtocols;
+    std::copy_n(d ? d->info.sasAddress[0] : attached, 8, reply.begin() + 24);
+    finish(good);
+}
+
+void preservedList(Call& call) {
+    call.output(u32(std::ranges::count_if(call.c.preserved, [](const Preserved& p) { return p.inUse != 0; })));
+    for (const auto& p : call.c.preserved)
+        if (p.inUse) {
+            call.output(std::array{u16(p.number), u16(p.share)});
+            call.output(std::array{0U, p.uid, 0U}); // pages, 64-bit UID
+        }
+}
+
+void clearPreserved(Call& call) {
+    bool found = false;
+    for (auto& p : call.c.preserved)
+        if (p.inUse && p.number == subject(call)) {
+            p = {};
+            found = true;
+        }
+    if (!found)
+        call.result = noSuchSubject;
+    else if (!anyPreserved(call.c))
+        notify(call.c, 49, {1});
+}
+
+// ---- Performance modes ----
+
+constexpr u32 userMode = 29, leastMode = 30, mostMode = 31, modeValues = 13;
+using ModeValues = std::array<u32, modeValues>;
+constexpr ModeValues least{0, 0, 2, 0, 0, 2, 2, 1, 1, 1, 1, 0, 0}, most{90, 90, 8, 50, 64, 10, 10, 32, 32, 128, 128, 32, 4096},
+    usual{50, 70, 6, 10, 8, 6, 8, 16, 32, 64, 64, 4, 1024};
+
+u32 modeValue(const PERF_MODE_PARAMS& params, u32 i) { return i < 12 ? params.values[i] : params.value13; }
+
+void setModeValue(PERF_MODE_PARAMS& params, u32 i, u32 value) {
+    if (i < 12)
+        params.values[i] = u8(value);
+    else
+        params.value13 = value;
+}
+
+PERF_MODE_PARAMS modeParams(const Controller& c, u32 mode) {
+    PERF_MODE_PARAMS params{};
+    std::memcpy(&params, c.customMode, sizeof params);
+    if (mode != userMode || !params.mask) {
+        params = {};
+        params.flags = 0x0B;
+        for (u32 i = 0; i < modeValues; ++i) setModeValue(params, i, (mode == leastMode ? least : mode == mostMode ? most : usual)[i]);
+    }
+    params.mode = u8(mode);
+    params.mask = 0x1FFF000000FF;
+    return params;
+}
+
+void performanceMode(Call& call) {
+    u32 mode = subject(call);
+    bool bounds = mode == leastMode || mode == mostMode;
+    if (mode > mostMode || (!bounds && !(call.c.property.value(248, 4) >> mode & 1))) {
+        call.result = noSuchMode;
+    } else if (!call.p(2)) {
+        call.output(modeParams(call.c, mode));
+    } else if (mode != userMode) {
+        call.result = notWritable;
+    } else {
+        auto asked = call.input<PERF_MODE_PARAMS>(), params = modeParams(call.c, mode);
+        if (!(asked.mask & params.mask)) {
+            call.result = emptyMask;
+            return;
+        }
+        u32 flags = u32(asked.mask & 0xFF);
+        params.flags = (params.flags & ~flags) | (asked.flags & flags);
+        for (u32 i = 0; i < modeValues; ++i)
+            if (asked.mask >> (32 + i) & 1) {
+                u32 value = modeValue(asked, i);
+                if (value < least[i] || value > most[i]) {
+                    call.result = outOfBounds;
+                    return;
+                }
+                setModeValue(params, i, value);
+            }
+        std::memcpy(call.c.customMode, &params, sizeof params);
+    }
+}
+
+// ---- Statistics, logs, drive operations, tests ----
+
+void statistics(Call& call) {
+    auto& c = call.c;
+    std::vector<u32> numbers;
+    for (u32 n = 0; n < logDevCount; ++n)
+        if (c.ld[n].use == LogDev::used && c.ld[n].top == none) numbers.push_back(n);
+    call.output(std::array{u32(numbers.size()), 0U});
+    auto counters = [&](u64 base, u64 count) {
+        for (u64 k = 1; k <= count; ++k) call.output(c.countersCleared ? u64{0} : base + k);
+    };
+    counters(0, 24);
+    for (u32 n : numbers) {
+        call.output(u64{n});
+        counters(1000 * (u64{n} + 1), 117);
+    }
+}
+
+struct InternalLog {
+    u32 size, type;
+    char name[16];
+};
+constexpr InternalLog internalLogs[8] = {{2500, 1, "Boot"}, {5000, 0, "Core"}};
+
+void internalLogInfo(Call& call) {
+    if (subject(call) < std::size(internalLogs))
+        call.output(internalLogs[subject(call)]);
+    else
+        call.result = noSuchSubject;
+}
+
+void internalLogData(Call& call) {
+    if (subject(call) >= std::size(internalLogs)) {
+        call.result = noSuchSubject;
+        return;
+    }
+    const auto& log = internalLogs[subject(call)];
+    constexpr std::string_view line = "the controller has started\n";
+    for (u32 k = 0; k < log.size; ++k) call.data.push_back(log.type ? u8(line[k % line.size()]) : u8(k));
+}
+
+void driveOperation(Call& call) {
+    auto& c = call.c;
+    struct {
+        u32 operation, word;
+        char password[32];
+    } asked = call.input<decltype(asked)>();
+    auto* d = driveAt(c, subject(call));
+    if (!d || d->enclosure()) {
+        call.result = noSuchSubject;
+        return;
+    }
+    bool hasPassword = d->password[0], matches = !std::memcmp(d->password, asked.password, sizeof d->password);
+    auto start = [&](u32 job) {
+        if (jobOn(c, physical, d->info.handle))
+            call.result = taskRuns;
+        else
+            startJob(c, job, d->info.handle);
+    };
+    switch (asked.operation) {
+        case 0:
+            return start(3);
+        case 1:
+            return start(5);
+        case 5:
+            return start(2);
+        case 10:
+            return failDrive(c, *d);
+        case 11:
+            d->info.flags[0] &= u8(~QORIO_PHYDEV_INFO_S::failed);
+            return;
+        case 104:
+            if (!asked.password[0]) return start(7);
+            if (matches) return start(9);
+            call.result = hasPassword ? badPassword : noPassword;
+            return;
+        case 105:
+            if (asked.word && hasPassword)
+                call.result = passwordSet;
+            else if (asked.word)
+                std::memcpy(d->password, asked.password, sizeof d->password);
+            else if (!hasPassword)
+                call.result = noPassword;
+            else if (!matches)
+                call.result = badPassword;
+            else
+                std::memset(d->password, 0, sizeof d->password);
+            return;
+        default:
+            call.result = noSuchSubject;
+    }
+}
+
+void hardwareTest(Call& call) {
+    auto& c = call.c;
+    constexpr i64 length = 60'000;
+    i64 elapsed = c.hardwareTest ? now(c) - c.hardwareTest : 0;
+    if (call.p(2)) {
+        if (c.hardwareTest && elapsed < length)
+            call.result = testRuns;
+        else
+            c.hardwareTest = now(c);
+    } else if (!c.hardwareTest) {
+        call.result = testNotReady;
+    } else {
+        call.output(HARDWARE_DIAG_STATUS_STRUCT{elapsed >= length, u32(std::min(elapsed, length) * 100 / length)});
+    }
+}
+
+void ownCommand(Call& call) {
+    constexpr void (*commands[])(Call&) = {controllerPhyList, phyEqualiser,    expanderList,    smp,
+                                           preservedList,     clearPreserved,  performanceMode, statistics,
+                                           internalLogInfo,   internalLogData, driveOperation,  hardwareTest};
+    u32 number = call.p(0);
+    if (!call.c.announced)
+        call.status = 10004;
+    else if (number < 1 || number > std::size(commands))
+        call.result = 0;
+    else
+        commands[number - 1](call);
+}
+
+const Rows rows{
+    ct(ownInterfaceCommand, "OWN_INTERFACE", changes, ownCommand),
+    {500, 26, anyCommand, "SetDynAdapProps", changes, setDynamicProperties},
+};
+
+} // namespace
+} // namespace uvosim

@@ -1,0 +1,332 @@
+// What a new controller is made of, and the records that tell of the controller as a whole.
+#include <cstdio>
+
+#include "platform/uvosim/state.h"
+
+namespace uvosim {
+namespace {
+
+constexpr u32 firmwareRevision = 0x07020000, firmwareBuild = 25000;
+constexpr u32 stripe256 = 512;                         // stripe of 256 KiB in blocks
+constexpr u32 created = 1 | 1 << 4, createdYear = 120; // 1 January 2020
+
+template <std::size_t N>
+void copyText(char (&field)[N], const char* text) {
+    std::memcpy(field, text, std::min(N, std::strlen(text)));
+}
+
+// ---- Records of the controller ----
+
+// Eight or six levels, each with 1 to 32 members and stripes of 16 KiB to 1 MiB.
+constexpr ContainerParameter levelLimits{1, 32, 32, 2048, 32, 0, 0, 0, 32};
+
+void containerOptions(Call& call) {
+    call.result = 192;
+    _ContainerParametersT record;
+    std::ranges::fill(record.level, levelLimits);
+    call.output(record);
+}
+
+void containerOptions500(Call& call) {
+    ContainerParameters500 record;
+    std::ranges::fill(record.level, levelLimits);
+    call.output(record);
+}
+
+void raid6Options(Call& call) {
+    Raid6Options record{};
+    record.majorCycle = 32;
+    record.count = 29;
+    record.flags = 1;
+    for (u32 i = 0; i < record.count; ++i) record.first[i] = record.second[i] = {0, 2, u16(i + 2)};
+    call.output(record);
+}
+
+void miscStatus(Call& call) {
+    call.result = 205;
+    MiscAdapterStatus record{};
+    record.serial = u64{call.c.serial[1]} << 32 | call.c.serial[0];
+    call.output(record);
+    if (!(call.c.features & 0x10)) call.data.erase(call.data.begin() + 12, call.data.begin() + 20); // the older form
+}
+
+void supplementInfo(Call& call) {
+    _ADAPTER_SUPPLEMENT_INFO_STRUCT record{};
+    copyText(record.text, "Velmora SIM12");
+    record.version = 15;
+    record.features = call.c.features;
+    record.byte40 = 0xFF;
+    record.featureMask = 0xF0F9B;
+    record.supportedOptions = call.c.supported;
+    record.word196 = 0x20;
+    record.announcement = call.c.announced ? ownInterfaceAnnouncement : 0;
+    call.output(record);
+}
+
+void adapterInfo(Call& call) {
+    auto record = call.c.adapter;
+    std::ranges::copy(call.c.serial, record.serial);
+    record.options = call.c.options;
+    call.output(record);
+}
+
+void environment(Call& call) {
+    AdapterEnvironmentInfo record{};
+    record.temperature = 45;
+    record.lowLimit = 5;
+    record.highLimit = 80;
+    call.output(record);
+}
+
+void connectorMap(Call& call) {
+    std::vector<ConnectorMapDevice> devices;
+    for (const auto& d : call.c.drive)
+        if (d.here()) {
+            auto& entry = devices.emplace_back();
+            entry = {d.info.bus << 24 | d.info.target, d.info.connector, d.lane, u8(4 * d.info.connector + d.lane), 0, {}};
+            std::ranges::copy(d.info.sasAddress[0], entry.sasAddress);
+        }
+    constexpr u8 connectors = 4;
+    call.output(ConnectorMapHead{1, u8(devices.size()), connectors, {}});
+    for (const auto& entry : devices) call.output(entry);
+    for (u8 i = 0; i < connectors; ++i) call.output(ConnectorMapConnector{i, 1, {}, {'C', 'N', char('0' + i)}});
+}
+
+void busInfo(Call& call) {
+    EnhancedGetBusInfo_CSS record{};
+    record.buses = 2;
+    record.highestTarget = 255;
+    call.output(record);
+}
+
+void paused(Call& call) { call.output(u32{call.c.pausedUntil || call.c.rescanUntil}); }
+
+void dynamicProperties(Call& call) {
+    auto record = call.c.property;
+    record.bytes[253] = call.c.rescanUntil != 0;
+    record.bytes[0] = 0;
+    call.output(record);
+}
+
+constexpr Row fib(u32 command, const char* name, void (*answer)(Call&)) { return {command, 0, anyCommand, name, reads, answer}; }
+
+const Rows rows{
+    fib(701, "CheckRevision",
+        [](Call& call) {
+            call.output(std::array{1U, firmwareRevision, call.c.runningBuild});
+        }),
+    fib(703, "RequestAdapterInfo", adapterInfo),
+    fib(704, "IsAdapterPaused", paused),
+    fib(706, "RequestSupplementAdapterInfo", supplementInfo),
+    fib(707, "RequestSupplementAdapterInfoExt", [](Call& call) { call.data.resize(16); }),
+    fib(708, "RequestConnectorMap", connectorMap),
+    fib(803, "AdapterEnvironmentInfo", environment),
+    fib(906, "GetMfgPcbaSN",
+        [](Call& call) {
+            call.output(MfgPcbaSN{1, {call.c.serial[0], call.c.serial[1]}, 0});
+        }),
+    fib(916, "PortInfo",
+        [](Call& call) {
+            call.output(std::array<u8, 8>{0, 0, 0, 0, 0, 8});
+        }),
+    ct(73, "CONTAINER_OPTIONS", reads, containerOptions),
+    ct(87, "GET_MISC_STATUS", reads, miscStatus),
+    ct(193, "GET_EE_OEM_ID", reads, [](Call& call) { call.result = call.c.adapter.oemId; }),
+    ct(217, "CONTAINER_OPTIONS_500", reads, containerOptions500),
+    ct(219, "GET_RAID6_OPTIONS_500", reads, raid6Options),
+    {500, 3, 12, "EnhancedGetBusInfo", reads, busInfo},
+    {500, 25, anyCommand, "GetDynAdapProps", reads, dynamicProperties},
+};
+
+// ---- Presets ----
+
+struct DriveModel {
+    const char* product;
+    u8 kind;
+    u64 blocks, slice;
+    u32 speed;
+};
+constexpr DriveModel sas{"SAS disk", 1, 1953525168, 1953000448, 1200};
+constexpr DriveModel ssd{"SATA SSD", 2, 937703088, 937500032, 600};
+
+void setPlace(PhyDev& d, u32 target) {
+    auto& info = d.info;
+    info.handle = info.target = target;
+    char serial[sizeof info.serial];
+    std::snprintf(serial, sizeof serial, "SN%02u", target);
+    copyText(info.vendor, "SIMULATE");
+    copyText(info.revision, "0102");
+    copyText(info.serial, serial);
+    const u8 address[8] = {0x50, 0x00, 0xC0, 0xFF, 0xEE, 0x00, 0x02, u8(target)};
+    std::ranges::copy(address, info.sasAddress[0]);
+    info.fingerprint = 0x5000C0FFEE000200 + target;
+    d.presence = PhyDev::present;
+}
+
+void fillEnclosure(PhyDev& d, u32 target, u32 number, u8 connector, u8 lane) {
+    setPlace(d, target);
+    copyText(d.info.product, "Enclosure");
+    d.info.kind = 1;
+    d.info.deviceType = 13;
+    d.info.enclosure = u8(number);
+    d.info.slot = 0xFF;
+    d.info.connector = connector;
+    d.info.speed = d.info.programmedSpeed = sas.speed;
+    d.lane = lane;
+}
+
+void makeProperties(State& s) {
+    auto& b = s.property.bytes;
+    auto put = [&](u32 offset, std::initializer_list<u8> bytes) { std::ranges::copy(bytes, b + offset); };
+    auto put16 = [&](u32 offset, std::initializer_list<u16> words) { std::memcpy(b + offset, words.begin(), 2 * words.size()); };
+    auto put32 = [&](u32 offset, std::initializer_list<u32> words) { std::memcpy(b + offset, words.begin(), 4 * words.size()); };
+    auto text = [&](u32 offset, const char* words) { std::memcpy(b + offset, words, std::strlen(words)); };
+    put(7, {0x06, 0x40, 0x3C});
+    put(20, {0xFF, 0xFF, 0xFF, 0x0F});
+    b[49] = 0xE0;
+    b[82] = 1;
+    std::memset(b + 124, 0xFF, 8);
+    put(200, {1, 0, 1, 0, 2, 0, 4, 2, 10, 10, 5, 5, 12, 0, 0, 0}); // properties 128 to 140
+    put16(216, {50});
+    put(218, {50, 5, 5});
+    put(228, {4, 4, 0x02, 0x20});
+    put32(232, {0xFFFF, 0xFFFF, 0xFFFF, 0}); // lanes: in RAID mode, can do RAID, can do HBA, in transit
+    s.lanesWanted = 0xFFFF;
+    put32(248, {0x20000809});                // performance modes 0, 3, 11, 29
+    put(252, {7, 0, 8, 0, 0, 12, 13, 3, 3}); // severity, rescan, pool, warning, unit, CPLD, SEEPROM
+    put16(262, {8000});
+    text(264, "A01");
+    text(280, "SIM-FRU-0001");
+    put(292, {2, 2, 6, 100}); // backup unit
+    put16(296, {25, 55, 41, 12, 5200, 5400, 5410, 10, 1500, 0, 98, 1825});
+    text(320, "BU0000000001");
+}
+
+void addLogicalDrive(Controller& c, u32 number, const char* name, u32 type, u32 legs, std::initializer_list<u32> slices, u64 blocks,
+                     u64 capacity, u32 stripe) {
+    Plan plan{.number = number, .type = type, .legs = legs, .dataBlocks = capacity, .stripe = stripe};
+    for (u32 slice : slices) plan.members.push_back({slice, dataStart, blocks});
+    auto* ld = build(c, plan);
+    copyText(ld->info.name, name);
+    for (auto& made : c.ld)
+        if (&made == ld || (made.use && made.top == number)) {
+            made.info.readCacheSetting = made.info.writeCacheSetting = 1;
+            made.info.creationDate = created;
+            made.info.creationYear = createdYear;
+        }
+}
+
+// Twelve drives in two enclosures.
+void fillModernDrives(Controller& c, u32 count) {
+    for (u32 i = 0; i < count; ++i) {
+        bool first = i < 8;
+        fillDrive(c.drive[i], 8 + i, first ? "sas" : "ssd", 0);
+        c.drive[i].info.enclosure = !first;
+        c.drive[i].info.slot = u8(first ? i : i - 8);
+        c.drive[i].info.connector = u8(i / 4);
+        c.drive[i].lane = i % 4;
+    }
+}
+
+void fillLarge(Controller& c) {
+    constexpr u32 enclosures = 4, drives = 64, each = 16, blocks = 209715200;
+    for (u32 i = 0; i < drives; ++i) {
+        u8 enclosure = u8(i / each);
+        fillDrive(c.drive[i], 8 + i, enclosure < 3 ? "sas" : "ssd", 0);
+        c.drive[i].info.enclosure = c.drive[i].info.connector = enclosure;
+        c.drive[i].info.slot = u8(i % each);
+        c.drive[i].lane = i % 4;
+    }
+    for (u32 i = 0; i < enclosures; ++i) fillEnclosure(c.drive[driveCount - enclosures + i], 8 + drives + i, i, u8(i), 0);
+    constexpr struct { u32 type, legs, data; } levels[] = {{7, 0, 3}, {7, 0, 3}, {4, 2, 2}, {11, 0, 2}};
+    for (u32 n = 0; n < drives / 4; ++n) {
+        char name[8];
+        std::snprintf(name, sizeof name, "LD%02u", n);
+        const auto& level = levels[n % 4];
+        addLogicalDrive(c, n, name, level.type, level.legs, {4 * n, 4 * n + 1, 4 * n + 2, 4 * n + 3}, blocks, u64{level.data} * blocks,
+                        stripe256);
+    }
+}
+
+} // namespace
+
+bool fillDrive(PhyDev& d, u32 target, const std::string& model, u64 blocks) {
+    if (model != "sas" && model != "sata" && model != "ssd") return false;
+    const auto& m = model == "ssd" ? ssd : sas;
+    bool sata = model != "sas";
+    setPlace(d, target);
+    auto& info = d.info;
+    copyText(info.product, model == "sata" ? "SATA disk" : m.product);
+    info.kind = u8(sata ? 2 : 1);
+    info.nonSpinning = model == "ssd";
+    info.blockSize = 512;
+    info.blocks = blocks ? blocks : m.blocks;
+    info.sliceSize = blocks ? (blocks > 524288 ? (blocks - 524288) / 128 * 128 : 0) : m.slice;
+    info.cacheSetting = 3;
+    info.flags[0] = QORIO_PHYDEV_INFO_S::initialised;
+    info.speed = info.programmedSpeed = sata ? ssd.speed : sas.speed;
+    info.temperatureKnown = 1;
+    info.temperature = 30;
+    info.powerState = 1;
+    info.reservedBlocks = dataStart;
+    info.connector = 0xFF;
+    if (sata) {
+        info.bits = QORIO_PHYDEV_INFO_S::ncq | QORIO_PHYDEV_INFO_S::ataSecurity;
+        if (info.nonSpinning) info.bits |= QORIO_PHYDEV_INFO_S::poolCapable;
+        fillSmart(d);
+    }
+    d.kind = PhyDev::initialised;
+    return true;
+}
+
+bool isPreset(const std::string& name) { return name == "modern" || name == "small" || name == "empty" || name == "large"; }
+
+void fillPreset(Controller& c, const std::string& preset, u32 index) {
+    bool small = preset == "small";
+    c.serial[0] = 0x00C0FFEE + index;
+    c.serial[1] = 1;
+    c.host = index;
+    c.options = small ? 0x000D0A00 : 0x000D8A00;
+    c.features = small ? 0x00202200 : 0x0423A79D;
+    c.supported = small ? 0x18 : 0x2102817C;
+    c.announced = !small;
+    c.age = 1;
+    c.runningBuild = firmwareBuild;
+    c.nextUid = firstUid;
+    c.nextJob = 1;
+    c.alarm[0] = 2; // enabled, silent
+    c.verifyDelay = 10;
+    c.cachePolicy = 3; // write caches of all drives on
+    c.activeProfile = 2;
+    auto& a = c.adapter;
+    a.processor = 10;
+    a.clock = 1200;
+    a.memory = 0x40000000;
+    a.cacheMemory = 0x38000000;
+    for (auto* revision : {a.firmware, a.monitor, a.bios}) {
+        revision[0] = firmwareRevision;
+        revision[1] = firmwareBuild;
+    }
+    a.oemId = 1;
+
+    if (small) {
+        fillModernDrives(c, 2);
+        addLogicalDrive(c, 0, "BOOT", 3, 0, {0, 1}, 209715200, 209715200, 128);
+        return;
+    }
+    makeProperties(c);
+    if (preset == "large") {
+        fillLarge(c);
+        return;
+    }
+    fillModernDrives(c, 12);
+    for (u32 i = 0; i < 2; ++i) fillEnclosure(c.drive[driveCount - 2 + i], 30 + i, i, 3, u8(i));
+    if (preset == "modern") {
+        addLogicalDrive(c, 0, "BOOT", 3, 0, {0, 1}, 209715200, 209715200, 128);
+        addLogicalDrive(c, 1, "DATA", 7, 0, {2, 3, 4}, 524288000, 1048576000, stripe256);
+        addLogicalDrive(c, 2, "FAST", 4, 2, {8, 9, 10, 11}, 209715200, 419430400, stripe256);
+        c.drive[5].info.flags[0] |= QORIO_PHYDEV_INFO_S::globalSpare;
+    }
+}
+
+} // namespace uvosim

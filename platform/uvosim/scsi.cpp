@@ -1,0 +1,263 @@
+// SCSI commands that a program sends to a drive itself, answered from the drive's record.
+#include <cerrno>
+
+#include "platform/uvosim/state.h"
+
+namespace uvosim {
+namespace {
+
+using Data = std::vector<u8>;
+
+struct Command {
+    const UvoRawSrb& request;
+    PhyDev& drive;
+    Data reply{};
+    bool good = true;
+
+    u8 cdb(u32 i) const { return request.cdb[i]; }
+    void refuse() { good = false; }
+};
+
+void big(Data& data, u64 value, u32 width) {
+    for (u32 i = width; i-- > 0;) data.push_back(u8(value >> 8 * i));
+}
+
+template <std::size_t N>
+void text(Data& data, const char (&field)[N], u32 width) {
+    for (u32 i = 0; i < width; ++i) data.push_back(i < N && field[i] ? u8(field[i]) : u8(' '));
+}
+
+// A page with its length, of `width` bytes, in front.
+Data page(std::initializer_list<u8> head, const Data& body, u32 width) {
+    Data whole = head;
+    big(whole, body.size(), width);
+    whole.insert(whole.end(), body.begin(), body.end());
+    return whole;
+}
+
+void inquiry(Command& c) {
+    const auto& info = c.drive.info;
+    u8 type = info.deviceType, code = c.cdb(2);
+    Data body;
+    if (!(c.cdb(1) & 1)) {
+        c.reply = {type, 0, 6, 2, 91, 0, 0, 2};
+        text(c.reply, info.vendor, 8);
+        text(c.reply, info.product, 16);
+        text(c.reply, info.revision, 4);
+        c.reply.resize(96);
+        return;
+    }
+    switch (code) {
+        case 0x00:
+            body = {0x00, 0x80, 0x83, 0xB1};
+            break;
+        case 0x80:
+            text(body, info.serial, sizeof info.serial);
+            break;
+        case 0x83:
+            body = {0x01, 0x03, 0, 8}; // NAA name of the drive, then of its port
+            big(body, info.fingerprint, 8);
+            body.insert(body.end(), {0x61, 0x93, 0, 8});
+            body.insert(body.end(), info.sasAddress[0], info.sasAddress[0] + 8);
+            break;
+        case 0xB1:
+            big(body, info.nonSpinning ? 1 : 10000, 2);
+            body.resize(60);
+            break;
+        default:
+            return c.refuse();
+    }
+    c.reply = page({type, code}, body, 2);
+}
+
+void modeSense(Command& c) {
+    bool ten = c.cdb(0) == 0x5A;
+    if ((c.cdb(2) & 0x3F) != 0x08) return c.refuse();
+    Data caching = {0x08, 18, u8(c.drive.info.cacheSetting == 3 ? 4 : 0)};
+    caching.resize(20);
+    c.reply = ten ? Data{0, 26, 0, 0, 0, 0, 0, 0} : Data{23, 0, 0, 0};
+    c.reply.insert(c.reply.end(), caching.begin(), caching.end());
+}
+
+void readCapacity(Command& c) {
+    u64 last = c.drive.info.blocks - 1;
+    if (c.cdb(0) == 0x25) {
+        big(c.reply, std::min<u64>(u64{last}, none), 4);
+        big(c.reply, c.drive.info.blockSize, 4);
+    } else if ((c.cdb(1) & 0x1F) == 0x10) {
+        big(c.reply, last, 8);
+        big(c.reply, c.drive.info.blockSize, 4);
+        c.reply.resize(32);
+    } else {
+        c.refuse();
+    }
+}
+
+void parameter(Data& data, u16 code, u64 value, u8 width) {
+    big(data, code, 2);
+    data.insert(data.end(), {0x03, width});
+    big(data, value, width);
+}
+
+void logSense(Command& c) {
+    const auto& info = c.drive.info;
+    u8 code = c.cdb(2) & 0x3F;
+    Data body;
+    switch (code) {
+        case 0x00:
+            body = {0x00, 0x02, 0x03, 0x0D, 0x10, 0x18, 0x2F};
+            break;
+        case 0x02:
+        case 0x03:
+            for (u16 i = 0; i <= 6; ++i) parameter(body, i, i == 6 ? c.drive.errors[4] : 0, 8); // uncorrected
+            break;
+        case 0x0D:
+            parameter(body, 0, info.temperature, 2);
+            parameter(body, 1, 65, 2);
+            break;
+        case 0x10:
+            for (u16 i = 1; i <= 20; ++i) {
+                parameter(body, i, 0, 8);
+                body[body.size() - 9] = 16;
+                body.resize(body.size() + 8);
+            }
+            break;
+        case 0x18:
+            break;
+        case 0x2F: {
+            u32 warning = info.smartWarnings ? 0x5D : 0;
+            parameter(body, 0, u64{warning} << 24 | u32{info.temperature} << 8, 4);
+            break;
+        }
+        default:
+            return c.refuse();
+    }
+    c.reply = page({code, 0}, body, 2);
+}
+
+// ---- ATA pass-through ----
+
+// ATA texts have the two characters of each word exchanged.
+template <std::size_t N>
+void ataText(Data& data, u32 word, u32 width, const char (&field)[N]) {
+    Data plain;
+    text(plain, field, width);
+    for (u32 i = 0; i < width; ++i) data[2 * word + (i ^ 1)] = plain[i];
+}
+
+void identify(Command& c) {
+    const auto& info = c.drive.info;
+    c.reply.resize(512);
+    auto word = [&](u32 index, u64 value, u32 count = 1) { std::memcpy(c.reply.data() + 2 * index, &value, 2 * count); };
+    ataText(c.reply, 10, 20, info.serial);
+    ataText(c.reply, 23, 8, info.revision);
+    ataText(c.reply, 27, 40, info.product);
+    word(60, std::min<u64>(u64{info.blocks}, 0x0FFFFFFF), 2);
+    word(82, 0x0021); // SMART, write cache
+    word(85, 0x0021);
+    word(100, info.blocks, 4);
+    for (u32 i = 0; i < 4; ++i) word(108 + i, info.fingerprint >> (48 - 16 * i) & 0xFFFF);
+    word(217, info.nonSpinning ? 1 : 7200);
+}
+
+void ataPassThrough(Command& c) {
+    bool sixteen = c.cdb(0) == 0x85;
+    u8 features = sixteen ? c.cdb(4) : c.cdb(3), count = sixteen ? c.cdb(6) : c.cdb(4), command = sixteen ? c.cdb(14) : c.cdb(9);
+    if (c.drive.info.kind != 2) return c.refuse();
+    if (command == 0xEC) return identify(c);
+    if (command == 0x2F) {
+        c.reply.resize(512 * std::max<u32>(count, 1));
+        return;
+    }
+    if (command != 0xB0 || (features != 0xD0 && features != 0xD1 && features != 0xDA)) return c.refuse();
+    if (features != 0xDA) c.reply.assign(std::begin(c.drive.smart[features - 0xD0]), std::end(c.drive.smart[features - 0xD0]));
+}
+
+void answer(Command& c) {
+    switch (c.cdb(0)) {
+        case 0x00: // TEST UNIT READY
+        case 0x1D: // SEND DIAGNOSTIC
+        case 0x3B: // WRITE BUFFER: new firmware changes nothing that could be seen
+            return;
+        case 0x03: // REQUEST SENSE
+            c.reply = {0x70, 0, 0, 0, 0, 0, 0, 10};
+            c.reply.resize(18);
+            return;
+        case 0x12:
+            return inquiry(c);
+        case 0x1A:
+        case 0x5A:
+            return modeSense(c);
+        case 0x25:
+        case 0x9E:
+            return readCapacity(c);
+        case 0x37: // READ DEFECT DATA: a header, no defects
+            c.reply = {0, u8(c.cdb(2) & 0x1F), 0, 0};
+            return;
+        case 0x4D:
+            return logSense(c);
+        case 0x85:
+        case 0xA1:
+            return ataPassThrough(c);
+        default:
+            return c.refuse();
+    }
+}
+
+} // namespace
+
+int rawScsi(Controller& c, void* argument) {
+    // Without data the request ends early, so only that much may be read.
+    UvoRawSrb request{};
+    std::memcpy(static_cast<void*>(&request), argument, UvoRawSrb::sizeWithoutData);
+    if (request.size != UvoRawSrb::sizeWithoutData && request.size != sizeof request) return EINVAL;
+    std::memcpy(static_cast<void*>(&request), argument, request.size);
+
+    UvoRawSrbReply reply{};
+    auto* drive = driveAt(c, request.bus << 24 | request.lun << 16 | request.target);
+    if (!drive) {
+        reply.firmwareStatus = 1;
+    } else {
+        Command command{request, *drive};
+        answer(command);
+        if (command.good) {
+            reply.srbStatus = 1;
+            if (request.size == sizeof request && request.data && request.flags & UvoRawSrb::fromDrive) {
+                reply.transferred = u32(std::min<std::size_t>(command.reply.size(), request.dataLength));
+                if (reply.transferred) std::memcpy(request.data, command.reply.data(), reply.transferred);
+            }
+        } else {
+            const u8 sense[18] = {0x70, 0, 5, 0, 0, 0, 0, 10, 0, 0, 0, 0, 0x20}; // illegal request, invalid operation code
+            reply.srbStatus = 4;
+            reply.scsiStatus = 2;
+            reply.senseLength = sizeof sense;
+            std::ranges::copy(sense, reply.sense);
+        }
+    }
+    std::memcpy(static_cast<u8*>(argument) + request.size, &reply, sizeof reply);
+    return 0;
+}
+
+// SMART data and thresholds as the drive's maker fills them: reallocated sectors, hours of operation, temperature.
+void fillSmart(PhyDev& d) {
+    struct {
+        u8 id, value, threshold;
+        u32 raw;
+    } constexpr attributes[] = {{5, 100, 10, 0}, {9, 99, 0, 8760}, {194, 70, 0, 30}};
+    d.smart[0][0] = d.smart[1][0] = 16; // version
+    u32 at = 2;
+    for (const auto& a : attributes) {
+        d.smart[0][at] = d.smart[1][at] = a.id;
+        d.smart[0][at + 3] = d.smart[0][at + 4] = a.value;
+        std::memcpy(&d.smart[0][at + 5], &a.raw, sizeof a.raw);
+        d.smart[1][at + 1] = a.threshold;
+        at += 12;
+    }
+    for (auto& sector : d.smart) {
+        u8 sum = 0;
+        for (u8 byte : sector) sum = u8(sum + byte);
+        sector[511] = u8(-sum);
+    }
+}
+
+} // namespace uvosim
