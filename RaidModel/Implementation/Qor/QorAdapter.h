@@ -1,0 +1,235 @@
+// A controller that is present. It is read when a snapshot is taken; its operations change the controller, not the snapshot.
+#pragma once
+
+#include <cstdint>
+#include <initializer_list>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "Command/Qor/common/rir_types.h"
+#include "RaidModel/Implementation/Qor/QorHandle.h"
+#include "RaidModel/Implementation/Qor/QorLogicalDriveInfo.h"
+#include "RaidModel/Interface/Adapter.h"
+
+class ChunkSpec;
+struct ReportElement;
+
+class QorAdapter : public Adapter {
+public:
+    static constexpr ClassInfo kClass{"QorAdapter", "Controller", &Adapter::kClass};
+    const ClassInfo& classInfo() const override { return kClass; }
+
+    // A controller that could not be opened has no handle and shows what its enumeration record says.
+    QorAdapter(std::uint32_t adapterID, const _tagRIR_ADAPTER_ENUM_INFO& record, std::shared_ptr<QorHandle> openHandle,
+               EnumControllerStatus status);
+    ~QorAdapter() override;
+
+    void writeTo(Writer* writer) const override;
+    void writeToXML(Writer* writer) const override;
+
+    // ---- Building (QorAdapterBuild.cpp, QorAdapterInfo.cpp) ----
+
+    void buildChildren(Ret& result); // the first failure is left in the Ret; the rest is built all the same
+    void readInformation();          // fields, limits and capabilities, as the firmware gives them now
+    void updatePhysicalDeviceProperties();
+    Ret updateVantixDeviceProperties() override;
+    Ret updateControllerSASPhyErrorLogInfo() override;
+    Ret getExpanderCount() override;
+
+    // ---- Logical drives (QorAdapterCreate.cpp) ----
+
+    // On success the Ret's unsigned value is the number of the new logical drive.
+    Ret createLogicalDrive(const LogicalDriveSpec& spec, bool exposeToOs) override;
+    virtual Ret sortChunkSpecForHybridRAID(std::vector<ChunkSpec>& chunks);
+    bool isSSD(const ChunkSpec& chunk);
+    Ret deleteMultipleLogicalDrives(std::vector<std::uint32_t>& ids, EnumDeleteAllLDForceOption forceOption, bool deleteAll) override;
+
+    // ---- Settings (QorAdapterSettings.cpp) ----
+
+    Ret setAlarmState(EnumAlarmState state) override;
+    Ret setCopyBack(bool on) override;
+    Ret setAutoFailoverEnabled(bool on) override;
+    Ret setDataScrubActive(bool on) override;
+    Ret setDataScrubRate(EnumPriorityLevel priority) override;
+    Ret setDataScrubRate(std::uint32_t days) override;
+    Ret setPhysicalDriveCache(EnumHardDriveCacheMode sata, EnumHardDriveCacheMode sas) override;
+    Ret setGlobalPhysicalDevicesWriteCachePolicy(EnumGlobalPhysicalDevicesWriteCachePolicy policy) override;
+    Ret setGlobalMaxSASPhyLinkRate(EnumGlobalMaxSASPhyLinkRate rate) override;
+    Ret setDefaultLDTaskPriority(EnumPriorityLevel priority, bool applyToRunning) override;
+    Ret setPerformanceMode(EnumPerformanceMode mode) override;
+    Ret setFunctionalMode(EnumFunctionalMode mode) override;
+    Ret setConnectorFunctionalMode(std::uint32_t mask) override;
+    Ret setSataNCQ(bool on) override;
+    Ret setDDRCachePreservation(bool on) override;
+    Ret setStatisticDataCollectionMode(bool on) override;
+    Ret resetStatisticsCounters() override;
+    Ret setMonitorLogSeverityLevel(EnumHistoryBufferLogSevLevel level) override;
+    Ret setFairnessMode(EnumFairnessMode mode) override;
+    Ret setFairnessParameters(FairnessParamDetails& weights) override;
+    Ret setPMStayAwakePeriod(std::uint32_t start, std::uint32_t end, std::uint32_t mainSwitch, unsigned char days) override;
+    Ret setPMSpinupLimits(std::uint32_t internal, std::uint32_t external) override;
+    Ret invokeSetBiosParamsCommand(EnumSetBiosParamsCommand command, bool flag, std::int32_t value) override;
+    Ret invokeSetBootDevice(const char* device8) override;
+    Ret setPbsiConfiguration(_PBSI_REQ_RESP_STRUCT& request) override;
+    Ret getPbsiConfiguration(_PBSI_REQ_RESP_STRUCT& request) override;
+    Ret GetPerfModeParameters(EnumPerformanceMode mode, PERF_MODE_PARAMS& params) override;
+    Ret SetPerfModeParameters(EnumPerformanceMode mode, PERF_MODE_PARAMS& params) override;
+    Ret getErrorTunableParam(EnumErrorTunableProfile profile, ERROR_TUNABLE_PARAM_STRUCT* params) override;
+    Ret setErrorTunableParam(ERROR_TUNABLE_PARAM_STRUCT* params) override;
+    Ret setErrorTunableProfile(EnumErrorTunableProfile profile) override;
+    Ret invokeCPLDCommand(EnumCpldCommand command, EnumUARTControlSubCommand subCommand) override;
+    Ret smpPassThrough(unsigned char function, std::uint32_t expanderID, SMPCommand& command) override;
+    Ret startControllerDiagnostic(EnumAdapterDiagType type) override;
+    Ret startBatteryCalibration() override;
+    Ret runDiagnosticTest(EnumHardwareType hardware, EnumHardwareDiagSubTask subTask, HardwareDiagCallback callback) override;
+    Ret getPhyPCIDfeInfo(_DFE_RESP_STRUCT& response, std::uint32_t phy) override;
+    Ret getPCISerdesInfo(_SERDES_REQ_RESP_STRUCT& request) override;
+    Ret setPCISerdesInfo(_SERDES_REQ_RESP_STRUCT& request) override;
+    Ret clearNvsRam() override;
+    Ret clearPPITable() override;
+
+    // ---- Tasks, input and output, sets of drives, SSD cache pool (QorAdapterDrives.cpp) ----
+
+    Ret getProgress(Progress& progress) override;
+    Ret getProgress(ProgressCollection& list) override;
+    Ret abortTask(std::uint32_t taskID) override;
+    Ret setTaskPriority(std::uint32_t taskID, EnumPriorityLevel priority) override;
+    Ret scanForDrives(bool background) override;
+    Ret pauseResumeIO(std::uint32_t seconds) override; // 0 resumes
+    Ret isPaused(bool& paused) override;
+    Ret resetController() override;
+    Ret initializeHardDriveSet(AddrCollection& drives, bool all) override;
+    Ret uninitializeHardDriveSet(AddrCollection& drives) override;
+    Ret protectHardDriveSet(AddrCollection& drives, bool all, bool protect) override;
+    Ret addDriveToTesselPool(AddrCollection& drives) override;
+    Ret removeDriveFromTesselPool(AddrCollection& drives) override;
+    Ret clearTesselPool() override;
+    Ret isTesselHasDirtyData() override;
+    Ret setTesselWrite(bool on) override;
+    Ret setTesselWriteDisableAll() override;
+    Ret setTesselBgCheck(bool on) override;
+    Ret StartTesselCoherencyCheck() override;
+    Ret getTesselContainerList(std::int32_t* list, std::int32_t* count) override;
+    Ret getTesselMaxSize(std::uint64_t* size) override;
+    Ret setTesselFlushAndFetchRate(std::uint32_t rate) override;
+    Ret setDirtyPageThresholdValue(std::uint32_t threshold) override;
+    Ret setTesselRWFactor(std::uint32_t read, std::uint32_t write) override;
+
+    // ---- Logs and firmware (QorAdapterLogs.cpp), reports (QorAdapterReports.cpp) ----
+
+    // The size is the room in the buffer, then the length of the text.
+    Ret getControllerLog(EnumLogTypeRequest type, char* buffer, std::uint32_t& size, bool flag, std::uint32_t logicalDrive) override;
+    Ret getControllerLog(EnumLogTypeRequest type, char* xml, std::uint32_t& xmlSize, char* csv, std::uint32_t& csvSize, bool flag) override;
+    Ret clearControllerLog(EnumLogTypeRequest type, std::uint32_t channel, std::uint32_t device,
+                           EnumDeviceLogErrorCounter counter) override;
+    Ret getControllerInternalLogInfo(std::uint32_t log, std::int32_t* size, std::int32_t* type, char* name, unsigned char* scratch,
+                                     std::uint32_t length) override;
+    Ret getControllerInternalLogData(std::uint32_t log, unsigned char* data, std::uint32_t length) override;
+    Ret upgradeControllerFirmware(const char* fileName, bool, bool oneShot) override;
+    Ret getSmartStats(char* buffer, std::uint32_t& size) override;
+    Ret getSASSmartStats(char* buffer, std::uint32_t& size) override;
+    // The SATA document of the last getSmartStats; its size counts the terminating zero, 0 when there is none.
+    std::uint32_t getCachedSmartStatXmlSize() const;
+    void getCachedSmartStatXml(char* buffer) const;
+
+    // ---- Events (QorAdapterEvents.cpp) ----
+
+    using Adapter::getEvents;
+    Ret getEvents(std::string& text) override;
+    Ret getEvents(std::uint32_t start, std::string& text) override;
+    Ret getEvents(StorEventCollection& events) override;
+    Ret getEvents(std::uint32_t start, StorEventCollection& events) override;
+
+    // ---- What it knows ----
+
+    std::int32_t getLimit(Limit limit) const override;
+    std::uint32_t getCacheMemory() const override { return info.cacheMemory; }         // bytes
+    std::uint32_t getInstalledMemory() const override { return info.installedMemory; } // bytes
+
+    void* getAdapterHandle() const { return handle ? handle->get() : nullptr; } // for reading
+    const std::shared_ptr<QorHandle>& getHandle() const { return handle; }
+    const char* getAdapterName() const { return adapterName.c_str(); } // by which it is opened
+    const RIR_GENERAL_INFO2* getRirInfo() const { return &info; }
+    Raid6Options getRaid6Options() const { return raid6Options; }
+    QorLogicalDriveInfo* getLogicalInfoByContainerNum(std::uint32_t container) const; // null: none
+    std::map<std::string, std::string> getVendorNameMap() const { return {}; }        // vendor by model
+    const char* getVpdFruPn() const { return fruPartNumber.c_str(); }
+    std::uint32_t getStagedBuildNum() const { return stagedBuildNum; } // of firmware in flash that does not run yet; 0: none
+
+    std::uint32_t getMaxConfiguredDrives() const { return maxConfiguredDrives; }
+    std::uint32_t getMaxDedicatedSparesPerLogicalDrive() const { return maxDedicatedSparesPerLogicalDrive; }
+    std::uint32_t getMaxLogicalDriveMembers() const { return maxLogicalDriveMembers; }
+    std::uint32_t getMaxRaid0Members() const { return maxRaid0Members; }
+    std::uint32_t getMaxRaid1EMembers() const { return maxRaid1EMembers; }
+    std::uint32_t getMaxRaid5Members() const { return maxRaid5Members; }
+    std::uint32_t getMaxRaid5EEMembers() const { return maxRaid5EEMembers; }
+    std::uint32_t getMaxRaid6Members() const { return maxRaid6Members; }
+    std::uint32_t getMaxRaidVolumeMembers() const { return maxRaidVolumeMembers; }
+    std::uint32_t getMaxSpannedVolumeMembers() const { return maxSpannedVolumeMembers; }
+
+    std::uint32_t rirOemId = 0;
+    std::uint32_t rirSupportedOptions2 = 0;
+    std::uint32_t pmFlags = 0; // bit 0 power management, 1 the driver supports it, 2 the stay-awake period is on
+    std::uint32_t maxRaid10Members = 0;
+
+private:
+    void setTypeText(const wchar_t* text);
+    void readIdentity();
+    void readLimits();
+    void askState();
+
+    void buildContainerRecords(Ret& result);
+    void buildDevices(Ret& result);
+    void buildPhysAndConnectors(Ret& result);
+    void numberEnclosures();
+    void buildLogicalDrives();
+    void assignSpares(Ret& result);
+    void buildPreserved(Ret& result);
+    void summarise();
+    std::vector<RIR_STORAGE_DEVICE> sparesOf(const tag_RIR_CONTAINER* container, Ret& result) const; // null: the global ones
+    HardDrive* driveAt(const RIR_STORAGE_DEVICE& device);
+
+    // One setting that is a property of the controller. `check` throws what speaks against the values.
+    struct Setting {
+        const char* scope;
+        unsigned property;
+        std::initializer_list<FeatureEnum> capabilities; // one of them is needed
+        bool notSupported = false;                       // the result without one is -1, else the controller API's status
+    };
+    template <class Check>
+    Ret change(const Setting& setting, std::initializer_list<std::uint32_t> values, Check&& check);
+    Ret change(const Setting& setting, std::initializer_list<std::uint32_t> values);
+    void needs(FeatureEnum capability) const;
+    void needsTessel3() const;
+
+    ReportElement eventElement(const tag_RIR_EVENT& event, std::uint32_t time) const; // time 0: now
+    ReportElement reportRoot(const char* name, std::optional<EnumLogTypeRequest> type) const;
+    ReportElement logDocument(EnumLogTypeRequest type, std::uint32_t logicalDrive) const;
+    void addDriveErrors(ReportElement& root) const;
+    void addDeadDrives(ReportElement& root) const;
+    void addStoredEvents(ReportElement& root) const;
+    void addStatistics(ReportElement& root, EnumLogTypeRequest type, std::uint32_t logicalDrive) const;
+    void saveMonitorLog(ReportElement& root) const;
+    std::string smartDocument(const char* rootName, std::int32_t interface);
+
+    Ret changeDrives(AddrCollection& drives, bool uninitialise);
+    Ret changePool(AddrCollection& drives, bool add);
+    RIR_TASK_DESCRIPTOR taskOf(std::uint32_t taskID) const; // throws when it does not run
+    Ret tunables(const char* scope, RIR_STATUS (*call)(void*, RIR_ERROR_TUNABLE_SET_QORCONF_PARA_LIST*),
+                 RIR_ERROR_TUNABLE_SET_QORCONF_PARA_LIST& list);
+
+    std::string adapterName;
+    std::shared_ptr<QorHandle> handle;
+    RIR_GENERAL_INFO2 info{};
+    Raid6Options raid6Options{};
+    std::vector<std::unique_ptr<QorLogicalDriveInfo>> containerRecords; // logical drives below point to them
+    std::uint32_t maxConfiguredDrives = 0, maxDedicatedSparesPerLogicalDrive = 0, maxLogicalDriveMembers = 0, maxRaid0Members = 0,
+                  maxRaid1EMembers = 0, maxRaid5Members = 0, maxRaid5EEMembers = 0, maxRaid6Members = 0, maxRaidVolumeMembers = 0,
+                  maxSpannedVolumeMembers = 0;
+    std::string fruPartNumber;
+    std::uint32_t stagedBuildNum = 0;
+    std::string cachedSmartStats;
+};

@@ -1,0 +1,423 @@
+// Reads everything that lies below a controller. The order matters: attachments look for the controller above their device, logical
+// drives for their hard drives and for the records of their member containers.
+#include <algorithm>
+#include <map>
+#include <set>
+#include <string>
+
+#include "Command/Qor/common/rir_api.h"
+#include "RaidModel/Implementation/Qor/QorAdapter.h"
+#include "RaidModel/Implementation/Qor/QorBasicLogicalDrive.h"
+#include "RaidModel/Implementation/Qor/QorChannel.h"
+#include "RaidModel/Implementation/Qor/QorDevices.h"
+#include "RaidModel/Implementation/Qor/QorEnclosure.h"
+#include "RaidModel/Implementation/Qor/QorFrame.h"
+#include "RaidModel/Implementation/Qor/QorHardDrive.h"
+#include "RaidModel/Implementation/Qor/QorHelpers.h"
+#include "RaidModel/Implementation/Qor/QorPhysicalDeviceAttach.h"
+#include "RaidModel/Implementation/Qor/QorPreservedLogicalDrive.h"
+#include "RaidModel/Implementation/Qor/QorProperties.h"
+#include "RaidModel/Implementation/Qor/QorSASConnector.h"
+#include "RaidModel/Implementation/Qor/QorSASPhy.h"
+#include "RaidModel/Implementation/Qor/QorSES2EnclosureDevice.h"
+
+namespace {
+
+std::uint32_t deviceIdOf(const RIR_STORAGE_DEVICE& device) { return device.lun << 16 | device.target; }
+
+// Keeps the first failure of a build. What a controller does not support is no failure.
+void note(Ret& result, const char* call, RIR_STATUS status, std::source_location where = std::source_location::current()) {
+    if (status == RIR_STS_SUCCESS || status == RIR_STS_NOT_SUPPORTED) return;
+    const Ret failure = apiResult(call, status, {}, where);
+    if (result.getReturn() == retSuccess) result = failure;
+}
+
+EnumSpeed channelSpeed(const _tagRIR_CHANNEL_ENUM_INFO& info) {
+    const std::uint32_t speed = info.rirMaxSpeedInMbps;
+    if (speed && speed < 320 && !info.numPortsMapped)
+        return speed < 10    ? speedScsiBasic
+               : speed < 20  ? speedScsi2
+               : speed < 40  ? speedScsiFast2
+               : speed < 80  ? speedScsiUltra
+               : speed < 160 ? speedScsiUltra2
+                             : speedScsiUltra160;
+    return speed < 300 ? speedSas1_5 : speed < 600 ? speedSas3 : speed < 1200 ? speedSas6 : speedSas12;
+}
+
+Channel* newChannel(QorAdapter* adapter, const _tagRIR_CHANNEL_ENUM_INFO& info) {
+    const EnumSpeed speed = channelSpeed(info);
+    if (speed < 100) return new QorSCSIChannel(adapter, &info, speed);
+    if (speed < speedSas1_5) return new QorSATAChannel(adapter, &info, speed);
+    return new QorSASChannel(adapter, &info, speed);
+}
+
+// An enclosure processor, as the controller describes it.
+struct Processor {
+    std::uint32_t enclosureID, bus, target, lun, kind;
+};
+
+std::vector<Processor> enclosureProcessors(void* handle) {
+    constexpr std::int32_t getCount = 1, getInfo = 7;
+    std::vector<Processor> processors;
+    RIR_ENCLOSURE_MGT request{};
+    request.command = getCount;
+    if (RirEnclosureMgt(handle, &request) != RIR_STS_SUCCESS) return processors;
+    constexpr std::uint32_t most = 64;
+    const std::uint32_t count = std::min(take<std::uint32_t>(request.data), most);
+    for (std::uint32_t i = 0; i < count; ++i) {
+        request = {};
+        request.command = getInfo;
+        request.parameters[0] = i;
+        if (RirEnclosureMgt(handle, &request) != RIR_STS_SUCCESS) continue;
+        const auto& words = request.parameters;
+        processors.push_back({words[0], words[1], words[2], words[3], words[4]});
+    }
+    return processors;
+}
+
+std::unique_ptr<RirEnclosureInfo> enclosureInfo(void* handle, std::uint32_t enclosureID) {
+    constexpr std::int32_t enclosureOperation = 2, configuration = 0x240, status = 0x280;
+    auto info = std::make_unique<RirEnclosureInfo>();
+    const auto read = [&](std::int32_t page, std::size_t at, std::size_t size) {
+        RIR_ENCLOSURE_MGT request{};
+        request.command = enclosureOperation;
+        request.subCommand = page;
+        request.parameters[0] = enclosureID;
+        if (RirEnclosureMgt(handle, &request) != RIR_STS_SUCCESS) return false;
+        std::copy_n(request.data, size, reinterpret_cast<std::uint8_t*>(info.get()) + at);
+        return true;
+    };
+    const bool complete =
+        read(configuration, 0, enclosureConfigurationSize) && read(status, enclosureConfigurationSize, enclosureStatusSize);
+    if (!complete) info.reset();
+    return info;
+}
+
+PhysicalDevice* newDevice(QorAdapter* adapter, Channel* channel, const RIR_STORAGE_DEVICE_INFO& info,
+                          const std::vector<Processor>& processors) {
+    const std::uint32_t id = deviceIdOf(info.device);
+    const auto processor = std::ranges::find_if(processors, [&](const Processor& p) {
+        return p.kind == info.rirStdDevType && p.bus == info.device.bus && p.target == info.device.target && p.lun == info.device.lun;
+    });
+    const bool managed = processor != processors.end();
+    switch (info.rirStdDevType) {
+        case deviceDisk:
+            if (!info.rirRemovableMedia) return new QorHardDrive(adapter, channel, id, info.rirNumBlocks);
+            break;
+        case deviceTape:
+            return new QorTapeDrive(adapter, channel, id);
+        case deviceCD:
+            return new QorCDROMDrive(adapter, channel, id);
+        case deviceProcessor:
+            if (auto safte = managed ? enclosureInfo(adapter->getAdapterHandle(), processor->enclosureID) : nullptr)
+                return new QorEnclosure(safte.release(), adapter, channel, id);
+            break;
+        case deviceEnclosure:
+            if (managed) return new QorSES2EnclosureDevice(adapter, channel, id, processor->enclosureID);
+            break;
+    }
+    return new QorOtherDevice(adapter, channel, id, GetDeviceTypeFromRir(info.rirStdDevType));
+}
+
+// Where the controller itself knows a drive of a SAF-TE enclosure.
+void setSafteSlot(void* handle, QorPhysicalDeviceAttach& attachment) {
+    constexpr std::int32_t deviceLocation = 9;
+    const RIR_STORAGE_DEVICE& device = *attachment.getStorageDevice();
+    RIR_ENCLOSURE_MGT request{};
+    request.command = deviceLocation;
+    request.parameters[0] = device.bus << 24 | (device.lun & 0xFF) << 16 | (device.target & 0xFF);
+    if (RirEnclosureMgt(handle, &request) != RIR_STS_SUCCESS) return;
+    attachment.setRirEnclosureId(take<std::uint32_t>(request.data));
+    attachment.setRirSafteSlotNum(take<std::uint32_t>(request.data, 4));
+}
+
+// The element of an enclosure's slot in which the drive sits, or null.
+SESElement* slotOf(SES2EnclosureDevice& enclosure, HardDrive& drive) {
+    if (const std::uint32_t i = enclosure.getArrayDeviceIndexForDrive(&drive); i != kUnset) {
+        if (SESElement* element = enclosure.getSESArrayDeviceSAS(i)) return element;
+        return enclosure.getSESArrayDevice(i);
+    }
+    if (const std::uint32_t i = enclosure.getDeviceIndexForDrive(&drive); i != kUnset) {
+        if (SESElement* element = enclosure.getSESDeviceSAS(i)) return element;
+        return enclosure.getSESDevice(i);
+    }
+    return nullptr;
+}
+
+} // namespace
+
+void QorAdapter::buildChildren(Ret& result) {
+    const Ret built = guarded("QorAdapter::buildChildren()", [&] {
+        RirStartGetConfig(getAdapterHandle()); // the handle may be that of an older snapshot
+        readInformation();
+        buildContainerRecords(result);
+        buildDevices(result);
+        buildPhysAndConnectors(result);
+        numberEnclosures();
+        updatePhysicalDeviceProperties();
+        buildLogicalDrives();
+        assignSpares(result);
+        buildPreserved(result);
+        summarise();
+    });
+    if (built.getReturn() != retSuccess && result.getReturn() == retSuccess) result = built;
+}
+
+void QorAdapter::buildContainerRecords(Ret& result) {
+    constexpr RIR_STATUS noFurther = rirStatus(17);
+    constexpr std::size_t most = 1024;
+    void* const open = getAdapterHandle();
+    RirContainerInfoGrabber record;
+    tag_RIR_CONTAINER last;
+    while (containerRecords.size() < most) {
+        const RIR_STATUS status = RirGetContainerInfo2(open, 1, containerRecords.empty() ? nullptr : &last, record, record.size);
+        if (status != RIR_STS_SUCCESS) {
+            if (status != noFurther) note(result, "RirGetContainerInfo2()", status);
+            return;
+        }
+        last = record->id;
+        tag_RIR_CONTAINER_PARAMS settings{}, mode{};
+        RirContainerGetCacheParams(open, &last, &settings);
+        RirContainerGetCacheMode(open, &last, &mode);
+        containerRecords.push_back(std::make_unique<QorLogicalDriveInfo>(record, &settings, &mode));
+    }
+}
+
+void QorAdapter::buildDevices(Ret& result) {
+    void* const open = getAdapterHandle();
+    _tagRIR_CHANNEL_ENUM_INFO bus{};
+    for (std::uint32_t i = 0; RirGetChannelEnumInfo(open, i, &bus) == RIR_STS_SUCCESS; ++i) addChild(newChannel(this, bus));
+
+    const std::vector<Processor> processors = enclosureProcessors(open);
+    RIR_STORAGE_DEVICE last;
+    for (bool first = true;; first = false) {
+        RIR_STORAGE_DEVICE_INFO info{};
+        const RIR_STATUS status = RirGetStorageDeviceInfo(open, 1, first ? nullptr : &last, &info);
+        if (status != RIR_STS_SUCCESS) {
+            if (status != RIR_STS_NO_MORE_DEVICES) note(result, "RirGetStorageDeviceInfo()", status);
+            break;
+        }
+        last = info.device;
+        const auto sameBus = std::ranges::find(channels, last.bus, &Channel::getChannelID);
+        Channel* channel = sameBus == channels.end() ? nullptr : *sameBus;
+        if (!channel) addChild(channel = new Channel(this, last.bus, channelSCSI, EnumSpeed{kUnset}));
+        PhysicalDevice* device = newDevice(this, channel, info, processors);
+        channel->addChild(device);
+        RIR_SMART_DATA smart{};
+        const bool hasSmart = device->isInstanceOf("HardDrive") && RirGetSmartData(open, &last, &smart) == RIR_STS_SUCCESS;
+        new QorPhysicalDeviceAttach(channel, device, &info, hasSmart ? &smart : nullptr); // the device owns it
+    }
+
+    for (HardDrive* drive : hardDrives) {
+        QorPhysicalDeviceAttach* attachment = attachmentOf(*drive);
+        if (!attachment) continue;
+        attachment->setRirSlotNum(attachment->getRirInfo()->rirRawSlotNumber);
+        if (!enclosures.empty()) setSafteSlot(open, *attachment);
+    }
+}
+
+void QorAdapter::buildPhysAndConnectors(Ret& result) {
+    void* const open = getAdapterHandle();
+    std::vector<_RIR_SAS_PHY_ENTITY> phys;
+    note(result, "RirGetSasPhyInfo()",
+         growingCall(phys, [&](_RIR_SAS_PHY_ENTITY* list, std::uint32_t* count) { return RirGetSasPhyInfo(open, list, count); }));
+    for (const _RIR_SAS_PHY_ENTITY& record : phys) {
+        auto* phy = new QorSASPhy(&record);
+        addChild(phy);
+        controllerSASPhyInfo.push_back(phy);
+    }
+
+    constexpr std::uint32_t hasConnectorMap = 0x100;
+    std::uint32_t size = 0;
+    if (!(rirSupportedOptions2 & hasConnectorMap) || RirGetConnectorMapSize(open, &size) != RIR_STS_SUCCESS || !size) return;
+    std::vector<std::uint8_t> map(size);
+    if (const RIR_STATUS status = RirGetConnectorMap(open, map.data()); status != RIR_STS_SUCCESS)
+        return note(result, "RirGetConnectorMap()", status);
+    const auto head = take<ConnectorMapHead>(map);
+    const std::size_t connectorsAt = sizeof head + head.devices * sizeof(rir_dev_info_struct);
+    numberOfConnectors = head.connectors;
+
+    QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE properties{};
+    _CONNECTOR_VANTIX_INFO_STRUCT modes{0xFFFFFFFF, 0, 0xFFFFFFFF, 0};
+    if (RirGetAdapterProperties(open, &properties) == RIR_STS_SUCCESS && properties.valid(lanesInUse) && properties.valid(lanesPossible))
+        modes = {properties.value(236, 4), properties.value(240, 4), properties.value(232, 4), properties.value(244, 4)};
+
+    for (std::size_t i = 0; i < head.devices; ++i) {
+        const auto device = take<rir_dev_info_struct>(map, sizeof head + i * sizeof(rir_dev_info_struct));
+        for (std::size_t k = 0; k < head.connectors; ++k) {
+            const auto connector = take<rir_connector_info_struct>(map, connectorsAt + k * sizeof(rir_connector_info_struct));
+            if (connector.id != device.connector) continue;
+            const auto lanes = [k](std::uint32_t word) { return k < 8 ? word >> 4 * k & 0xF : 0; };
+            const _CONNECTOR_VANTIX_INFO_STRUCT own{lanes(modes.raidCapable), lanes(modes.hbaCapable), lanes(modes.functionalMode),
+                                                    lanes(modes.transitMode)};
+            constexpr std::uint8_t inTransit = 15;
+            if (k < connectorModes.size()) connectorModes[k] = own.transitMode ? inTransit : 0;
+            addChild(new QorSASConnector(&device, &connector, &own));
+            break;
+        }
+    }
+}
+
+// Devices that show the same key are one enclosure. Its drives learn their slot and the element by which they blink.
+void QorAdapter::numberEnclosures() {
+    std::map<std::string, std::uint32_t> numbers;
+    for (SES2EnclosureDevice* enclosure : ses2EnclosureDevices) {
+        enclosure->determineSlotIDMethod();
+        enclosure->makeEnclosureKey();
+        const std::uint32_t number = numbers.emplace(enclosure->getEnclosureKey(), numbers.size()).first->second;
+        enclosure->setEnclosureID(number);
+        enclosure->setHardDriveLocationMap(number);
+        for (HardDrive* drive : hardDrives) {
+            QorPhysicalDeviceAttach* attachment = attachmentOf(*drive);
+            SESElement* element = attachment ? slotOf(*enclosure, *drive) : nullptr;
+            if (!element) continue;
+            attachment->setSesElement(element);
+            attachment->setRirEnclosureId(static_cast<QorSES2EnclosureDevice*>(enclosure)->getRirEnclosureID());
+        }
+    }
+}
+
+std::vector<RIR_STORAGE_DEVICE> QorAdapter::sparesOf(const tag_RIR_CONTAINER* container, Ret& result) const {
+    constexpr std::uint32_t listDedicated = 2, listGlobal = 5;
+    std::vector<RIR_STORAGE_DEVICE> spares;
+    note(result, "RirFailoverSpace()", growingCall(spares, [&](RIR_STORAGE_DEVICE* list, std::uint32_t* count) {
+             return RirFailoverSpace(getAdapterHandle(), container, container ? listDedicated : listGlobal, count, list);
+         }));
+    return spares;
+}
+
+HardDrive* QorAdapter::driveAt(const RIR_STORAGE_DEVICE& device) {
+    const std::vector<HardDrive*> found = drivesAt(device.bus, deviceIdOf(device));
+    return found.empty() ? nullptr : found.front();
+}
+
+// The controller goes on listing a global spare that is gone.
+void QorAdapter::updatePhysicalDeviceProperties() {
+    Ret ignored;
+    for (const RIR_STORAGE_DEVICE& spare : sparesOf(nullptr, ignored)) {
+        if (driveAt(spare)) continue;
+        Addr address(getAdapterID());
+        address.setChannelID(spare.bus);
+        address.setDeviceID(deviceIdOf(spare));
+        addDeadHardDrive(this, address);
+    }
+}
+
+void QorAdapter::buildLogicalDrives() {
+    std::set<std::uint32_t> members;
+    for (const auto& record : containerRecords)
+        for (std::uint32_t i = 0; !record->isPrimaryContainer() && i < record->getNumElements(); ++i)
+            members.insert(record->getRirPartition(i)->container().number);
+    for (const auto& record : containerRecords) {
+        const std::uint32_t number = record->getContainer()->number;
+        if (members.contains(number)) continue;
+        addChild(new QorBasicLogicalDrive(record.get(), this, number, getRaidLevelFromRir(record->getContainerInfo()),
+                                          record->getCapacityBlocks(), 0, logicalOptimal, false));
+    }
+}
+
+void QorAdapter::assignSpares(Ret& result) {
+    for (const RIR_STORAGE_DEVICE& spare : sparesOf(nullptr, result)) {
+        HardDrive* drive = driveAt(spare);
+        if (!drive) continue;
+        if (drive->getState() != driveFailed) drive->setStateProperty(driveHotSpare);
+        drive->setSpareTypeProperty(spareGlobal);
+    }
+    for (LogicalDrive* logicalDrive : logicalDrives)
+        for (const RIR_STORAGE_DEVICE& spare : sparesOf(static_cast<QorBasicLogicalDrive*>(logicalDrive)->getContainer(), result))
+            if (HardDrive* drive = driveAt(spare)) drive->addAssignedLogical(logicalDrive);
+    numberOfSpares =
+        static_cast<std::int32_t>(std::ranges::count_if(hardDrives, [](const HardDrive* d) { return d->getSpareType() != spareNone; }));
+}
+
+void QorAdapter::buildPreserved(Ret& result) {
+    std::vector<_RIR_PRESERVED_CACHE_INFO_ENTRIES_V1> entries;
+    note(result, "RirGetPreservedLogicalDriveInfo()",
+         growingCall(entries, [&](_RIR_PRESERVED_CACHE_INFO_ENTRIES_V1* list, std::uint32_t* count) {
+             return RirGetPreservedLogicalDriveInfo(getAdapterHandle(), list, count);
+         }));
+    ddrCacheState = !entries.empty();
+    ddrCachePreservedTotalPercentage = 0;
+    for (const auto& entry : entries) {
+        ddrCachePreservedTotalPercentage += entry.share;
+        addChild(new QorPreservedLogicalDrive(entry, this));
+    }
+}
+
+// What the controller shows of its drives and PHYs as a whole.
+void QorAdapter::summarise() {
+    maxNumPhy = static_cast<std::uint32_t>(controllerSASPhyInfo.size());
+    maxSasPorts = maxNumPhy ? std::max(numberOfConnectors, 1) : 0;
+    controllerWWN = maxNumPhy ? controllerSASPhyInfo.front()->getSASAddress() : "";
+
+    const bool hasPool = getFeature(featTesselSupport) || getFeature(featTessel3Supported);
+    constexpr std::uint32_t usualPool = 8;
+    if (!hasPool || !maxNumTesselAssignedDrives) maxNumTesselAssignedDrives = hasPool ? usualPool : 0;
+    tesselReadCachePoolSizeSupported = getFeature(featTesselSupport);
+    numTesselAssignedDrives = reservedInBeginning = reservedInEnd = 0;
+    tesselReadCachePoolSize = 0;
+    for (const HardDrive* drive : hardDrives) {
+        QorPhysicalDeviceAttach* attachment = attachmentOf(*drive);
+        if (!attachment) continue;
+        const RIR_STORAGE_DEVICE_INFO& record = *attachment->getRirInfo();
+        const std::uint64_t blocks = record.rirNumBlocks, usable = record.rirNumUsableBlocks;
+        reservedInBeginning = std::max(reservedInBeginning, std::uint32_t{record.reservedAtBeginning});
+        if (usable && blocks > usable) reservedInEnd = std::max(reservedInEnd, static_cast<std::uint32_t>(blocks - usable));
+        if (!record.tesselAssigned) continue;
+        ++numTesselAssignedDrives;
+        tesselReadCachePoolSize += usable;
+    }
+
+    std::vector<RIR_TASK_DESCRIPTOR> tasks;
+    const bool checks = readTasks(getAdapterHandle(), nullptr, nullptr, tasks) == RIR_STS_SUCCESS &&
+                        std::ranges::any_of(tasks, [](const auto& task) { return QorGetTaskType(&task) == taskCoherencyCheck; });
+    isBackgroundCoherencyCheckStatus = checks ? 2 : tesselBgCheckEnabled;
+}
+
+Ret QorAdapter::updateVantixDeviceProperties() {
+    return guarded("QorAdapter::updateVantixDeviceProperties()", [&] {
+        Ret result;
+        for (HardDrive* drive : hardDrives) {
+            if (drive->getState() != driveRawVantix || !drive->isInstanceOf(QorHardDrive::kClass.name)) continue;
+            auto* device = static_cast<QorHardDrive*>(drive);
+            for (const Ret& answer : {device->GetWriteCacheSetting(), device->getSCSIPowerManagementState()})
+                if (answer.getReturn() != retSuccess) result = answer;
+        }
+        return result;
+    });
+}
+
+Ret QorAdapter::updateControllerSASPhyErrorLogInfo() {
+    return guarded("QorAdapter::updateControllerSASPhyErrorLogInfo()", [&] {
+        std::vector<_RIR_SAS_PHY_ENTITY> records;
+        mustSucceed("RirGetSasPhyInfo()", growingCall(records, [&](_RIR_SAS_PHY_ENTITY* list, std::uint32_t* count) {
+                        return RirGetSasPhyInfo(getAdapterHandle(), list, count);
+                    }));
+        for (const _RIR_SAS_PHY_ENTITY& record : records)
+            for (SASPhy* phy : controllerSASPhyInfo)
+                if (phy->getControllerPhyIdentifier() == record.phyIdentifier) static_cast<QorSASPhy*>(phy)->updateSASPhyErrorLogs(&record);
+    });
+}
+
+Ret QorAdapter::getExpanderCount() {
+    return guarded("QorAdapter::getExpanderCount()", [&] {
+        expanderList.clear();
+        numberOfExpanders = 0;
+        std::vector<RIR_EXPANDER> records;
+        mustSucceed("RirGetExpanderList()", growingCall(records, [&](RIR_EXPANDER* list, std::uint32_t* count) {
+                        return RirGetExpanderList(getAdapterHandle(), list, count);
+                    }));
+        for (const RIR_EXPANDER& record : records) {
+            auto expander = std::make_unique<_Expander_Info>();
+            expander->expanderID = record.expanderID;
+            expander->channelID = record.channelID;
+            expander->deviceID = record.deviceID;
+            std::ranges::copy(record.sasAddress, expander->sasAddress);
+            std::ranges::copy(record.vendor, expander->vendorID);
+            std::ranges::copy(record.product, expander->productID);
+            std::ranges::copy(record.revision, expander->productRevisionLevel);
+            expanderList.push_back(std::move(expander));
+        }
+        numberOfExpanders = static_cast<std::uint32_t>(expanderList.size());
+    });
+}

@@ -1,0 +1,343 @@
+// Creates a logical drive from a request, and deletes several at once.
+#include <algorithm>
+#include <string>
+
+#include "Command/Qor/common/rir_api.h"
+#include "RaidModel/Implementation/Qor/QorAdapter.h"
+#include "RaidModel/Implementation/Qor/QorBasicLogicalDrive.h"
+#include "RaidModel/Implementation/Qor/QorFrame.h"
+#include "RaidModel/Implementation/Qor/QorHardDrive.h"
+#include "RaidModel/Implementation/Qor/QorHelpers.h"
+#include "RaidModel/Implementation/Qor/QorPhysicalDeviceAttach.h"
+#include "RaidModel/Interface/FilterCollection.h"
+
+namespace {
+
+void printChunkSpec(const std::vector<ChunkSpec>& chunks) {
+    QorTracePrintf("[");
+    std::uint32_t group = 0;
+    for (const ChunkSpec& chunk : chunks) {
+        if (chunk.getGroupNum() != group) QorTracePrintf("]\n[");
+        group = chunk.getGroupNum();
+        QorTracePrintf("(%d-%d)", int(chunk.getChannelID()), int(chunk.getDeviceID()));
+    }
+    QorTracePrintf("]");
+}
+
+struct Level {
+    std::int32_t level;
+    std::uint32_t code; // of the newer command set
+    FeatureEnum capability = featMaxIndex;
+    const char* refusal = nullptr; // without the capability; null: none is needed
+};
+constexpr Level levels[] = {
+    {raidLevel0, 2},
+    {raidLevel1, 3},
+    {raidLevel1E, 5, featRaid1E, "RAID level not supported by adapter: FeatRaid1E"},
+    {raidLevel5, 7},
+    {raidLevel5EE, 9, featRaid5EE, "RAID level not supported by adapter: FeatRaid5EE"},
+    {raidLevel10, 4},
+    {raidLevel50, 8, featRaid50, "RAID level not supported by adapter: FeatRaid50"},
+    {raidLevelSpannedVolume, 1, featSpannedVolume, "RAID level not supported by adapter: FeatSpannedVolume"},
+    {raidLevelRaidVolume, 0, featRaidVolume, "RAID level not supported by adapter: FeatRaidVolume"},
+    {raidLevelSimpleVolume, 1, featSimpleVolume, "RAID level not supported by adapter: FeatSimpleVolume"},
+    {raidLevel6, 11, featRaid6, "RAID level not supported by adapter: FeatRaid6"},
+    {raidLevel60, 12, featRaid60, "RAID level not supported by adapter: FeatRaid60"},
+    {raidLevel6RS, 13, featRaid6RS, "RAID level not supported by adapter: FeatRaid6"},
+    {raidLevel60RS, 14, featRaid60RS, "RAID level not supported by adapter: FeatRaid60"},
+};
+
+// What a request names, in its order.
+struct Members {
+    std::vector<HardDrive*> drives;
+    std::vector<QorBasicLogicalDrive*> logicalDrives;
+    std::uint32_t highestGroup = 0;
+    bool hasJbod = false;
+};
+
+Members membersOf(const QorAdapter& adapter, const LogicalDriveSpec& spec) {
+    Members members;
+    for (std::size_t i = 0; i < spec.chunks.size(); ++i) {
+        const ChunkSpec& chunk = spec.chunks[i];
+        Addr address(adapter.getAdapterID());
+        address.setLogicalDriveID(chunk.getLogicalDriveID());
+        address.setChannelID(chunk.getChannelID());
+        address.setDeviceID(chunk.getDeviceID());
+        members.highestGroup = std::max(members.highestGroup, chunk.getGroupNum());
+        RaidObject* member = adapter.getChild(address, true);
+        if (!member) badParam("member not found", static_cast<std::int32_t>(i));
+        if (member->isInstanceOf(HardDrive::kClass.name)) {
+            members.drives.push_back(static_cast<HardDrive*>(member));
+            members.hasJbod |= members.drives.back()->isJBOD();
+        } else if (member->isInstanceOf(QorBasicLogicalDrive::kClass.name)) {
+            auto* drive = static_cast<QorBasicLogicalDrive*>(member);
+            if (!members.logicalDrives.empty() && drive->getRaidLevel() != members.logicalDrives.front()->getRaidLevel())
+                badParam("dissimilar member RAID levels", 0);
+            members.logicalDrives.push_back(drive);
+        } else {
+            badParam("illegal member object type (not a HardDrive or LogicalDrive)", 0);
+        }
+    }
+
+    const auto driveCount = static_cast<std::int32_t>(members.drives.size());
+    const auto logicalCount = static_cast<std::int32_t>(members.logicalDrives.size());
+    if (spec.raidLevel == raidLevelRaidVolume) {
+        if (logicalCount < 2) badParam("too few RAID Volume members", logicalCount);
+    } else if (!driveCount) {
+        badParam("no valid members specified", 0);
+    }
+    if (spec.raidLevel == raidLevelSimpleVolume && driveCount > 1)
+        badParam("Simple Volume member Count should be 1, specified %d", driveCount);
+    return members;
+}
+
+struct Caches {
+    tag_RIR_CONTAINER_PARAMS params{};
+    std::uint32_t ssdPolicy = 0;
+};
+
+Caches cachesOf(const QorAdapter& adapter, const LogicalDriveSpec& spec) {
+    constexpr std::uint32_t ssdWriteCache = 0x8000;
+    Caches caches;
+    if (spec.isTessel) return caches;
+    caches.params.read = spec.readCacheSetting == cacheOn;
+    caches.params.write = spec.writeCacheSetting == cacheOn ? 2 : spec.writeCacheSetting == cacheOnWhenProtected ? 1 : 0;
+    caches.params.tesselRead = spec.tesselPreferredSetting == tesselEnabled;
+    if (!(adapter.rirSupportedOptions2 & ssdWriteCache)) return caches;
+    caches.params.tesselWrite = spec.tesselWriteCachePreferredSetting == tesselWriteCacheEnabled;
+    const std::int32_t policy = spec.tesselWriteCachePolicySetting;
+    if (policy < tesselPolicyDefault || policy > tesselPolicyWriteBackWithWriteThrough)
+        notSupported("not supported write back cache setting", policy);
+    caches.ssdPolicy = static_cast<std::uint32_t>(policy);
+    return caches;
+}
+
+// The segments group by group, and the drives that must be prepared before a logical drive can be made on them.
+struct Segments {
+    std::vector<RIR_STORAGE_DEVICE_SPACE> records;
+    std::vector<const RIR_STORAGE_DEVICE*> unprepared;
+};
+
+Segments segmentsOf(const LogicalDriveSpec& spec, const Members& members) {
+    constexpr std::uint32_t notInUse = 0, ready = 1, partitioned = 2, foreign = 4;
+    const std::uint64_t unit = spec.blockSize == 512 || spec.blockSize == 4096 ? spec.blockSize : 1;
+    Segments segments;
+    for (std::uint32_t group = 0; segments.records.size() < members.drives.size(); ++group) {
+        const std::size_t before = segments.records.size();
+        for (std::size_t i = 0; i < spec.chunks.size(); ++i) {
+            const ChunkSpec& chunk = spec.chunks[i];
+            if (chunk.getGroupNum() != group) continue;
+            const auto position = static_cast<std::int32_t>(i);
+            QorPhysicalDeviceAttach* attachment = attachmentOf(*members.drives[i]);
+            if (!attachment)
+                badParam("HardDrive had no QOR attachment (the drive was probably not physically found in the system)", position);
+            const RIR_STORAGE_DEVICE_SPACE record{*attachment->getStorageDevice(), chunk.getStartBlock() * unit,
+                                                  chunk.getNumBlocks() * unit};
+            segments.records.push_back(record);
+            QorTracePrintf("offsetInBytes: %llu sizeInBytes: %llu", static_cast<unsigned long long>(record.start),
+                           static_cast<unsigned long long>(record.size));
+            switch (attachment->getRirInfo()->rirStorageDeviceUsage) {
+                case ready:
+                    break;
+                case notInUse:
+                case partitioned:
+                case foreign:
+                    segments.unprepared.push_back(attachment->getStorageDevice());
+                    break;
+                default:
+                    badParam("invalid member state", position);
+            }
+        }
+        if (segments.records.size() == before) badParam("discontiguous RAID group numbers", 0);
+    }
+    return segments;
+}
+
+} // namespace
+
+Ret QorAdapter::createLogicalDrive(const LogicalDriveSpec& spec, bool exposeToOs) {
+    return guarded("QorAdapter::createLogicalDrive()", [&] {
+        constexpr std::uint32_t newerCommandSet = 0x8, setDelay = 4;
+        EnumInitMethod method = spec.initMethod;
+        QorTracePrintf("initMethod:%d   bNoBuild:%d\n", int(method), method == initSkip);
+        printChunkSpec(spec.chunks);
+        if (spec.raidLevel == raidLevel10) {
+            sortChunkSpecForHybridRAID(const_cast<std::vector<ChunkSpec>&>(spec.chunks)); // callers go on with the new order
+            QorTracePrintf("Eligible for hybrid RAID, Attempting chunk List reordering:");
+            printChunkSpec(spec.chunks);
+        }
+
+        const Members members = membersOf(*this, spec);
+        const std::uint32_t type = getRirRaidLevel(spec.raidLevel, method);
+        const auto level = std::ranges::find(levels, std::int32_t{spec.raidLevel}, &Level::level);
+        if (!type || level == std::end(levels)) badParam("invalid RAID level", spec.raidLevel);
+        if (level->refusal && !getFeature(level->capability)) notSupported(level->refusal, 0);
+        const Caches caches = cachesOf(*this, spec);
+        const std::uint32_t stripe = getRirStripeSize(spec.stripeSize);
+
+        const WriteHandle handle(*this);
+        tag_RIR_CONTAINER made;
+        const auto succeeded = [&](const std::string& call, RIR_STATUS status) {
+            mustSucceed(call.c_str(), status);
+            QorTracePrintf("%s - SUCCESS", call.c_str());
+            Ret result;
+            result.setMiscErrors(made.number, 0);
+            return result;
+        };
+        if (spec.raidLevel == raidLevelRaidVolume) {
+            RirContainerArrayGrabber sources(members.logicalDrives);
+            return succeeded("RirCreateSecondaryContainer()",
+                             RirCreateSecondaryContainer(handle, &made, type, spec.getName(), sources.getNumItems(), sources, stripe,
+                                                         method == initSkip, exposeToOs));
+        }
+
+        // Preparing a drive destroys what is on it, so nothing may be left to refuse by then.
+        const auto count = static_cast<std::uint32_t>(members.drives.size());
+        if (spec.chunks.size() != count) badParam("not all members were physical drives", 0);
+        const Segments segments = segmentsOf(spec, members);
+        if (members.hasJbod) {
+            if (spec.raidLevel != raidLevelSimpleVolume) badParam("JBOD configured drive specified as logical drive member", 0);
+            method = initSkip;
+        }
+        const bool noBuild = method == initSkip;
+        if (!noBuild)
+            for (const RIR_STORAGE_DEVICE* device : segments.unprepared)
+                mustSucceed("RirInitStorageDeviceForRir()", RirInitStorageDeviceForRir(handle, 1, device, 1));
+
+        const std::uint32_t groups = members.highestGroup + 1;
+        if (rirSupportedOptions2 & newerCommandSet) {
+            static constexpr std::uint32_t methods[] = {2, 1, 3, 0, 4}; // by EnumInitMethod
+            const std::uint32_t build = method >= initBuild && method <= initSkip ? methods[method] : 0;
+            const std::uint32_t priority = spec.taskPriority == priorityLow || spec.taskPriority == priorityMedium ? spec.taskPriority : 2;
+            return succeeded(
+                "RirCreateLogicalDrive()",
+                RirCreateLogicalDrive(handle, &made, level->code, spec.getName(), groups, count, segments.records.data(), stripe,
+                                      &caches.params, build, priority, caches.ssdPolicy, spec.isTessel, spec.blockSize, exposeToOs));
+        }
+
+        Ret result;
+        if (spec.raidLevel == raidLevel50 || spec.raidLevel == raidLevel60 || spec.raidLevel == raidLevel60RS) {
+            const bool raid50 = spec.raidLevel == raidLevel50;
+            const auto create = raid50 ? RirCreateRAID50 : RirCreateRAID60;
+            result = succeeded(raid50 ? "RirCreateRAID50()" : "RirCreateRAID60()",
+                               create(handle, &made, type, spec.getName(), count / groups, count, segments.records.data(), stripe,
+                                      &caches.params, spec.blockSize, noBuild, exposeToOs));
+        } else {
+            result = succeeded("RirCreatePrimaryContainer()",
+                               RirCreatePrimaryContainer(handle, &made, type, spec.getName(), count, segments.records.data(), stripe,
+                                                         &caches.params, spec.blockSize, noBuild, exposeToOs));
+        }
+        std::uint32_t delay = getRirDelay(spec.taskPriority);
+        const RIR_STATUS status = RirContainer(handle, &made, setDelay, &delay);
+        if (status != RIR_STS_SUCCESS)
+            QorErrorPrintf(__FILE__, __LINE__, "RirContainer(RIR_CO_SET_DELAY) - FAILED (rirStatus=%d)", int(status));
+        return result;
+    });
+}
+
+// Pairs solid-state drives with rotating ones; what is left over of either kind pairs among itself.
+Ret QorAdapter::sortChunkSpecForHybridRAID(std::vector<ChunkSpec>& chunks) {
+    return guarded("QorAdapter::sortChunkSpecForHybridRAID()", [&] {
+        Ret result;
+        if (chunks.size() % 2) {
+            result.setBadParam(1);
+            return result;
+        }
+        std::ranges::stable_sort(chunks, {}, &ChunkSpec::getDeviceID);
+        QorTracePrintf("The sorted list according to device ids ");
+        QorTracePrintf("[");
+        std::vector<ChunkSpec> kinds[2]; // solid-state, rotating
+        for (const ChunkSpec& chunk : chunks) {
+            QorTracePrintf("(%d-%d)", int(chunk.getChannelID()), int(chunk.getDeviceID()));
+            kinds[!isSSD(chunk)].push_back(chunk);
+        }
+        QorTracePrintf("]");
+        const std::size_t count = chunks.size();
+        chunks.clear();
+        for (std::size_t i = 0; i < count; ++i) {
+            for (const auto& kind : kinds) {
+                if (i >= kind.size()) continue;
+                chunks.push_back(kind[i]);
+                chunks.back().setGroupNum(static_cast<std::uint32_t>((chunks.size() - 1) / 2));
+            }
+        }
+        return result;
+    });
+}
+
+bool QorAdapter::isSSD(const ChunkSpec& chunk) {
+    const std::vector<HardDrive*> drives = drivesAt(chunk.getChannelID(), chunk.getDeviceID());
+    return !drives.empty() && drives.front()->isInstanceOf(QorHardDrive::kClass.name) && drives.front()->IsNonSpinning();
+}
+
+namespace {
+
+// Whether the host may still use what is on the drive.
+bool isInUse(const LogicalDrive& drive) {
+    const std::string mountPoint = drive.getUnixMountPoint();
+    const bool partitioned = drive.getHasPartition() != partitionNo;
+    switch (drive.getState()) {
+        case logicalReconfiguring:
+        case logicalDegradedReconfiguring:
+        case logicalSuboptimalReconfiguring:
+            return true;
+        default:
+            break;
+    }
+    if (mountPoint == "empty") return partitioned;
+    if (mountPoint != "none" && mountPoint != "unknown") return true;
+    return partitioned && drive.getState() != logicalFailed;
+}
+
+} // namespace
+
+Ret QorAdapter::deleteMultipleLogicalDrives(std::vector<std::uint32_t>& ids, EnumDeleteAllLDForceOption forceOption, bool deleteAll) {
+    return guarded("QorAdapter::deleteMultipleLogicalDrives", [&] {
+        constexpr std::uint32_t mostInRequest = 256;
+        constexpr RIR_STATUS allDeleted = rirStatus(709);
+        if (getFeature(featDeleteContainerAll) != 1) notSupported("FeatDeleteContainerAll is not supported on this controller.", 0);
+        if (forceOption < deleteForceAll || forceOption > deletePreservePartitions)
+            refused("Invalid forceOption passed in deleteMultipleLogicalDrives()", 712);
+
+        const bool simpleVolumes = (getFunctionalMode() == modeSimpleVolume || getFunctionalMode() == modeAutoVolume) &&
+                                   (!deleteAll || getFeature(featSimpleVolumeMode));
+        const std::uint32_t limit = simpleVolumes ? maxSimpleVolumes : getMaxTopLevelLogicalDrives();
+        const std::vector<LogicalDrive*> present = each<LogicalDrive>(this, false);
+        if (deleteAll) {
+            ids.clear();
+            for (const LogicalDrive* drive : present)
+                if (drive->getLogicalDriveID() < limit) ids.push_back(drive->getLogicalDriveID());
+        }
+        std::vector<std::uint32_t> kept;
+        std::vector<tag_RIR_CONTAINER> containers;
+        std::vector<std::uint32_t> sent;
+        for (const std::uint32_t id : ids) {
+            const auto drive = std::ranges::find(present, id, [](const LogicalDrive* d) { return d->getLogicalDriveID(); });
+            if (drive == present.end() || id >= limit || (forceOption == deletePreservePartitions && isInUse(**drive))) {
+                kept.push_back(id);
+                continue;
+            }
+            sent.push_back(id);
+            containers.push_back(*static_cast<QorBasicLogicalDrive*>(*drive)->getContainer());
+        }
+        ids = sent;
+        if (sent.empty()) refused("No logicaldrives in the list scheduled to be deleted.", 711);
+
+        const WriteHandle handle(*this);
+        RIR_STATUS result = allDeleted;
+        for (std::size_t first = 0; first < containers.size(); first += mostInRequest) {
+            const std::size_t last = std::min(first + mostInRequest, containers.size());
+            std::vector<tag_RIR_CONTAINER> list(containers.begin() + first, containers.begin() + last);
+            auto count = static_cast<std::uint32_t>(list.size());
+            const RIR_STATUS status = RirDeleteMultipleContainer(handle, list.data(), &count);
+            if (status == allDeleted) continue;
+            if (result == allDeleted) result = status;
+            for (std::size_t left = 0; left < count; ++left) {
+                const auto found = std::ranges::find(containers, list[left].uid, &tag_RIR_CONTAINER::uid);
+                if (found != containers.end()) kept.push_back(sent[found - containers.begin()]);
+            }
+        }
+        ids = kept;
+        return result == allDeleted ? Ret() : apiResult("Could not delete all the logicaldrives in the delete list", result);
+    });
+}

@@ -1,0 +1,238 @@
+// A controller's tasks, its input and output, and operations on several drives at once, the SSD cache pool among them.
+#include <algorithm>
+#include <span>
+
+#include "Command/Qor/common/rir_api.h"
+#include "RaidModel/Implementation/Qor/QorAdapter.h"
+#include "RaidModel/Implementation/Qor/QorFrame.h"
+#include "RaidModel/Implementation/Qor/QorHelpers.h"
+#include "storlib/util/Progress.h"
+
+namespace {
+
+constexpr std::uint32_t noLogicalDrive = 0xFFFFFFFF;
+
+} // namespace
+
+// ---- Tasks ----
+
+Ret QorAdapter::getProgress(ProgressCollection& list) {
+    return guarded("QorAdapter::getProgress(ProgressCollection&)", [&] {
+        constexpr std::uint32_t noDevice = 1; // kind of the device record
+        std::vector<RIR_TASK_DESCRIPTOR> tasks;
+        mustSucceed("RirGetTaskList()", readTasks(getAdapterHandle(), nullptr, nullptr, tasks));
+        for (const RIR_TASK_DESCRIPTOR& task : tasks) {
+            Progress progress;
+            Addr address(getAdapterID());
+            if (task.container.number != noLogicalDrive) {
+                address.setLogicalDriveID(task.container.number);
+                if (const QorLogicalDriveInfo* record = getLogicalInfoByContainerNum(task.container.number))
+                    progress.setPriority(record->GetTaskPriority());
+            } else if (task.taskFunction != RIR_TF_ADAPTER_VERIFY && task.device.kind != noDevice) {
+                address.setChannelID(task.device.bus);
+                address.setDeviceID(task.device.lun << 16 | task.device.target);
+            }
+            progress.setDeviceAddr(address);
+            progress.setTaskID(static_cast<std::int32_t>(task.taskId));
+            progress.setType(task.taskFunction == RIR_TF_ADAPTER_VERIFY ? taskBuildVerify : QorGetTaskType(&task));
+            Ret details;
+            QorGetTaskDetails(getAdapterHandle(), progress, details);
+            if (details.getReturn() == retSuccess) list.add(progress); // else it has ended meanwhile
+        }
+    });
+}
+
+Ret QorAdapter::getProgress(Progress& progress) {
+    ProgressCollection list;
+    const Ret result = getProgress(list);
+    if (list.getProgressCount()) progress = list.getProgress(0);
+    return result;
+}
+
+RIR_TASK_DESCRIPTOR QorAdapter::taskOf(std::uint32_t taskID) const {
+    constexpr std::uint32_t noSuchTask = 100;
+    std::vector<RIR_TASK_DESCRIPTOR> tasks;
+    mustSucceed("RirGetTaskList()", readTasks(getAdapterHandle(), nullptr, nullptr, tasks));
+    const auto found = std::ranges::find_if(tasks, [&](const RIR_TASK_DESCRIPTOR& task) { return task.taskId == taskID; });
+    if (found == tasks.end()) refused("no such task", noSuchTask);
+    return *found;
+}
+
+Ret QorAdapter::abortTask(std::uint32_t taskID) {
+    return guarded("QorAdapter::abortTask()", [&] {
+        constexpr int stop = 2;
+        taskOf(taskID);
+        return writeCall(*this, "RirTask()", [&](void* open) { return RirTask(open, taskID, stop); });
+    });
+}
+
+Ret QorAdapter::setTaskPriority(std::uint32_t taskID, EnumPriorityLevel priority) {
+    return guarded("QorAdapter::setTaskPriority()", [&] {
+        constexpr std::uint32_t setDelay = 4;
+        RIR_TASK_DESCRIPTOR task = taskOf(taskID);
+        if (task.taskFunction == RIR_TF_ADAPTER_VERIFY) return setDataScrubRate(priority);
+        if (task.container.number == noLogicalDrive) notSupported("priority of a device's task", 0);
+        std::uint32_t delay = getRirDelay(priority);
+        return writeCall(*this, "RirContainer(x,x,RIR_CO_SET_DELAY,x)",
+                         [&](void* open) { return RirContainer(open, &task.container, setDelay, &delay); });
+    });
+}
+
+// ---- Input and output ----
+
+Ret QorAdapter::scanForDrives(bool background) {
+    return guarded("QorAdapter::scanForDrives()", [&] {
+        const Ret result = writeCall(*this, "RirPauseResumeIo()", [&](void* open) { return RirPauseResumeIo(open, background); });
+        if (result.getReturn() == retSuccess && !background) setRescanPending(true);
+        return result;
+    });
+}
+
+Ret QorAdapter::pauseResumeIO(std::uint32_t seconds) {
+    return guarded("QorAdapter::pauseResumeIO()", [&] {
+        if (!handle) refused("controller is not open", RIR_STS_INVALID_HANDLE);
+        if (handle->paused) {
+            mustSucceed("RirPauseResumeIo()", RirPauseResumeIo(handle->paused, seconds));
+            if (!seconds) RirCloseAdapter(std::exchange(handle->paused, nullptr));
+            return;
+        }
+        WriteHandle open(*this);
+        mustSucceed("RirPauseResumeIo()", RirPauseResumeIo(open, seconds));
+        if (seconds) handle->paused = open.release();
+    });
+}
+
+Ret QorAdapter::isPaused(bool& paused) {
+    return guarded("QorAdapter::isPaused()", [&] {
+        RIR_STATUS state{};
+        void* const open = handle && handle->paused ? handle->paused : getAdapterHandle();
+        mustSucceed("RirPauseResumeIoStatus()", RirPauseResumeIoStatus(open, &state));
+        paused = state == RIR_STS_PAUSED;
+    });
+}
+
+Ret QorAdapter::resetController() {
+    return guarded("QorAdapter::resetController()", [&] { return writeCall(*this, "RirResetController()", RirResetController); });
+}
+
+// ---- Sets of drives ----
+
+namespace {
+
+// The controller's records of the drives. Throws for an empty list, and for an address that is no drive with its position.
+class DriveList : public RirStorageDeviceArrayGrabber {
+public:
+    DriveList(Adapter* adapter, const AddrCollection& drives) : DriveList(adapter, drives, Ret()) {}
+    std::uint32_t count = getNumItems();
+
+private:
+    DriveList(Adapter* adapter, const AddrCollection& drives, Ret result) : RirStorageDeviceArrayGrabber(adapter, drives, &result) {
+        if (result.getReturn() != retSuccess) throw result;
+        if (!count) badParam("no drives", 0);
+    }
+};
+
+} // namespace
+
+// The controller names the drives that are done; the collection keeps the others. A request that fails as a whole leaves it as it was.
+Ret QorAdapter::changeDrives(AddrCollection& drives, bool uninitialise) {
+    DriveList list(this, drives);
+    const WriteHandle open(*this);
+    mustSucceed("RirInitStorageDeviceSetForRir()", RirInitStorageDeviceSetForRir(open, 1, 0, list, &list.count, 0, uninitialise));
+    const std::span done(static_cast<RIR_STORAGE_DEVICE*>(list), std::min(list.count, list.getNumItems()));
+    std::erase_if(drives, [&](const Addr& drive) {
+        return std::ranges::any_of(done, [&](const RIR_STORAGE_DEVICE& device) {
+            return device.bus == drive.getChannelID() && (device.lun << 16 | device.target) == drive.getDeviceID();
+        });
+    });
+    return apiResult("RirInitStorageDeviceSetForRir()", drives.empty() ? RIR_STS_SUCCESS : RIR_STS_GENERAL_FAILURE);
+}
+
+Ret QorAdapter::initializeHardDriveSet(AddrCollection& drives, bool all) {
+    return guarded("QorAdapter::initializeHardDriveSet()", [&] {
+        if (all) badParam("all drives", all);
+        return changeDrives(drives, false);
+    });
+}
+
+Ret QorAdapter::uninitializeHardDriveSet(AddrCollection& drives) {
+    return guarded("QorAdapter::uninitializeHardDriveSet()", [&] { return changeDrives(drives, true); });
+}
+
+Ret QorAdapter::protectHardDriveSet(AddrCollection& drives, bool all, bool protect) {
+    return guarded("QorAdapter::protectHardDriveSet()", [&] {
+        if (all) badParam("all drives", all);
+        DriveList list(this, drives);
+        return writeCall(*this, "RirProtectStorageDeviceSet()",
+                         [&](void* open) { return RirProtectStorageDeviceSet(open, list, &list.count, 0, protect); });
+    });
+}
+
+// ---- SSD cache pool ----
+
+Ret QorAdapter::changePool(AddrCollection& drives, bool add) {
+    DriveList list(this, drives);
+    return writeCall(*this, "RirStorageDeviceSetCachePool()",
+                     [&](void* open) { return RirStorageDeviceSetCachePool(open, list, &list.count, add); });
+}
+
+Ret QorAdapter::addDriveToTesselPool(AddrCollection& drives) {
+    return guarded("QorAdapter::addDriveToTesselPool()", [&] {
+        if (drives.getAddrCount() > 1) notSupported("more than one drive", static_cast<std::int32_t>(drives.getAddrCount()));
+        return changePool(drives, true);
+    });
+}
+
+Ret QorAdapter::removeDriveFromTesselPool(AddrCollection& drives) {
+    return guarded("QorAdapter::removeDriveFromTesselPool()", [&] { return changePool(drives, false); });
+}
+
+Ret QorAdapter::clearTesselPool() {
+    return guarded("QorAdapter::clearTesselPool()", [&] { return writeCall(*this, "RirClearTesselPool()", RirClearTesselPool); });
+}
+
+void QorAdapter::needsTessel3() const {
+    if (!getFeature(featTessel3Supported)) notSupported("Tessel 3.0 feature not supported!", 0);
+}
+
+Ret QorAdapter::isTesselHasDirtyData() {
+    return guarded("QorAdapter::isTesselHasDirtyData()", [&] {
+        constexpr std::uint32_t dirty = 639, clean = 640;
+        needsTessel3();
+        const RIR_STATUS status = RirHasDirtyData(getAdapterHandle());
+        if (status == dirty || status == clean) tesselDirty = status == dirty;
+        return apiResult("RirHasDirtyData()", status, {{dirty}, {clean}});
+    });
+}
+
+Ret QorAdapter::setTesselWriteDisableAll() {
+    return guarded("QorAdapter::setTesselWriteDisableAll()", [&] {
+        needsTessel3();
+        return writeCall(*this, "RirTesselWriteCacheDisableAll()", RirTesselWriteCacheDisableAll);
+    });
+}
+
+Ret QorAdapter::StartTesselCoherencyCheck() {
+    return guarded("QorAdapter::StartTesselCoherencyCheck()", [&] {
+        needsTessel3();
+        return writeCall(*this, "RirStartTesselBgCheck()", RirStartTesselBgCheck);
+    });
+}
+
+Ret QorAdapter::getTesselContainerList(std::int32_t* list, std::int32_t* count) {
+    return guarded("QorAdapter::getTesselContainerList()", [&] {
+        needsTessel3();
+        if (!list || !count) badParam("list==NULL", 0);
+        mustSucceed("RirGetTesselIndexList()", RirGetTesselIndexList(getAdapterHandle(), list, count));
+    });
+}
+
+Ret QorAdapter::getTesselMaxSize(std::uint64_t* size) {
+    return guarded("QorAdapter::getTesselMaxSize()", [&] {
+        needsTessel3();
+        if (!size) badParam("size==NULL", 0);
+        TesselFeatures features{};
+        mustSucceed("RirGetTesselFeatures()", RirGetTesselFeatures(getAdapterHandle(), &features));
+        *size = features.maxCacheSize;
+    });
+}

@@ -1,0 +1,422 @@
+// What a controller says of itself: identity, state, battery, limits, and the capabilities that follow from its option words.
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <initializer_list>
+
+#include "Command/Qor/common/fa_entry.h"
+#include "Command/Qor/common/rir_api.h"
+#include "RaidModel/Implementation/Qor/QorAdapter.h"
+#include "RaidModel/Implementation/Qor/QorHelpers.h"
+#include "RaidModel/Implementation/Qor/QorProperties.h"
+#include "RaidModel/Interface/AdapterFeatures.h"
+#include "storlib/layout/Change.h"
+#include "storlib/util/StorDebug.h"
+#include "storlib/util/StringUtils.h"
+
+namespace {
+
+std::string versionText(const RirRevision& revision) {
+    if (!revision.external) return "";
+    char text[32];
+    std::snprintf(text, sizeof text, "%u.%u-%u", revision.external >> 24, revision.external >> 16 & 0xFF, revision.external & 0xFF);
+    return text;
+}
+
+std::string serialText(const std::uint32_t (&words)[2]) {
+    char text[32];
+    if (words[1])
+        std::snprintf(text, sizeof text, "%X%08X", words[1], words[0]);
+    else
+        std::snprintf(text, sizeof text, "%X", words[0]);
+    return text;
+}
+
+// The values of the property record. A property that is not valid leaves the field as it was.
+class Properties {
+public:
+    explicit Properties(void* handle) {
+        if (RirGetAdapterProperties(handle, &record) != RIR_STS_SUCCESS) record = {};
+    }
+
+    bool valid(unsigned property) const { return record.valid(property); }
+    std::uint32_t value(unsigned offset, unsigned width = 1) const { return record.value(offset, width); }
+    const std::uint8_t* at(unsigned offset) const { return record.bytes + offset; }
+    std::string text(unsigned offset, unsigned length) const { return deviceText(reinterpret_cast<const char*>(at(offset)), length); }
+
+    template <class Field>
+    void read(unsigned property, Field& field, unsigned offset, unsigned width = 1) const {
+        if (valid(property)) field = static_cast<Field>(value(offset, width));
+    }
+
+private:
+    QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE record{};
+};
+
+void readSettings(AdapterData& a, const Properties& p) {
+    a.sataNCQSupported = p.valid(nativeQueuing);
+    a.pmStayAwakeDaysSupported = p.valid(stayAwake);
+    p.read(nativeQueuing, a.sataNCQEnabled, 200);
+    p.read(cachePreservation, a.ddrCachePreservationEnabled, 201);
+    p.read(statistics, a.StatisticDataCollectionEnabled, 202);
+    p.read(taskPriority, a.defaultLDTaskPriority, 204);
+    p.read(performance, a.performanceMode, 205);
+    p.read(logSeverity, a.monitorLogSeverityLevel, 206);
+    p.read(fairness, a.fairnessMode, 207);
+    p.read(fairnessWeights, a.fairnessParameterDetails.readIo256KTo512K, 208);
+    p.read(fairnessWeights, a.fairnessParameterDetails.writeIo256KTo512K, 209);
+    p.read(fairnessWeights, a.fairnessParameterDetails.readIoAbove512K, 210);
+    p.read(fairnessWeights, a.fairnessParameterDetails.writeIoAbove512K, 211);
+    p.read(linkRate, a.globalMaxSASPhyLinkRate, 212);
+    p.read(backgroundCheck, a.tesselBgCheckEnabled, 215);
+    p.read(flushRate, a.tesselFlushAndFetchRate, 216, 2);
+    p.read(dirtyPages, a.dirtyPageThresholdValue, 218);
+    p.read(balance, a.rBalanceFactor, 219);
+    p.read(balance, a.wBalanceFactor, 220);
+    p.read(stayAwake, a.pmStayAwakeStart, 222, 2);
+    p.read(stayAwake, a.pmStayAwakeStop, 224, 2);
+    p.read(stayAwake, a.pmStayAwakeMainEnabled, 226);
+    p.read(stayAwake, a.pmStayAwakeDays, 227);
+    p.read(spinUp, a.pmSpinupLimitInternal, 228);
+    p.read(spinUp, a.pmSpinupLimitExternal, 229);
+    p.read(lanesPossible, a.transitModeWord, 244, 4);
+
+    p.read(pbsi, a.pbsiConfig, 230);
+    p.read(pbsi, a.pbsiSlaveAddr, 231);
+    a.pbsiFrequency = a.pbsiConfig & 3;
+    a.pbsiEnable = a.pbsiFrequency >= 2;
+    a.pbsiClockStretch = a.pbsiConfig >> 3 & 1;
+
+    a.runtimeBIOSEnabled = p.valid(runtimeBios) && (p.value(49) & 0x20);
+    a.arrayBBSSupportEnabled = p.valid(arrayBbs) && (p.value(49) & 0x40);
+    a.physicalDrivesDisplayedDuringPOSTEnabled = p.valid(drivesDuringPost) && (p.value(49) & 0x80);
+    a.backPlaneMode = p.valid(backplane) ? static_cast<std::int32_t>(p.value(50) & 3) : 0;
+    p.read(biosHalt, a.biosHaltMissingDriveCount, 82);
+    char wwn[17] = "";
+    const bool hasBootDevice = p.valid(bootDevice) && std::any_of(p.at(124), p.at(132), [](std::uint8_t byte) { return byte != 0xFF; });
+    if (hasBootDevice) StringUtils::sasAddrToStr(p.at(124), wwn, 8);
+    a.bootDeviceWWN = wwn;
+}
+
+void readState(AdapterData& a, const Properties& p) {
+    a.seepromVersionInFlash = 255; // not supported
+    p.read(stateBlock, a.supportedPerformanceModes, 248, 4);
+    p.read(stateBlock, a.maxCompiledMonitorLogSeverityLevel, 252);
+    p.read(stateBlock, a.rescanMarker, 253);
+    p.read(stateBlock, a.batTempWarning, 255);
+    p.read(stateBlock, a.cpldVersionLoaded, 257);
+    p.read(stateBlock, a.cpldVersionInFlash, 258);
+    p.read(stateBlock, a.seepromVersionLoaded, 259);
+    p.read(stateBlock, a.seepromVersionInFlash, 260);
+    if (p.valid(stateBlock)) a.hardwareRevision = p.text(264, 16).c_str();
+
+    constexpr std::int32_t notInstalled = 4;
+    const std::uint32_t unitStatus = p.valid(stateBlock) ? p.value(256) : 0;
+    a.blbuPresent = unitStatus != 0;
+    a.blbuStatus = unitStatus ? static_cast<std::int32_t>(unitStatus) : notInstalled;
+
+    const auto temperature = [&](std::int32_t& field, unsigned offset) {
+        if (p.valid(backupUnit)) field = static_cast<std::int16_t>(p.value(offset, 2));
+    };
+    p.read(backupUnit, a.buStatus, 292);
+    p.read(backupUnit, a.buStorageStatus, 293);
+    p.read(backupUnit, a.buFuelStatus, 294);
+    p.read(backupUnit, a.buHealth, 295);
+    temperature(a.buFuelPresentTemperature, 296);
+    temperature(a.buFuelTemperatureThreshold, 298);
+    temperature(a.buFuelLifeTimeMaxTemperature, 300);
+    temperature(a.buFuelLifeTimeMinTemperature, 302);
+    p.read(backupUnit, a.buFuelPresentVoltage, 304, 2);
+    p.read(backupUnit, a.buFuelMaxVoltage, 306, 2);
+    p.read(backupUnit, a.buFuelLifeTimeMaxVoltage, 308, 2);
+    p.read(backupUnit, a.buFuelCurrentDraw, 310, 2);
+    p.read(backupUnit, a.buFuelMaxCurrentDraw, 312, 2);
+    p.read(backupUnit, a.buErrorCode, 314, 2);
+    p.read(backupUnit, a.buFuelChargeLevel, 316, 2);
+    p.read(backupUnit, a.buFuelLifeTimeEstimate, 318, 2);
+    if (p.valid(backupUnit)) a.buFuelSerialNumber = p.text(320, 16).c_str();
+}
+
+void readBattery(AdapterData& a, void* handle) {
+    constexpr std::int32_t noInformation = 3;
+    constexpr std::uint32_t installed = 0x1, remaining = 0x2, full = 0x4, current = 0x10; // validity flags
+    constexpr std::uint32_t reconditionRequired = 0x10;
+    static constexpr EnumBatteryStatus byState[] = {batteryFailed, batteryMaintenance, batteryCharging, batteryOptimal};
+    RIR_BATTERY_INFO battery{};
+    RIR_NVRAM_INFO nvram{};
+    const bool reported = RirBattery(handle, 1, &battery) == RIR_STS_SUCCESS;
+    if (!reported) battery = {};
+    a.batStatus = reported ? batteryNotInstalled : noInformation;
+    if (battery.valid & installed)
+        a.batStatus = RirNvram(handle, 0, &nvram) == RIR_STS_SUCCESS && nvram.batteryState < std::size(byState)
+                          ? byState[nvram.batteryState]
+                          : batteryFailed;
+    a.batReconditionRequired = battery.status & reconditionRequired;
+    a.batFullCapacity = battery.valid & full ? battery.fullCapacity : 0;
+    a.batRemainingCapacity = battery.valid & remaining ? battery.remainingCapacity : 0;
+    a.batCurrentDraw = battery.valid & current ? battery.current * 10 : 0;
+}
+
+void readExtendedLimits(AdapterData& a, const std::uint8_t (&data)[46]) {
+    using D = AdapterData;
+    static constexpr std::uint16_t D::*limits[] = {
+        &D::maxRaid0PerAdapter,
+        &D::maxRaid1PerAdapter,
+        &D::maxRaid10PerAdapter,
+        &D::maxRaid1EPerAdapter,
+        &D::maxRaid5PerAdapter,
+        &D::maxRaid50PerAdapter,
+        &D::maxRaid6PerAdapter,
+        &D::maxRaid60PerAdapter,
+        &D::maxRaidCapableDrivesPerAdapter,
+        &D::maxDrivesPerAdapter,
+        &D::maxRaidConnectorDrives,
+        &D::maxHbaConnectorDrives,
+        &D::maxExpanders,
+        &D::maxSpares,
+        &D::maxDedicatedSpares,
+        &D::maxPooledSpares,
+        &D::maxArraysPerDrive,
+    };
+    a.extendedLimitVersion = take<std::uint16_t>(data) == 1;
+    for (std::size_t i = 0; a.extendedLimitVersion && i < std::size(limits); ++i) a.*limits[i] = take<std::uint16_t>(data, 2 * i + 2);
+}
+
+// The levels that a controller has, and which of them it can expand or change into one another.
+void deriveLevels(AdapterFeatures& features, std::uint32_t raidSupport, bool secondRaid6Table) {
+    struct Level {
+        EnumRaidLevel level;
+        FeatureEnum feature;
+        std::uint32_t bit;
+    };
+    static constexpr Level levels[] = {
+        {raidLevelSimpleVolume, featSimpleVolume, 0x1},
+        {raidLevelSpannedVolume, featSpannedVolume, 0x2},
+        {raidLevel0, featRaid0, 0x8},
+        {raidLevel1, featRaid1, 0x10},
+        {raidLevel10, featRaid10, 0x20},
+        {raidLevel1E, featRaid1E, 0x40},
+        {raidLevel5, featRaid5, 0x80},
+        {raidLevel50, featRaid50, 0x100},
+        {raidLevel5EE, featRaid5EE, 0x200},
+        {raidLevel6, featRaid6, 0x400},
+        {raidLevel60, featRaid60, 0x800},
+        {raidLevel6RS, featRaid6RS, 0x400},
+        {raidLevel60RS, featRaid60RS, 0x800},
+    };
+    const auto supported = [&](const Level& row) {
+        const bool reedSolomon = row.level == raidLevel6RS || row.level == raidLevel60RS;
+        return (raidSupport & row.bit) && (!reedSolomon || secondRaid6Table);
+    };
+    const auto canBecome = [](const Level& row) { // the firmware takes no legs here
+        return row.level != raidLevel50 && row.level != raidLevel60 && row.level != raidLevel60RS;
+    };
+    for (const Level& source : levels) {
+        if (!supported(source)) continue;
+        features.setFeature(source.feature, 1);
+        if (canBecome(source)) features.setFeature(featureNamed(layout::getOCEFeature(source.level)), 1);
+        for (const Level& target : levels)
+            if (supported(target) && canBecome(target))
+                features.setFeature(featureNamed(layout::getRLMFeature(source.level, target.level)), 1);
+    }
+    features.setFeature(featRaidVolume, 1);
+    features.setFeature(featExpand, 1);
+}
+
+void deriveFeatures(AdapterFeatures& features, const RIR_GENERAL_INFO2& info, const Properties& p) {
+    const auto set = [&](bool on, std::initializer_list<FeatureEnum> list) {
+        for (const FeatureEnum feature : list) features.setFeature(feature, on);
+    };
+    const std::uint32_t adapter = info.adapterOptions, supplement = info.rirSupportedOptions, supported = info.rirSupportedOptions2;
+    const bool tessel3 = supported & 0x20000;
+    set(true, {featQuickInit, featBuildClear, featBuildNormal, featReadCacheChangeable, featCacheSupport, featDataScrubbing,
+               featAutoRebuild, featFlashBios, featDownDrive, featATAPassThru, featMixedArrays, featSasProtectSataArrays,
+               featSataProtectSasArrays, featForceOnline});
+    set(supported & 0x8, {featFastInit, featNoBuild});
+    set(adapter & 0x40000, {feat64BitLBA});
+    set(adapter & 0x800, {featAlarmSupport});
+    set(adapter & 0x80000, {featHeatSensor});
+    set(supplement & 0x4, {featEnableHDDCache});
+    set(supplement & 0x10, {featCopyBack, featCpldUpdate, featSeepromUpdateFeature, featUARTControlSupport, featDeleteContainerAll});
+    set(supplement & 0x400, {featMultiInit});
+    set(supplement & 0x8000, {featGlobalPhysicalDevicesWriteCachePolicy});
+    set(supplement & 0x4000000, {featBkgrndScrubInDays});
+    set(supported & 0x4, {featPowerManagement});
+    set(supported & 0x20, {featProtectUnprotect});
+    set((supported & 0x40) && !tessel3, {featTesselSupport});
+    set(supported & 0x8000, {featTesselWriteCacheSupport});
+    set(supported & 0x20000000, {featAifNotificationGrouping});
+    set(info.raidOptions & 0x80, {featJBOD, featJBODDriver});
+    set(p.valid(controllerMode), {featHBAMode});
+    set(p.valid(controllerMode) && (supported & 0x10000000), {featSimpleVolumeMode});
+    set(info.controllerMode == modeVantix, {featVantixSupport});
+    set(p.valid(runtimeBios) || p.valid(arrayBbs) || p.valid(drivesDuringPost) || p.valid(backplane), {featCtrlASettings});
+
+    set(tessel3, {featTessel3Supported, featTessel3NRWBCSupported, featTessel3PowerManagement, featTessel3ForceOnline});
+    static constexpr std::pair<FeatureEnum, FeatureEnum> cached[] = {{featTessel3RaidSV, featSimpleVolume},
+                                                                     {featTessel3Raid0, featRaid0},
+                                                                     {featTessel3Raid1, featRaid1},
+                                                                     {featTessel3Raid1E, featRaid1E},
+                                                                     {featTessel3Raid5, featRaid5}};
+    for (const auto& [cachedLevel, level] : cached) set(tessel3 && features.getFeature(level), {cachedLevel});
+
+    set(p.valid(cachePreservation), {featDDRCachePreservation});
+    set(p.valid(statistics), {featAdapterStats, featAdapterStatsDataCollectionMode});
+    set(p.valid(clearStatistics), {featAdapterStatsResetCounters});
+    set(p.valid(taskPriority), {featDefaultLDTaskPriority});
+    set(p.valid(performance), {featPerformanceMode, featUserdefinedSPM});
+    set(p.valid(fairness), {featFairnessParamSupport});
+    set(p.valid(linkRate), {featGlobalMaxSASPhyLinkRate});
+    set(p.valid(flushRate), {featTesselFlushAndFetchRate});
+    set(p.valid(balance), {featTesselRWFactor});
+    set(p.valid(pbsi), {featPBSISupport});
+    set(p.valid(stateBlock), {featSeepromVersion});
+    set(p.valid(backupUnit),
+        {featSuperCapManager, featSuperCapTempThreshold, featSuperCapLifeEstimation, featSupportDiagnosticTest, featGreenBackupCommand});
+    set(p.valid(deviceRecord), {featFWRawBlink, feat4KSupport, featPhysicalDeviceTemperatureSupport, featPhysicalDriveMaxSpeed});
+    set(p.valid(smpCommand), {featSMPPassthrough});
+    set(p.valid(internalLogs), {featControllerLogExtract});
+    set(p.valid(phyReadout), {featSerdesDfeInfoCommand});
+    set(p.valid(secureErase), {featSecureErase});
+}
+
+} // namespace
+
+void QorAdapter::readInformation() {
+    StorDebugTracer trace(storLibQor, 0x20, "QorAdapter::readInformation()");
+    void* const open = getAdapterHandle();
+    RirGetGeneralInformation2(open, &info, 0);
+    const Properties properties(open);
+    if (const auto context = UtilGetContextFromHandle(open)) raid6Options = context->raid6;
+
+    features->setAll(0);
+    deriveLevels(*features, info.raidSupport, raid6Options.flags & 1);
+    deriveFeatures(*features, info, properties);
+
+    readIdentity();
+    readSettings(*this, properties);
+    readState(*this, properties);
+    readBattery(*this, open);
+    readLimits();
+
+    if (properties.valid(stateBlock)) {
+        fruPartNumber = properties.text(280, 12);
+        if (const std::uint32_t speed = properties.value(262, 2)) hostBusSpeed = static_cast<std::int32_t>(speed);
+        maxNumTesselAssignedDrives = properties.value(254);
+    }
+    constexpr std::uint32_t managed = 3, awake = 4;
+    pmFlags = properties.valid(stayAwake) ? managed | (pmStayAwakeMainEnabled ? awake : 0) : 0;
+
+    const std::uint32_t policy = info.deviceCachePolicy; // bit 1 SATA, bit 0 SAS: on
+    if (getFeature(featEnableHDDCache)) {
+        sataHDCacheMode = policy & 2 ? driveWriteBack : driveWriteThrough;
+        sasHDCacheMode = policy & 1 ? driveWriteBack : driveWriteThrough;
+    }
+    if (getFeature(featGlobalPhysicalDevicesWriteCachePolicy)) {
+        const bool ownPolicies = properties.valid(cachePerDrive) && properties.value(213) == 1;
+        globalPhysicalDevicesWriteCachePolicy = ownPolicies || policy == 1 || policy == 2 ? globalWriteCacheDriveSpecific
+                                                : policy == 3                             ? globalWriteCacheEnabled
+                                                                                          : globalWriteCacheDisabled;
+    }
+    askState();
+}
+
+void QorAdapter::readIdentity() {
+    constexpr std::uint32_t manufacturingSerial = 0x2000000;
+    const auto version = [](const RirRevision& revision, auto& text, std::uint32_t& build) {
+        text = versionText(revision).c_str();
+        build = revision.build;
+    };
+    setTypeText(info.adapterTypeText);
+    serialNumber = serialText(info.serialNumber).c_str();
+    longSerialNum = info.rirSupportedOptions & manufacturingSerial ? info.manufacturingWord : 0;
+    version(info.firmwareRevision, firmwareVersion, firmwareBuildNum);
+    version(info.miniportDriverRevision, driverVersion, driverBuildNum);
+    version(info.biosRevision, biosVersion, biosBuildNum);
+    version(info.bootRevision, firmwareBootVersion, fwBootBuildNum);
+    const RirRevision &flash = info.flashFirmwareRevision, &running = info.firmwareRevision;
+    const bool staged = flash.external && (flash.external != running.external || flash.build != running.build);
+    version(staged ? flash : RirRevision{}, stagedFwVersion, stagedBuildNum);
+    buildNum = rirBuild;
+
+    RIR_CODE_VERSION_STATUS match;
+    versionMatchStatus = RirGetVersionStatus(getAdapterHandle(), &match) == RIR_STS_SUCCESS ? match : RIR_VERSION_UNKNOWN;
+    physicalSlot = info.pciSlot < 0 ? static_cast<std::int32_t>(kUnset) : info.pciSlot;
+    pciBus = info.pciBus < 0 ? 0 : info.pciBus;
+    pciDevice = info.pciSlot < 0 ? 0 : info.pciSlot;
+    RIR_PCI_IDS ids{};
+    if (RirGetPCIIds(getAdapterHandle(), &ids) != RIR_STS_SUCCESS) ids = {};
+    pciVendorID = ids.vendor;
+    pciDeviceID = ids.device;
+    pciSubVendorID = ids.subVendor;
+    pciSubDeviceID = ids.subDevice;
+    constexpr std::int32_t pcie = 3;
+    hostBusType = info.answeredPorts ? pcie : 0;
+    hostBusLinkWidth = info.answeredPorts ? info.portByte5 : static_cast<std::int32_t>(kUnset);
+    hostBusSpeed = kUnset;
+    for (std::uint32_t i = 0; i < onBoardExpanders.size(); ++i) setOnBoardExpandersWWN(i, info.extendedSupplement[i]);
+    processorClockSpeedInMhz = static_cast<std::int32_t>(info.processorClock);
+    rirOemId = info.rirOemId;
+    rirSupportedOptions2 = info.rirSupportedOptions2;
+}
+
+void QorAdapter::readLimits() {
+    maxTopLevelLogicalDrives = info.containerCountWord3;
+    maxLogicalDrives = maxArrays = maxSpannedArrays = static_cast<std::int32_t>(info.containerCountWord3);
+    maxSimpleVolumes = info.containerCountWord5;
+    maxLogicalDriveMembers = maxRaid10Members = info.maxMembers;
+    maxRaidVolumeMembers = maxSpannedVolumeMembers = info.maxVolumeMembers;
+    maxRaid0Members = maxRaid1EMembers = info.maxStripeMembers;
+    maxRaid5Members = maxRaid5EEMembers = maxRaid6Members = info.maxRaid5Members;
+    minStripeSize = static_cast<std::int32_t>(info.smallestStripe / 1024);
+    maxStripeSize = static_cast<std::int32_t>(info.largestStripe / 1024);
+    maxChannels = static_cast<std::int32_t>(info.busCount);
+    maxID = static_cast<std::int32_t>(info.highestTarget);
+    maxDevicesPerArray = static_cast<std::int32_t>(info.maxMembers);
+    maxControllers = 16;
+    maxConfiguredDrives = 256;
+    maxGlobalSpares = 64;
+    maxDedicatedSparesPerLogicalDrive = 64;
+    maxJBODs = 256;
+    maxPassthroughBufferSize = info.largestPassthrough[1];
+    readExtendedLimits(*this, info.containerCountData);
+}
+
+// What has a query of its own. One that fails leaves the field as it was.
+void QorAdapter::askState() {
+    void* const open = getAdapterHandle();
+    std::uint32_t enabled = 0;
+    constexpr std::uint32_t askAlarm = 0;
+    alarmState = RirAlarm(open, askAlarm, &enabled) != RIR_STS_SUCCESS ? alarmNotAvailable : enabled ? alarmOn : alarmOff;
+    functionalMode = static_cast<EnumFunctionalMode>(info.controllerMode);
+    controllerModeSupportsTessel = functionalMode == modeRaidExposeRaw || functionalMode == modeRaidHideRaw;
+    heatSensorTemperature = static_cast<std::int16_t>(info.environment[0]);
+    heatSensorThresholdLo = static_cast<std::int16_t>(info.environment[1]);
+    heatSensorThresholdHi = static_cast<std::int16_t>(info.environment[2]);
+
+    std::uint32_t on = 0;
+    if (RirGetAutomaticFailover(open, &on) == RIR_STS_SUCCESS) autoFailoverEnabled = on != 0;
+    if (getFeature(featCopyBack) && RirGetCopyback(open, &on) == RIR_STS_SUCCESS) copyBackEnabled = on != 0;
+    RIR_BG_VERIFY_INFO verify{};
+    RIR_BG_VERIFY_PARAMS period{};
+    if (RirVerifyContainerGetInfo2(open, &verify, &period) == RIR_STS_SUCCESS) {
+        dataScrubbingActive = verify.running != 0;
+        dataScrubRate = period.days;
+    }
+
+    const bool tessel3 = getFeature(featTessel3Supported);
+    constexpr RIR_STATUS dirty = rirStatus(639);
+    tesselDirty = (tessel3 || getFeature(featTesselWriteCacheSupport)) && RirHasDirtyData(open) == dirty;
+    TesselFeatures tessel{};
+    tesselCapacitySupported = tessel3 && RirGetTesselFeatures(open, &tessel) == RIR_STS_SUCCESS;
+    tesselCapacity = tesselCapacitySupported ? tessel.maxCacheSize : 0;
+
+    RIR_ERROR_TUNABLE_SET_QORCONF_PARA_LIST tunables{};
+    if (RirGetErrorTunableProfileID(open, &tunables) == RIR_STS_SUCCESS) {
+        setFeature(featErrorTunable, 1);
+        errorTunableProfileID = static_cast<EnumErrorTunableProfile>(tunables.byte28);
+    }
+    std::uint32_t history[5];
+    if (RirGetSmartHistoryBufferStatus(open, &history[0], &history[1], &history[2], &history[3], &history[4]) == RIR_STS_SUCCESS)
+        setFeature(featSmartHistoryLog, 1);
+}

@@ -1,0 +1,484 @@
+// Operations that change one setting of a controller, and its maintenance: performance modes, error tunables, SMP requests, self-tests.
+#include <algorithm>
+#include <array>
+#include <vector>
+
+#include "Command/Qor/common/rir_api.h"
+#include "RaidModel/Implementation/Qor/QorAdapter.h"
+#include "RaidModel/Implementation/Qor/QorBasicLogicalDrive.h"
+#include "RaidModel/Implementation/Qor/QorFrame.h"
+#include "RaidModel/Implementation/Qor/QorHelpers.h"
+#include "RaidModel/Implementation/Qor/QorProperties.h"
+#include "RaidModel/Interface/HardDrive.h"
+#include "storlib/util/SMPCommand.h"
+
+namespace {
+
+constexpr const char* noCapability = "Controller does not support this feature.";
+
+// The values of a property as they lie one behind the other in its record.
+std::vector<std::uint8_t> packed(unsigned property, std::initializer_list<std::uint32_t> values) {
+    std::vector<std::uint8_t> bytes;
+    const std::span<const PropertyRow> rows = rowsOf(property);
+    for (std::size_t i = 0; i < rows.size(); ++i)
+        for (unsigned k = 0; k < rows[i].width; ++k) bytes.push_back(static_cast<std::uint8_t>(data(values)[i] >> 8 * k));
+    return bytes;
+}
+
+constexpr auto anyValue = [] {};
+
+} // namespace
+
+void QorAdapter::needs(FeatureEnum capability) const {
+    if (!getFeature(capability)) refused(noCapability, RIR_STS_NOT_SUPPORTED);
+}
+
+template <class Check>
+Ret QorAdapter::change(const Setting& setting, std::initializer_list<std::uint32_t> values, Check&& check) {
+    return guarded(setting.scope, [&] {
+        const bool capable =
+            !setting.capabilities.size() || std::ranges::any_of(setting.capabilities, [&](FeatureEnum f) { return getFeature(f) != 0; });
+        if (!capable && setting.notSupported) notSupported(noCapability, 0);
+        if (!capable) refused(noCapability, RIR_STS_NOT_SUPPORTED);
+        check();
+        const std::vector<std::uint8_t> bytes = packed(setting.property, values);
+        return writeCall(*this, "RirSetAdapterProperty()",
+                         [&](void* open) { return RirSetAdapterProperty(open, setting.property, bytes.data()); });
+    });
+}
+
+Ret QorAdapter::change(const Setting& setting, std::initializer_list<std::uint32_t> values) { return change(setting, values, anyValue); }
+
+// ---- Settings that are properties ----
+
+Ret QorAdapter::setGlobalMaxSASPhyLinkRate(EnumGlobalMaxSASPhyLinkRate rate) {
+    return change({"QorAdapter::setGlobalMaxSASPhyLinkRate()", linkRate, {featGlobalMaxSASPhyLinkRate}}, {std::uint32_t(rate)}, [&] {
+        if (rate != linkRate6Gbit && rate != linkRate12Gbit) badParam("link rate", rate);
+    });
+}
+
+Ret QorAdapter::setDefaultLDTaskPriority(EnumPriorityLevel priority, bool applyToRunning) {
+    const Ret result =
+        change({"QorAdapter::setDefaultLDTaskPriority()", taskPriority, {featDefaultLDTaskPriority}}, {std::uint32_t(priority)}, [&] {
+            if (priority < priorityLow || priority > priorityHigh) badParam("priority", priority);
+        });
+    if (result.getReturn() != retSuccess || !applyToRunning) return result;
+    return guarded("QorAdapter::setDefaultLDTaskPriority()", [&] {
+        constexpr std::uint32_t setDelay = 4;
+        const WriteHandle open(*this);
+        Ret applied;
+        for (LogicalDrive* drive : logicalDrives) {
+            if (!drive->getTaskInProgress()) continue;
+            std::uint32_t delay = getRirDelay(priority);
+            const Ret answer = apiResult("RirContainer(x,x,RIR_CO_SET_DELAY,x)",
+                                         RirContainer(open, static_cast<QorBasicLogicalDrive*>(drive)->getContainer(), setDelay, &delay));
+            if (answer.getReturn() != retSuccess) applied = answer;
+        }
+        return applied;
+    });
+}
+
+Ret QorAdapter::setPerformanceMode(EnumPerformanceMode mode) {
+    return change({"QorAdapter::setPerformanceMode()", performance, {featPerformanceMode}}, {std::uint32_t(mode)}, [&] {
+        constexpr std::uint32_t unknownMode = 656;
+        if (mode < 0 || mode > 31 || !(supportedPerformanceModes >> mode & 1)) refused("performance mode", unknownMode);
+    });
+}
+
+Ret QorAdapter::setConnectorFunctionalMode(std::uint32_t mask) {
+    return change({"QorAdapter::setConnectorFunctionalMode()", lanesInUse, {featVantixSupport}}, {mask});
+}
+
+Ret QorAdapter::setSataNCQ(bool on) {
+    return change({"QorAdapter::setSataNCQ()", nativeQueuing, {}}, {on}, [&] {
+        if (!sataNCQSupported) refused(noCapability, RIR_STS_NOT_SUPPORTED);
+    });
+}
+
+Ret QorAdapter::setDDRCachePreservation(bool on) {
+    return change({"QorAdapter::setDDRCachePreservation()", cachePreservation, {featDDRCachePreservation}}, {on}, [&] {
+        constexpr std::uint32_t alreadySo = 675;
+        if (on == ddrCachePreservationEnabled) refused("cache preservation", alreadySo);
+    });
+}
+
+Ret QorAdapter::setStatisticDataCollectionMode(bool on) {
+    return change({"QorAdapter::setStatisticDataCollectionMode()", statistics, {featAdapterStatsDataCollectionMode}}, {on});
+}
+
+Ret QorAdapter::resetStatisticsCounters() {
+    return change({"QorAdapter::resetStatisticsCounters()", clearStatistics, {featAdapterStatsResetCounters}}, {1});
+}
+
+Ret QorAdapter::setMonitorLogSeverityLevel(EnumHistoryBufferLogSevLevel level) {
+    return change({"QorAdapter::setMonitorLogSeverityLevel()", logSeverity, {featSmartHistoryLog}}, {std::uint32_t(level)}, [&] {
+        constexpr std::uint32_t alreadySo = 684, tooHigh = 685;
+        if (level == monitorLogSeverityLevel) refused("severity level", alreadySo);
+        if (level > maxCompiledMonitorLogSeverityLevel) refused("severity level", tooHigh);
+    });
+}
+
+Ret QorAdapter::setFairnessMode(EnumFairnessMode mode) {
+    return change({"QorAdapter::setFairnessMode()", fairness, {featFairnessParamSupport}}, {std::uint32_t(mode)}, [&] {
+        constexpr std::uint32_t noSuchMode = 734, alreadySo = 735;
+        if (mode != fairnessDisabled && mode != fairnessEnabled) refused("fairness mode", noSuchMode);
+        if (mode == fairnessMode) refused("fairness mode", alreadySo);
+    });
+}
+
+Ret QorAdapter::setFairnessParameters(FairnessParamDetails& weights) {
+    constexpr std::uint8_t heaviest = 254;
+    const FairnessParamDetails& now = fairnessParameterDetails;
+    const auto weight = [](std::uint8_t wanted, std::uint8_t present) { return std::uint32_t{wanted > heaviest ? present : wanted}; };
+    return change({"QorAdapter::setFairnessParameters()", fairnessWeights, {featFairnessParamSupport}},
+                  {weight(weights.readIo256KTo512K, now.readIo256KTo512K), weight(weights.writeIo256KTo512K, now.writeIo256KTo512K),
+                   weight(weights.readIoAbove512K, now.readIoAbove512K), weight(weights.writeIoAbove512K, now.writeIoAbove512K)},
+                  [&] {
+                      constexpr std::uint32_t fairnessIsOff = 736;
+                      if (fairnessMode == fairnessDisabled) refused("fairness weights", fairnessIsOff);
+                  });
+}
+
+Ret QorAdapter::setPMStayAwakePeriod(std::uint32_t start, std::uint32_t end, std::uint32_t mainSwitch, unsigned char days) {
+    return change({"QorAdapter::setPMStayAwakePeriod()", stayAwake, {featPowerManagement}}, {start, end, mainSwitch, days});
+}
+
+Ret QorAdapter::setPMSpinupLimits(std::uint32_t internal, std::uint32_t external) {
+    return change({"QorAdapter::setPMSpinupLimits()", spinUp, {featPowerManagement}}, {internal, external});
+}
+
+constexpr std::uint32_t pbsiNotSupported = 733, pbsiNoCommand = 255;
+
+Ret QorAdapter::setPbsiConfiguration(_PBSI_REQ_RESP_STRUCT& request) {
+    return change({"QorAdapter::setPbsiConfiguration()", pbsi, {}}, {request.configuration, request.slaveAddress}, [&] {
+        if (request.subCommand == pbsiNoCommand) refused("PBSI sub-command", pbsiNotSupported);
+    });
+}
+
+Ret QorAdapter::getPbsiConfiguration(_PBSI_REQ_RESP_STRUCT& request) {
+    return guarded("QorAdapter::getPbsiConfiguration()", [&] {
+        needs(featPBSISupport);
+        if (request.subCommand == pbsiNoCommand) refused("PBSI sub-command", pbsiNotSupported);
+        constexpr std::uint32_t propertiesOnly = 1;
+        RIR_GENERAL_INFO2 renewed;
+        RirGetGeneralInformation2(getAdapterHandle(), &renewed, propertiesOnly);
+        QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE properties;
+        mustSucceed("RirGetAdapterProperties()", RirGetAdapterProperties(getAdapterHandle(), &properties));
+        const std::span<const PropertyRow> rows = rowsOf(pbsi);
+        request = {};
+        request.configuration = static_cast<std::uint8_t>(properties.value(rows[0].offset, 1));
+        request.slaveAddress = static_cast<std::uint8_t>(properties.value(rows[1].offset, 1));
+    });
+}
+
+Ret QorAdapter::setFunctionalMode(EnumFunctionalMode mode) {
+    static constexpr std::uint8_t firmwareModes[] = {1, 6, 3, 0, 8, 18};
+    const bool known = mode >= 0 && static_cast<std::size_t>(mode) < std::size(firmwareModes);
+    return change({"QorAdapter::setFunctionalMode()", controllerMode, {featHBAMode}, true},
+                  {known ? firmwareModes[mode] : std::uint32_t{0}}, [&] {
+                      if (!known) badParam("functional mode", mode);
+                      if (mode == functionalMode) throw Ret(retModeAlreadySet);
+                      const auto isReady = [](const HardDrive* drive) { return drive->getState() == driveReady; };
+                      if (mode == modeHBA && (!logicalDrives.empty() || std::ranges::any_of(hardDrives, isReady)))
+                          throw Ret(retModeDrivesExist);
+                      if (mode != modeAutoVolume && mode != modeSimpleVolume) return;
+                      const auto isRaid = [](const LogicalDrive* drive) { return drive->getRaidLevel() != raidLevelSimpleVolume; };
+                      if (numberOfSpares) throw Ret(retModeSparesExist);
+                      if (std::ranges::any_of(logicalDrives, &LogicalDrive::getIsTessel)) throw Ret(retModeTesselExists);
+                      if (std::ranges::any_of(logicalDrives, isRaid)) throw Ret(retModeRaidExists);
+                  });
+}
+
+// ---- The SSD cache pool's settings ----
+
+Ret QorAdapter::setTesselWrite(bool on) {
+    constexpr std::uint32_t alreadySo = 645;
+    const Ret result = change({"QorAdapter::setTesselWrite()", ssdWriteCache, {featTesselSupport, featTessel3Supported}, true}, {on}, [&] {
+        QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE now{};
+        const bool told = RirGetAdapterProperties(getAdapterHandle(), &now) == RIR_STS_SUCCESS && now.valid(ssdWriteCache);
+        if (told && (now.value(rowsOf(ssdWriteCache).front().offset, 1) != 0) == on) refused("SSD write caching", alreadySo);
+    });
+    const bool noSuchProperty = result.getReturn() == retApiError && result.getAPIReturn() == RIR_STS_NOT_SUPPORTED;
+    return noSuchProperty && !on ? setTesselWriteDisableAll() : result;
+}
+
+Ret QorAdapter::setTesselBgCheck(bool on) {
+    return change({"QorAdapter::setTesselBgCheck()", backgroundCheck, {featTessel3Supported}, true}, {on});
+}
+
+Ret QorAdapter::setTesselFlushAndFetchRate(std::uint32_t rate) {
+    return change({"QorAdapter::setTesselFlushAndFetchRate()", flushRate, {featTesselFlushAndFetchRate, featTessel3Supported}, true},
+                  {rate});
+}
+
+Ret QorAdapter::setDirtyPageThresholdValue(std::uint32_t threshold) {
+    return change({"QorAdapter::setDirtyPageThresholdValue()", dirtyPages, {featTesselWriteCacheSupport, featTessel3Supported}, true},
+                  {threshold});
+}
+
+Ret QorAdapter::setTesselRWFactor(std::uint32_t read, std::uint32_t write) {
+    return change({"QorAdapter::setTesselRWFactor()", balance, {featTesselRWFactor, featTessel3Supported}, true}, {read, write}, [&] {
+        if (std::min(read, write) < 1 || std::max(read, write) > 10)
+            badParam("The read, write balance factor should be in the range of 1 to 10", 0);
+    });
+}
+
+// ---- Settings with a call of their own ----
+
+Ret QorAdapter::setAlarmState(EnumAlarmState state) {
+    return guarded("QorAdapter::setAlarmState()", [&] {
+        constexpr std::uint32_t enable = 1, sound = 2;
+        std::uint32_t operation = sound;
+        std::array<std::uint32_t, 3> values{};
+        switch (state) {
+            case alarmOn:
+                values[0] = 1;
+                [[fallthrough]];
+            case alarmOff:
+                operation = enable;
+                break;
+            case alarmTest:
+                values = {1, 0xFFFFFFFF};
+                break;
+            case alarmSilence:
+            case alarmSoundStopped:
+                break;
+            default:
+                badParam("alarm state", state);
+        }
+        return writeCall(*this, "RirAlarm()", [&](void* open) { return RirAlarm(open, operation, values.data()); });
+    });
+}
+
+Ret QorAdapter::setCopyBack(bool on) {
+    return guarded("QorAdapter::setCopyBack()", [&] {
+        if (!getFeature(featCopyBack)) notSupported(noCapability, 0);
+        return writeCall(*this, "RirSetCopyback()", [&](void* open) { return RirSetCopyback(open, on); });
+    });
+}
+
+Ret QorAdapter::setAutoFailoverEnabled(bool on) {
+    return guarded("QorAdapter::setAutoFailoverEnabled()", [&] {
+        return writeCall(*this, "RirSetAutomaticFailover()", [&](void* open) { return RirSetAutomaticFailover(open, on); });
+    });
+}
+
+Ret QorAdapter::setDataScrubActive(bool on) {
+    return guarded("QorAdapter::setDataScrubActive()",
+                   [&] { return writeCall(*this, "RirVerifyContainer()", [&](void* open) { return RirVerifyContainer(open, on); }); });
+}
+
+namespace {
+
+Ret setScrubPeriod(const QorAdapter& adapter, std::uint32_t priority, std::uint32_t days) {
+    constexpr int adjust = 2;
+    const RIR_BG_VERIFY_PARAMS period{priority, days, {}};
+    return writeCall(adapter, "RirVerifyContainer2()", [&](void* open) { return RirVerifyContainer2(open, adjust, &period); });
+}
+
+} // namespace
+
+Ret QorAdapter::setDataScrubRate(EnumPriorityLevel priority) {
+    return guarded("QorAdapter::setDataScrubRate()", [&] {
+        if (priority < priorityLow || priority > priorityHigh) badParam("priority", priority);
+        return setScrubPeriod(*this, std::uint32_t(priority) + 1, 0);
+    });
+}
+
+Ret QorAdapter::setDataScrubRate(std::uint32_t days) {
+    return guarded("QorAdapter::setDataScrubRate()", [&] { return setScrubPeriod(*this, 0, days); });
+}
+
+Ret QorAdapter::setPhysicalDriveCache(EnumHardDriveCacheMode sata, EnumHardDriveCacheMode sas) {
+    return guarded("QorAdapter::setPhysicalDriveCache()", [&] {
+        if (!getFeature(featEnableHDDCache)) notSupported(noCapability, 0);
+        for (const EnumHardDriveCacheMode mode : {sata, sas})
+            if (mode != driveWriteBack && mode != driveWriteThrough) badParam("drive cache mode", mode);
+        const Ret result = writeCall(*this, "RirSetControllerDeviceCachePolicy()", [&](void* open) {
+            return RirSetControllerDeviceCachePolicy(open, sata == driveWriteBack, sas == driveWriteBack);
+        });
+        if (result.getReturn() == retSuccess) sataHDCacheMode = sata, sasHDCacheMode = sas;
+        return result;
+    });
+}
+
+Ret QorAdapter::setGlobalPhysicalDevicesWriteCachePolicy(EnumGlobalPhysicalDevicesWriteCachePolicy policy) {
+    const Setting setting{
+        "QorAdapter::setGlobalPhysicalDevicesWriteCachePolicy()", cachePerDrive, {featGlobalPhysicalDevicesWriteCachePolicy}};
+    const auto check = [&] {
+        constexpr std::uint32_t alreadySo = 703;
+        if (policy < globalWriteCacheDisabled || policy > globalWriteCacheDriveSpecific) badParam("write cache policy", policy);
+        if (policy == globalPhysicalDevicesWriteCachePolicy) refused("write cache policy", alreadySo);
+    };
+    if (policy == globalWriteCacheDriveSpecific) return change(setting, {1}, check);
+    return guarded(setting.scope, [&] {
+        needs(featGlobalPhysicalDevicesWriteCachePolicy);
+        check();
+        return writeCall(*this, "RirSetControllerDeviceCachePolicy()",
+                         [&](void* open) { return RirSetControllerDeviceCachePolicy(open, policy, policy); });
+    });
+}
+
+Ret QorAdapter::invokeSetBiosParamsCommand(EnumSetBiosParamsCommand command, bool flag, std::int32_t value) {
+    return guarded("QorAdapter::invokeSetBiosParamsCommand()", [&] {
+        return writeCall(*this, "RirInvokeSetBiosParamsCommand()",
+                         [&](void* open) { return RirInvokeSetBiosParamsCommand(open, command, flag, value); });
+    });
+}
+
+Ret QorAdapter::invokeSetBootDevice(const char* device8) {
+    return guarded("QorAdapter::invokeSetBootDevice()", [&] {
+        if (!device8) badParam("device==NULL", 0);
+        return writeCall(*this, "RirInvokeSetBootDevice()", [&](void* open) { return RirInvokeSetBootDevice(open, device8); });
+    });
+}
+
+Ret QorAdapter::invokeCPLDCommand(EnumCpldCommand command, EnumUARTControlSubCommand subCommand) {
+    return guarded("QorAdapter::invokeCPLDCommand()", [&] {
+        static constexpr FeatureEnum needed[] = {featCpldUpdate,         featCpldUpdate,           featCpldUpdate, featUARTControlSupport,
+                                                 featUARTControlSupport, featSeepromUpdateFeature, featCpldUpdate, featGreenBackupCommand};
+        if (command < 0 || static_cast<std::size_t>(command) >= std::size(needed)) refused("CPLD command", RIR_STS_BAD_PARAMETER);
+        needs(needed[command]);
+        return writeCall(*this, "RirInvokeCpldCommand()", [&](void* open) { return RirInvokeCpldCommand(open, command, subCommand); });
+    });
+}
+
+// ---- Performance modes and error tunables ----
+
+Ret QorAdapter::GetPerfModeParameters(EnumPerformanceMode mode, PERF_MODE_PARAMS& params) {
+    return guarded("QorAdapter::GetPerfModeParameters()", [&] {
+        PERF_MODE_PARAMS found{};
+        mustSucceed("RirGetPerfModeParams()", RirGetPerfModeParams(getAdapterHandle(), mode, &found));
+        params = found;
+    });
+}
+
+Ret QorAdapter::SetPerfModeParameters(EnumPerformanceMode mode, PERF_MODE_PARAMS& params) {
+    return guarded("QorAdapter::SetPerfModeParameters()", [&] {
+        PERF_MODE_PARAMS wanted = params;
+        wanted.mode = static_cast<std::uint8_t>(mode);
+        return writeCall(*this, "RirSetPerfModeParams()", [&](void* open) { return RirSetPerfModeParams(open, &wanted); });
+    });
+}
+
+// A refusal of the firmware names the parameter and what is wrong with it.
+Ret QorAdapter::tunables(const char* text, RIR_STATUS (*call)(void*, RIR_ERROR_TUNABLE_SET_QORCONF_PARA_LIST*),
+                         RIR_ERROR_TUNABLE_SET_QORCONF_PARA_LIST& list) {
+    constexpr std::uint32_t firstRefusal = 690, lastRefusal = 693;
+    const bool reads = call == RirGetErrorTunableParamList;
+    const RIR_STATUS status = reads ? call(getAdapterHandle(), &list) : call(WriteHandle(*this), &list);
+    if (status < firstRefusal || status > lastRefusal) return apiResult(text, status);
+    std::int32_t data[3];
+    std::memcpy(data, list.parameters, sizeof data);
+    QorErrorPrintf(__FILE__, __LINE__, "*** Error Tunable Command Failed: %s data1: %d data2: %d data3: %d rirStatus: %d ***", text,
+                   data[0], data[1], data[2], int(status));
+    Ret result;
+    result.setErrorTunableError(data[0], data[1], data[2], static_cast<std::int32_t>(status));
+    return result;
+}
+
+Ret QorAdapter::getErrorTunableParam(EnumErrorTunableProfile profile, ERROR_TUNABLE_PARAM_STRUCT* params) {
+    return guarded("QorAdapter::getErrorTunableParam()", [&] {
+        constexpr std::uint32_t noSuchProfile = 691;
+        if (!getFeature(featErrorTunable)) notSupported(noCapability, 0);
+        if (profile < errorTunableAggressive) refused("error tunable profile", noSuchProfile);
+        if (!params) badParam("params==NULL", 0);
+        RIR_ERROR_TUNABLE_SET_QORCONF_PARA_LIST list{};
+        list.byte28 = static_cast<std::uint8_t>(profile);
+        const Ret result = tunables("RirGetErrorTunableParamList()", RirGetErrorTunableParamList, list);
+        if (result.getReturn() != retSuccess) return result;
+        params->mask = std::uint64_t{list.words32[1]} << 32 | list.words32[0];
+        std::memcpy(params->values, list.parameters, sizeof params->values);
+        return result;
+    });
+}
+
+Ret QorAdapter::setErrorTunableParam(ERROR_TUNABLE_PARAM_STRUCT* params) {
+    return guarded("QorAdapter::setErrorTunableParam()", [&] {
+        if (!getFeature(featErrorTunable)) notSupported(noCapability, 0);
+        if (!params) badParam("params==NULL", 0);
+        RIR_ERROR_TUNABLE_SET_QORCONF_PARA_LIST list{};
+        const std::uint64_t mask = params->mask;
+        list.words32[0] = static_cast<std::uint32_t>(mask);
+        list.words32[1] = static_cast<std::uint32_t>(mask >> 32);
+        std::memcpy(list.parameters, params->values, sizeof list.parameters);
+        return tunables("RirSetErrorTunableParams()", RirSetErrorTunableParams, list);
+    });
+}
+
+Ret QorAdapter::setErrorTunableProfile(EnumErrorTunableProfile profile) {
+    return guarded("QorAdapter::setErrorTunableProfile()", [&] {
+        if (!getFeature(featErrorTunable)) notSupported(noCapability, 0);
+        RIR_ERROR_TUNABLE_SET_QORCONF_PARA_LIST list{};
+        list.byte28 = static_cast<std::uint8_t>(profile);
+        return tunables("RirSetErrorTunableProfile()", RirSetErrorTunableProfile, list);
+    });
+}
+
+// ---- Maintenance ----
+
+Ret QorAdapter::smpPassThrough(unsigned char, std::uint32_t expanderID, SMPCommand& command) {
+    return guarded("QorAdapter::smpPassThrough()", [&] {
+        constexpr std::uint32_t longestFrame = 452;
+        needs(featSMPPassthrough);
+        Buffer &request = command.getSMPCommand(), &response = command.getResponseData();
+        if (!request.Size()) badParam("SMP request is empty", 0);
+        if (!response.Size()) response = Buffer(longestFrame);
+        const RIR_STATUS status =
+            RirSendSmpCommand(getAdapterHandle(), expanderID, request.Ptr(), request.Size(), response.Ptr(), response.Size());
+        if (status == RIR_STS_SUCCESS) smpResponseBuffer = response;
+        return apiResult("RirSendSmpCommand()", status);
+    });
+}
+
+Ret QorAdapter::startControllerDiagnostic(EnumAdapterDiagType) {
+    return guarded("QorAdapter::startControllerDiagnostic()",
+                   [&] { return writeCall(*this, "RirOnlineControllerDiagnostic()", RirOnlineControllerDiagnostic); });
+}
+
+Ret QorAdapter::startBatteryCalibration() {
+    return guarded("QorAdapter::startBatteryCalibration()", [&] {
+        constexpr std::uint32_t recondition = 2;
+        RIR_NVRAM_INFO info{};
+        return writeCall(*this, "RirNvram()", [&](void* open) { return RirNvram(open, recondition, &info); });
+    });
+}
+
+Ret QorAdapter::runDiagnosticTest(EnumHardwareType hardware, EnumHardwareDiagSubTask subTask, HardwareDiagCallback callback) {
+    return guarded("QorAdapter::runDiagnosticTest()", [&] {
+        constexpr std::uint32_t wrongHardware = 713, noTest = 714, wrongTest = 715, noCallback = 718, neverEnded = 724;
+        constexpr unsigned interval = 5000, mostIntervals = 3600 / 5;
+        if (!callback) refused("callback==NULL", noCallback);
+        if (hardware != hardwareBackupUnit) refused("hardware type", wrongHardware);
+        if (!getFeature(featSuperCapManager) || !getFeature(featSupportDiagnosticTest)) refused(noCapability, noTest);
+        if (subTask != hardwareSelfTest) refused("hardware test", wrongTest);
+        mustSucceed("RirStartHardwareTest()", RirStartHardwareTest(WriteHandle(*this), hardware, subTask));
+        for (unsigned i = 0; i < mostIntervals; ++i) {
+            faos_Sleep(interval);
+            HARDWARE_DIAG_STATUS_STRUCT state{};
+            mustSucceed("RirGetHardwareTest()", RirGetHardwareTest(getAdapterHandle(), hardware, &state));
+            callback(&state);
+            if (state.state) return;
+        }
+        refused("hardware test", neverEnded);
+    });
+}
+
+// No command is known for these three.
+Ret QorAdapter::getPhyPCIDfeInfo(_DFE_RESP_STRUCT&, std::uint32_t) {
+    return guarded("QorAdapter::getPhyPCIDfeInfo()", [] { refused(noCapability, RIR_STS_NOT_SUPPORTED); });
+}
+Ret QorAdapter::getPCISerdesInfo(_SERDES_REQ_RESP_STRUCT&) {
+    return guarded("QorAdapter::getPCISerdesInfo()", [] { refused(noCapability, RIR_STS_NOT_SUPPORTED); });
+}
+Ret QorAdapter::setPCISerdesInfo(_SERDES_REQ_RESP_STRUCT&) {
+    return guarded("QorAdapter::setPCISerdesInfo()", [] { refused(noCapability, RIR_STS_NOT_SUPPORTED); });
+}
+
+Ret QorAdapter::clearNvsRam() {
+    return guarded("QorAdapter::clearNvsRam()", [&] { return writeCall(*this, "RirClearControllerNvsRam()", RirClearControllerNvsRam); });
+}
+
+Ret QorAdapter::clearPPITable() {
+    return guarded("QorAdapter::clearPPITable()", [&] { return writeCall(*this, "RirClearPpiTable()", RirClearPpiTable); });
+}

@@ -1,0 +1,381 @@
+// Downloads firmware images to drives, expanders and their programmable logic, piece by piece.
+#include <strings.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <optional>
+#include <string>
+#include <system_error>
+#include <utility>
+
+#include "RaidModel/Implementation/Qor/QorFrame.h"
+#include "RaidModel/Implementation/Qor/QorHardDrive.h"
+#include "RaidModel/Implementation/Qor/QorSES2EnclosureDevice.h"
+#include "storlib/util/HostPath.h"
+#include "storlib/util/SCSICommand.h"
+#include "storlib/util/StorOs.h"
+
+namespace {
+
+// Fills the image with the whole file. Returns 0, or what is wrong: -5 it cannot be read, -2 it has no size, -3 it is empty.
+std::int32_t readImage(const char* file, Buffer& image) {
+    std::error_code problem;
+    const std::string path = hostPath(file ? file : "");
+    std::ifstream stream(path, std::ios::binary);
+    if (!stream) return retApiError;
+    const std::uintmax_t size = std::filesystem::file_size(path, problem);
+    if (problem || size > UINT32_MAX) return retBadParam;
+    if (!image.Alloc(static_cast<std::uint32_t>(size), false)) return retResource;
+    stream.read(reinterpret_cast<char*>(image.Ptr()), static_cast<std::streamsize>(size));
+    QorTracePrintf("File size  = %d", int(stream.gcount()));
+    return stream ? retSuccess : retApiError;
+}
+
+// How far the fields of a download command reach, in units.
+struct WireFields {
+    std::uint32_t unit; // bytes
+    std::uint32_t longestPiece;
+    std::uint32_t lastStart;
+};
+
+// Calls send(offset, length) for each piece. What the fields cannot hold is refused before the first one.
+template <class Send>
+void sendInPieces(const Buffer& image, std::uint32_t chunk, const WireFields& fields, Send&& send) {
+    if (!chunk || chunk % fields.unit || chunk / fields.unit > fields.longestPiece)
+        badParam("chunk size", static_cast<std::int32_t>(chunk));
+    const std::uint32_t size = image.Size(), lastStart = (size - 1) / chunk * chunk;
+    if (size % fields.unit || lastStart / fields.unit > fields.lastStart) badParam("image size", static_cast<std::int32_t>(size));
+    for (std::uint64_t offset = 0; offset < size; offset += chunk)
+        send(static_cast<std::uint32_t>(offset), static_cast<std::uint32_t>(std::min<std::uint64_t>(chunk, size - offset)));
+}
+
+void dump(const Ret& failure, const char* qualifier) {
+    const auto line = [](const char* label, std::int32_t value) {
+        QorErrorPrintf(__FILE__, __LINE__, "*** RIR API Error: %s rirStatus=%d ***", label, value);
+    };
+    line("API Return Code = ", failure.getAPIReturn());
+    line("IOCTL Return Code = ", failure.getIOCTLReturn());
+    line("Get Retry no = ", failure.getRetryNumber());
+    line("Get IOC Status =  ", failure.getIOCStatus());
+    line("Get SCSI Status =  ", failure.getSCSIStatus());
+    line("Get Sense Data Error = ", failure.getSenseDataError());
+    line("Code = ", failure.getSenseKey());
+    line("Key  = ", failure.getSenseKey());
+    line(qualifier, failure.getSenseCodeQualifier());
+}
+
+void setField(SCSICommand& command, std::uint32_t at, std::uint32_t value) {
+    command.getScsiCmd()[at] = static_cast<unsigned char>(value);
+    QorTracePrintf("Value of scsi.scsiCmd[%d] = %x", int(at), value & 0xFF);
+}
+
+// Bytes of a field of three, the most significant first.
+void setField24(SCSICommand& command, std::uint32_t at, std::uint32_t value) {
+    for (int shift = 16; shift >= 0; shift -= 8) setField(command, at++, value >> shift);
+}
+
+// Sends a drive its pieces. The retries count for the whole download.
+struct DriveSender {
+    QorHardDrive& drive;
+    SCSICommand& command;
+    const char* scope; // of the trace round each command; null: none
+    int waits;         // left for a controller that is busy
+    int retries = 2;   // left for a drive that is
+
+    void send() {
+        constexpr std::int32_t controllerBusy = 10;
+        constexpr std::uint32_t completed = 1, again = 10, checkCondition = 2;
+        constexpr int recovered = 1, notReady = 2;
+        for (;;) {
+            Ret result;
+            {
+                std::optional<StorDebugTracer> trace;
+                if (scope) trace.emplace(storLibQor, 0x20, scope);
+                result = drive.scsiPassThruCommand(command);
+            }
+            const std::uint32_t scsiStatus = command.getScsiStatus(), srbStatus = command.getSrbStatus();
+            QorTracePrintf("Value of scsi.getScsiStatus = %d, scsi.getSrbStatus  = %d", int(scsiStatus), int(srbStatus));
+            if (result.getReturn() != retSuccess) {
+                if (result.getAPIReturn() == controllerBusy && waits-- > 0) {
+                    const StorDebugTracer trace(storLibQor, 0x20, "QorHardDrive::flashSataHarddrive() waiting");
+                    MilliSleep(10000);
+                    continue;
+                }
+                dump(result, "qualifier  = ");
+                throw result;
+            }
+            if (srbStatus == completed) return QorTracePrintf(" scsiPassThruCommand- successful");
+            const int senseKey = command.getSenseData().getByte(2) & 0x0F;
+            const bool refusal = scsiStatus == checkCondition && senseKey > recovered;
+            const bool mayRetry = refusal ? senseKey == notReady : srbStatus == again;
+            if (mayRetry && retries-- > 0) continue;
+            if (mayRetry) dump(result, "qualifier  = ");
+            throw Ret(retPassThruFailed);
+        }
+    }
+};
+
+template <class Body>
+Ret outcomeOf(Body&& body) {
+    try {
+        body();
+        return Ret();
+    } catch (const Ret& failure) {
+        return failure;
+    }
+}
+
+void expectSata(const QorHardDrive& drive, const void* destination) {
+    constexpr std::int32_t sata = 1;
+    if (!destination) badParam("*word is NULL", 0);
+    if (drive.getInterfaceType() != sata) notSupported("Hard drive is not SATA", 0);
+}
+
+} // namespace
+
+// ---- Drives ----
+
+Ret QorHardDrive::readDriveFirmwareFile(const char* file, Buffer& image) {
+    return guarded("QorHardDrive::readDriveFirmwareFile()", [&] {
+        constexpr std::uint32_t fileMissing = 591;
+        if (&image == &getImageBuffer()) imageFile = file ? file : "";
+        const std::int32_t problem = readImage(file, image);
+        if (problem) image = Buffer();
+        return problem == retApiError ? apiResult("QorHardDrive::readDriveFirmwareFile()", rirStatus(fileMissing)) : Ret(problem);
+    });
+}
+
+// What was read from this file before, else the file. The buffer is empty afterwards.
+Buffer QorHardDrive::takeImage(const char* file) {
+    if (!getImageBuffer().Size() || !file || imageFile != file)
+        if (const Ret result = readDriveFirmwareFile(file, getImageBuffer()); result.getReturn() != retSuccess) throw result;
+    return std::exchange(getImageBuffer(), Buffer());
+}
+
+Ret QorHardDrive::GetSataIdentifyWord(std::uint32_t index, std::uint32_t* word) {
+    return guarded("QorHardDrive::GetAtaIdentifyWord()", [&] {
+        expectSata(*this, word);
+        if (index >= 256) badParam("index", static_cast<std::int32_t>(index));
+        SCSICommand command;
+        command.initAtaPassthrough12IdentifyDevice();
+        const Ret result = scsiPassThruCommand(command);
+        if (result.getReturn() != retSuccess) return result;
+        QorTracePrintf(" doScsiPassThru- successful");
+        *word = le16(command.getReadData(), 2 * index);
+        QorTracePrintf("Value of Word %x = %x", index, *word);
+        return result;
+    });
+}
+
+Ret QorHardDrive::GetSataIdentifyFirmware(char* firmware) {
+    return guarded("QorHardDrive::GetSataIdentifyFirmware()", [&] {
+        constexpr std::uint32_t revision = 46, length = 8;
+        expectSata(*this, firmware);
+        SCSICommand command;
+        command.initAtaPassthrough12IdentifyDevice();
+        Ret result = scsiPassThruCommand(command);
+        if (result.getReturn() != retSuccess) {
+            result.setApiError(static_cast<std::uint32_t>(result.getReturn()));
+            QorErrorPrintf(__FILE__, __LINE__, "*** RIR API Error: %s rirStatus=%d ***", "doScsiPassThru - failed", result.getReturn());
+            return result;
+        }
+        QorTracePrintf(" doScsiPassThru- successful");
+        for (std::uint32_t i = 0; i < length; ++i) {
+            firmware[i] = static_cast<char>(command.getReadData().getByte(revision + i));
+            QorTracePrintf("Value of Word %x = %x", revision + i, unsigned(firmware[i]));
+        }
+        return result;
+    });
+}
+
+Ret QorHardDrive::upgradeSATADriveFirmware(const char* file, std::uint32_t chunkSize, unsigned char mode) {
+    return guarded("QorHardDrive::upgradeSATADriveFirmware()", [&] {
+        constexpr std::int32_t sata = 1;
+        const auto note = [](const char* text, std::uint32_t word) {
+            QorErrorPrintf(__FILE__, __LINE__, "*** Bad Parameter: %s, paramValue=%d ***", text, int(word));
+        };
+        std::uint32_t versions = 0, commands = 0;
+        GetSataIdentifyWord(80, &versions);
+        if (versions & 0x100) {
+            note("ATA 8 is supported", versions);
+            GetSataIdentifyWord(120, &commands);
+            if (commands & 0x10) note("Mode 3 is supported", commands);
+        }
+        if (getInterfaceType() != sata) notSupported("Hard drive is not SATA", getInterfaceType());
+        const Ret result = flashSataHarddrive(file, chunkSize, mode);
+        if (result.getReturn() == retSuccess) QorTracePrintf(" scsiPassThruCommand- successful");
+        return result;
+    });
+}
+
+// Every command transfers a whole chunk; its block count tells how much of it is meant.
+Ret QorHardDrive::flashSataHarddrive(const char* file, std::uint32_t chunkSize, unsigned char mode) {
+    return guarded("QorHardDrive::flashSataHarddrive()", [&] {
+        constexpr std::uint32_t block = 512;
+        const Buffer image = takeImage(file);
+        SCSICommand command;
+        DriveSender sender{*this, command, "QorHardDrive::flashSataHarddrive()calling scsiPassThruCommand() ", 2};
+        sendInPieces(image, chunkSize, {block, 0xFFFF, 0xFFFF}, [&](std::uint32_t offset, std::uint32_t length) {
+            if (!offset) {
+                command.initAtaPassthrough12DownloadMicrocode(mode, chunkSize / block);
+                command.setWriteData(Buffer(chunkSize));
+            }
+            if (length < chunkSize) {
+                setField(command, 4, length / block);
+                setField(command, 5, length / block >> 8);
+            }
+            setField(command, 6, offset / block);
+            setField(command, 7, offset / block >> 8);
+            std::copy_n(image.CPtr() + offset, length, command.getWriteData().Ptr());
+            sender.send();
+        });
+    });
+}
+
+Ret QorHardDrive::upgradeSASDriveFirmware(const char* file, std::uint32_t chunkSize, unsigned char mode) {
+    return guarded("QorHardDrive::upgradeSASDriveFirmware()", [&] {
+        constexpr std::int32_t sas = 4;
+        if (getInterfaceType() != sas) notSupported("Hard drive is not SAS", getInterfaceType());
+        const Ret result = flashSasHarddrive(file, chunkSize, mode);
+        if (result.getReturn() == retSuccess) QorTracePrintf(" scsiPassThruCommand- successful");
+        return result;
+    });
+}
+
+namespace {
+
+constexpr WireFields writeBufferFields{1, 0xFFFFFF, 0xFFFFFF};
+
+// The next piece of a WRITE BUFFER download, in a transfer that is always as long as a chunk.
+void fillWriteBuffer(SCSICommand& command, const Buffer& image, std::uint32_t offset, std::uint32_t length) {
+    if (length < command.getWriteData().Size()) setField24(command, 6, length);
+    setField24(command, 3, offset);
+    std::copy_n(image.CPtr() + offset, length, command.getWriteData().Ptr());
+}
+
+} // namespace
+
+Ret QorHardDrive::flashSasHarddrive(const char* file, std::uint32_t chunkSize, unsigned char mode) {
+    return guarded("QorHardDrive::flashSASHarddrive()", [&] {
+        const Buffer image = takeImage(file);
+        SCSICommand command;
+        DriveSender sender{*this, command, nullptr, 0};
+        sendInPieces(image, chunkSize, writeBufferFields, [&](std::uint32_t offset, std::uint32_t length) {
+            if (!offset) {
+                command.initWriteBuffer(mode, chunkSize);
+                command.setWriteData(Buffer(chunkSize));
+            }
+            fillWriteBuffer(command, image, offset, length);
+            sender.send();
+        });
+    });
+}
+
+// ---- Expanders ----
+
+Ret QorSES2EnclosureDevice::readSESFirmwareFile(const char* file, Buffer& image) {
+    if (&image == getSESImageBuffer()) imageFile = file ? file : "";
+    const std::int32_t problem = readImage(file, image);
+    if (problem) image = Buffer();
+    return Ret(problem == retApiError ? std::int32_t{retBadParam} : problem);
+}
+
+Buffer QorSES2EnclosureDevice::takeImage(const char* file) {
+    if (!getSESImageBuffer()->Size() || !file || imageFile != file)
+        if (const Ret result = readSESFirmwareFile(file, *getSESImageBuffer()); result.getReturn() != retSuccess) throw result;
+    return std::exchange(*getSESImageBuffer(), Buffer());
+}
+
+Ret QorSES2EnclosureDevice::upgradeSASExpanderFirmware(const char* file, std::uint32_t chunkSize, unsigned char mode,
+                                                       unsigned char bufferID) {
+    return outcomeOf([&] {
+        constexpr std::uint32_t completed = 1;
+        const Buffer image = takeImage(file);
+        SCSICommand command;
+        sendInPieces(image, chunkSize, writeBufferFields, [&](std::uint32_t offset, std::uint32_t length) {
+            if (!offset) {
+                command.initSESDownloadMicrocode(chunkSize, mode);
+                command.getScsiCmd()[2] = bufferID;
+                command.setWriteData(Buffer(chunkSize));
+            }
+            fillWriteBuffer(command, image, offset, length);
+            const Ret result = scsiPassThruCommand(command);
+            if (result.getReturn() == retSuccess && command.getSrbStatus() == completed)
+                return QorTracePrintf(" SES Firmware Upgrade - SUCCESSFUL");
+            if (result.getReturn() != retSuccess && length < chunkSize) {
+                QorTracePrintf("SES Firmware Upgrade Remaining Data - FAILED");
+            } else if (result.getReturn() != retSuccess) {
+                QorTracePrintf("SES Firmware Upgrade - FAILED for Packet %d", int(offset / chunkSize + 1));
+                QorTracePrintf("Data Sent = %d", int(offset));
+            }
+            dump(result, "Qualifier  = ");
+            throw Ret(retPassThruFailed);
+        });
+        QorTracePrintf("SES Firmware Upgrade - SUCCESSFUL");
+    });
+}
+
+Ret QorSES2EnclosureDevice::upgradeSASExpanderCPLDImage(const char* file, std::uint32_t chunkSize) {
+    return outcomeOf([&] {
+        constexpr std::uint32_t header = 7, finalOffset = 0xFFFF, finalLength = 6;
+        const Buffer image = takeImage(file);
+        const auto send = [&](std::uint32_t offset, std::uint32_t length, const unsigned char* data, std::uint32_t dataLength) {
+            Buffer packet(length + header);
+            const std::uint32_t fields[header] = {5, offset >> 24, offset >> 16, offset >> 8, offset, length >> 8, length};
+            std::ranges::transform(fields, packet.Ptr(), [](std::uint32_t field) { return static_cast<unsigned char>(field); });
+            std::copy_n(data, std::min(length, dataLength), packet.Ptr() + header);
+            return sendDiagnosticPage(EnumSESPageCodes{4}, packet.Ptr(), packet.Size());
+        };
+        const auto failed = [](const Ret& result) {
+            dump(result, "Qualifier  = ");
+            throw Ret(retPassThruFailed);
+        };
+        sendInPieces(image, chunkSize, {1, 0xFFFF, UINT32_MAX}, [&](std::uint32_t offset, std::uint32_t length) {
+            const Ret result = send(offset, length, image.CPtr() + offset, length);
+            if (result.getReturn() == retSuccess) return;
+            if (length < chunkSize)
+                QorTracePrintf("SAS Expander CPLD Upgrade - Failed for remaining data");
+            else
+                QorTracePrintf("SAS Expander CPLD Upgrade - Failed for Packet %d", int(offset / chunkSize + 1));
+            failed(result);
+        });
+        const std::uint32_t rest = image.Size() % chunkSize; // the last packet repeats its beginning
+        if (const Ret result = send(finalOffset, finalLength, image.CPtr() + image.Size() - rest, rest); result.getReturn() != retSuccess) {
+            QorTracePrintf("SAS Expander CPLD Upgrade - Failed for final packet");
+            failed(result);
+        }
+        QorTracePrintf("SAS Expander CPLD Upgrade - SUCCESSFUL");
+    });
+}
+
+Ret QorSES2EnclosureDevice::upgradeSES2EnclosureFirmware(const char* file, EnumSES2EnclosureUpgradeType type, std::uint32_t chunkSize,
+                                                         unsigned char mode) {
+    return guarded("QorSES2EnclosureDevice::upgradeSES2EnclosureFirmware", [&] {
+        constexpr EnumSES2EnclosureUpgradeType firmware{1}, manufacturingImage{2}, cpldImage{3};
+        constexpr std::uint32_t bufferIdAt = 19; // of the first descriptor in the download status page
+        const auto fail = [](Ret result, std::uint32_t status, const char* text) {
+            QorErrorPrintf(__FILE__, __LINE__, "*** RIR API Error: %s rirStatus=%d ***", text, int(status));
+            result.setApiError(status);
+            return result;
+        };
+        if (!strcasecmp(getModel(), "Virtual SGPIO")) return fail({}, 694, "Expander Upgrade is not Supported on Vitual SGPIO Device.");
+        if (type < firmware || type > cpldImage) {
+            const Ret refusal = fail({}, 695, "Invalid Upgrade Type specifed.");
+            QorExtraErrorPrintf("Upgrade Type = %d", int(type));
+            return refusal;
+        }
+        const Buffer status = getPage0E();
+        if (type == firmware && be16(status, 2) + 4 <= bufferIdAt) return fail({}, 696, "Buffer ID could be read from Page 0xE.");
+        const unsigned char bufferID = type == firmware ? status.getByte(bufferIdAt) : 1;
+        QorTracePrintf("Upgrade Type = %d", int(type));
+        if (const Ret result = readSESFirmwareFile(file, *getSESImageBuffer()); result.getReturn() != retSuccess)
+            return fail(result, 697, "Error in reading the expander image file.");
+        const Ret result =
+            type == cpldImage ? upgradeSASExpanderCPLDImage(file, chunkSize) : upgradeSASExpanderFirmware(file, chunkSize, mode, bufferID);
+        if (result.getReturn() == retSuccess) return Ret();
+        if (type == firmware) return fail(result, 698, "Failed to upgrade the expander firmware.");
+        if (type == manufacturingImage) return fail(result, 699, "Failed to upgrade manufacturing image on the expander.");
+        return fail(result, 707, "Failed to upgrade CPLD image on the expander.");
+    });
+}

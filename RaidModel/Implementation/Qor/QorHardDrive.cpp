@@ -1,0 +1,489 @@
+// The operations on a hard drive. They change the drive, not the object: a new snapshot shows what came of it.
+#include "RaidModel/Implementation/Qor/QorHardDrive.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <ctime>
+#include <optional>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+#include "Command/Qor/common/rir_api.h"
+#include "RaidModel/Implementation/Qor/QorAdapter.h"
+#include "RaidModel/Implementation/Qor/QorBasicLogicalDrive.h"
+#include "RaidModel/Implementation/Qor/QorChunk.h"
+#include "RaidModel/Implementation/Qor/QorFrame.h"
+#include "RaidModel/Implementation/Qor/QorHelpers.h"
+#include "RaidModel/Implementation/Qor/QorPhysicalDeviceAttach.h"
+#include "RaidModel/Interface/Channel.h"
+#include "storlib/util/SCSICommand.h"
+#include "storlib/util/SimpleXmlParser.h"
+#include "storlib/util/XMLWriter.h"
+
+namespace {
+
+constexpr char noAttachment[] = "Hard drive object had no attachment";
+
+enum DeviceOperation : std::uint32_t {
+    verify = 0,
+    verifyReplace = 1,
+    clearDevice = 5,
+    cachePolicy = 8,
+    forceDown = 10,
+    enable = 11,
+    secureErase = 104,
+    ataPassword = 105
+};
+
+// One controller call for a drive: call(handle, device).
+template <class Call>
+Ret driveCall(const QorHardDrive& drive, const char* scope, const char* text, Call&& call, std::initializer_list<StatusCase> expected = {},
+              std::source_location where = std::source_location::current()) {
+    return guarded(
+        scope,
+        [&] {
+            const RIR_STORAGE_DEVICE* device = needAttachment(drive, noAttachment, where).getStorageDevice();
+            return writeCall(
+                drive, text, [&](void* handle) { return call(handle, device); }, expected, where);
+        },
+        where);
+}
+
+RIR_STORAGE_DEVICE_PARAMS paramsWith(DeviceOperation operation, const char* password) {
+    RIR_STORAGE_DEVICE_PARAMS params{operation, 0, 0, {}};
+    if (!password) return params;
+    const std::size_t length = std::strlen(password);
+    if (length >= sizeof params.password) badParam("password", static_cast<std::int32_t>(length));
+    std::copy_n(password, length, params.password);
+    return params;
+}
+
+Ret changePassword(const QorHardDrive& drive, const char* scope, const char* password, bool set) {
+    constexpr StatusCase alreadySet{703, 704}, noneToClear{RIR_STS_BAD_PARAMETER, 705};
+    return driveCall(drive, scope, "RirStorageDevice2(x,x,x,x,x)",
+                     [&](void* handle, const RIR_STORAGE_DEVICE* device) {
+                         const RIR_STORAGE_DEVICE_PARAMS params = paramsWith(ataPassword, password);
+                         return RirStorageDevice2(handle, device, ataPassword, &params, set);
+                     },
+                     {set ? alreadySet : noneToClear});
+}
+
+enum SelfTest : std::uint32_t { selfTestAbort = 1, selfTestShort, selfTestLong, selfTestProgress, selfTestResults, selfTestDefault };
+
+Ret selfTest(const QorHardDrive& drive, const char* scope, const char* text, SelfTest operation, DISK_DIAGNOSTIC_STATE& state) {
+    return driveCall(drive, scope, text, [&](void* handle, const RIR_STORAGE_DEVICE* device) {
+        return RirOnlineDiskDiagnostic(handle, device, operation, &state);
+    });
+}
+
+// ---- Spares ----
+
+struct SpareChange {
+    std::uint32_t operation;
+    const char* text;
+};
+constexpr SpareChange addDedicated{0, "RirFailoverSpace(x,x,RIR_FF_ADDFAILOVER,x,x)"},
+    removeDedicated{1, "RirFailoverSpace(x,x,RIR_FF_REMOVEFAILOVER,x,x)"},
+    addGlobal{3, "RirFailoverSpace(x,x,RIR_FF_ADD_GLOBAL_SPARE,x,x)"},
+    removeGlobal{4, "RirFailoverSpace(x,x,RIR_FF_REMOVE_GLOBAL_SPARE,x,x)"},
+    removeCandidate{8, "RirFailoverSpace(x,x,RIR_FF_REMOVE_CANDIDATE_SPARE,x,x)"};
+
+void changeSpare(void* handle, const SpareChange& change, const QorBasicLogicalDrive* logicalDrive, RIR_STORAGE_DEVICE device) {
+    std::uint32_t count = 1;
+    const tag_RIR_CONTAINER* container = logicalDrive ? logicalDrive->getContainer() : nullptr;
+    mustSucceed(change.text, RirFailoverSpace(handle, container, change.operation, &count, &device));
+}
+
+// A drive that no logical drive uses is prepared for the controller, whatever lies on it.
+void prepareSpare(void* handle, const RIR_STORAGE_DEVICE_INFO& info) {
+    const std::uint32_t usage = info.rirStorageDeviceUsage;
+    if (usage == 0 || usage == 2 || usage == 4)
+        mustSucceed("RirInitStorageDeviceForRir()", RirInitStorageDeviceForRir(handle, 1, &info.device, 1));
+}
+
+QorBasicLogicalDrive* asOwn(RaidObject* object) {
+    const bool own = object && object->isInstanceOf(QorBasicLogicalDrive::kClass.name);
+    return own ? static_cast<QorBasicLogicalDrive*>(object) : nullptr;
+}
+
+std::vector<QorBasicLogicalDrive*> logicalDrivesAt(const QorAdapter& adapter, const AddrCollection& addresses, const char* missing) {
+    std::vector<QorBasicLogicalDrive*> found;
+    for (const Addr& address : addresses) {
+        found.push_back(asOwn(adapter.getChild(address, true)));
+        if (!found.back()) badParam(missing, 0);
+    }
+    return found;
+}
+
+} // namespace
+
+QorHardDrive::QorHardDrive(QorAdapter* adapter, Channel* channel, std::uint32_t deviceID, std::uint64_t size)
+    : HardDrive(adapter, channel, deviceID, size, driveReady, "", "", "", "", false, driveCacheUnknown, false, false, false, "", false),
+      qorAdapter(adapter) {
+    const StorDebugTracer trace(storLibQor, 0x8020, "QorHardDrive::QorHardDrive(QorAdapter *, ...)");
+}
+
+QorHardDrive::QorHardDrive(QorAdapter* adapter, Channel* channel, const QorHardDrive& other)
+    : HardDrive(adapter, channel, other),
+      numUsableBlocks(other.numUsableBlocks),
+      scsiID(other.scsiID),
+      scsiLUN(other.scsiLUN),
+      scsiDeviceType(other.scsiDeviceType),
+      qorAdapter(adapter),
+      clusterState(other.clusterState),
+      disksetID(other.disksetID),
+      qorPfaEnabled(other.qorPfaEnabled) {
+    const StorDebugTracer trace(storLibQor, 0x8020, "QorHardDrive::QorHardDrive(QorAdapter *, ...)");
+    maxUsableBlocks = other.maxUsableBlocks;
+}
+
+QorHardDrive& QorHardDrive::operator=(const QorHardDrive& other) {
+    HardDrive::operator=(other);
+    numUsableBlocks = other.numUsableBlocks;
+    scsiID = other.scsiID;
+    scsiLUN = other.scsiLUN;
+    scsiDeviceType = other.scsiDeviceType;
+    qorAdapter = other.qorAdapter;
+    clusterState = other.clusterState;
+    disksetID = other.disksetID;
+    qorPfaEnabled = other.qorPfaEnabled;
+    return *this;
+}
+
+QorHardDrive::~QorHardDrive() { const StorDebugTracer trace(storLibQor, 0x8020, "QorHardDrive::~QorHardDrive()"); }
+
+void QorHardDrive::writeTo(Writer* writer) const {
+    HardDrive::writeTo(writer);
+    writer->writeBlockT("maxUsableBlocks", maxUsableBlocks);
+    writer->writeULong("scsiID", scsiID);
+    writer->writeULong("scsiLUN", scsiLUN);
+    writer->writeULong("scsiDeviceType", scsiDeviceType);
+    writer->writeInt("clusterState", static_cast<int>(clusterState));
+    writer->writeULong("disksetID", disksetID);
+    writer->writeBool("taskInProgress", taskInProgress);
+    writer->writeBool("isCandidateSpare", isCandidateSpare);
+    writer->writeULong("pmState", pmState);
+    writer->writeULong("pmSupportedState", pmSupportedStates);
+    writer->writeBool("nonSpinning", nonSpinning);
+    writer->writeBool("TesselCapable", TesselCapable);
+    writer->writeBool("TesselAssigned", TesselAssigned);
+    writer->writeBool("sataNCQEnabled", sataNCQEnabled);
+    writer->writeBool("ataSecuritySupport", ataSecuritySupport);
+    writer->writeBool("isOSPartitionPresent", osPartitionPresent);
+    writer->writeULong("blockSize", blockSize);
+}
+
+void QorHardDrive::writeToXML(Writer* writer) const {
+    HardDrive::writeToXML(writer);
+    writer->writeBlockT("maxUsableBlocks", maxUsableBlocks);
+    writer->writeBool("isCandidateSpare", isCandidateSpare);
+    writer->writeULong("pmState", pmState);
+    writer->writeULong("pmSupportedState", pmSupportedStates);
+    writer->writeBool("nonSpinning", nonSpinning);
+    writer->writeBool("TesselCapable", TesselCapable);
+    writer->writeBool("TesselAssigned", TesselAssigned);
+    writer->writeBool("sataNCQEnabled", sataNCQEnabled);
+    writer->writeBool("isOSPartitionPresent", osPartitionPresent);
+    writer->writeULong("blockSize", blockSize);
+}
+
+Ret QorHardDrive::setState(EnumPhysicalDeviceState requested) {
+    return guarded("QorHardDrive::setState()", [&] {
+        if (requested != driveFailed && requested != driveRebuilding) badParam("invalid (HardDrive) state", requested);
+        const WriteHandle handle(*this);
+        const RIR_STORAGE_DEVICE& device = *needAttachment(*this, "HardDrive had no RIR attachment").getStorageDevice();
+        if (requested == driveRebuilding)
+            return apiResult("RirStorageDevice2(x,x,RIR_SDO_VERIFY_REPLACE,x,x)",
+                             RirStorageDevice2(handle, &device, verifyReplace, nullptr, 0));
+        const std::uint64_t block = std::max(blockSize, 512U); // the controller takes a space of 0 bytes for the whole drive
+        for (const Chunk* chunk : chunks) {
+            if (!chunk->isInstanceOf(QorChunk::kClass.name) || !chunk->getConsumer()) continue;
+            const RIR_STORAGE_DEVICE_SPACE space{device, chunk->getStartSector() * block, chunk->getNumSector() * block};
+            mustSucceed("RirFailPartition(x,x,x)", RirFailPartition(handle, 1, &space));
+        }
+        return Ret();
+    });
+}
+
+Ret QorHardDrive::scsiPassThruCommand(SCSICommand& command) {
+    return guarded("QorHardDrive::scsiPassThruCommand()", [&] {
+        QorPhysicalDeviceAttach& attachment = needAttachment(*this, noAttachment);
+        const StorDebugTracer trace(storLibQor, 0x20, "QorHardDrive::scsiPassThruCommand()  calling doScsiPassThru()");
+        Ret result;
+        attachment.doScsiPassThru(command, result);
+        return result;
+    });
+}
+
+Ret QorHardDrive::identifyDevice(bool on) {
+    return guarded("QorHardDrive::identifyDevice(bool)", [&] {
+        Ret result;
+        needAttachment(*this, "pAttach==NULL").identifyDevice(on, result);
+        return result;
+    });
+}
+
+Ret QorHardDrive::setWriteCacheEnable(bool on) {
+    return driveCall(*this, "QorHardDrive::setWriteCacheEnable()", "RirStorageDevice2()",
+                     [&](void* handle, const RIR_STORAGE_DEVICE* device) {
+                         const RIR_STORAGE_DEVICE_PARAMS params{cachePolicy, 0, on, {}};
+                         return RirStorageDevice2(handle, device, cachePolicy, &params, 0);
+                     });
+}
+
+Ret QorHardDrive::setPhysicalDriveCache(EnumHardDriveCacheMode mode) {
+    const StorDebugTracer trace(storLibQor, 0x20, "QorHardDrive::setPhysicalDriveCache()");
+    return setWriteCacheEnable(mode == driveWriteBack);
+}
+
+Ret QorHardDrive::initializeHardDrive() {
+    return driveCall(*this, "QorHardDrive::initializeHardDrive()", "RirInitStorageDeviceForRir()",
+                     [](void* handle, const RIR_STORAGE_DEVICE* device) { return RirInitStorageDeviceForRir(handle, 1, device, 1); });
+}
+
+Ret QorHardDrive::downHardDrive(bool down) {
+    return driveCall(*this, "QorHardDrive::downHardDrive()",
+                     down ? "RirStorageDevice2(x,x,RIR_SDO_FORCE_DOWN_DEVICE,x,x)" : "RirStorageDevice2(x,x,RIR_SDO_ENABLE_DEVICE,x,x)",
+                     [&](void* handle, const RIR_STORAGE_DEVICE* device) {
+                         return RirStorageDevice2(handle, device, down ? forceDown : enable, nullptr, 0);
+                     });
+}
+
+Ret QorHardDrive::startTask(EnumHardDriveTask task, const char* password) {
+    return guarded("QorHardDrive::startTask()", [&] {
+        static constexpr DeviceOperation operations[] = {verify, verifyReplace, clearDevice, secureErase, secureErase};
+        const RIR_STORAGE_DEVICE* device = needAttachment(*this, noAttachment).getStorageDevice();
+        if (task < driveTaskVerify || task > driveTaskATASecureErase) badParam("Invalid hard drive task type.", task);
+        const DeviceOperation operation = operations[task - driveTaskVerify];
+        if (operation == secureErase && !qorAdapter->getFeature(featSecureErase)) return Ret(retNotSupported);
+        const RIR_STORAGE_DEVICE_PARAMS params = paramsWith(operation, password);
+        return writeCall(*this, "RirStorageDevice2(x,x,x,x,x)",
+                         [&](void* handle) { return RirStorageDevice2(handle, device, operation, &params, 0); });
+    });
+}
+
+Ret QorHardDrive::startDiskDiagnostic(EnumDiskDiagType type) {
+    DISK_DIAGNOSTIC_STATE unused{};
+    return selfTest(*this, "QorHardDrive::startDiskDiagnostic()", "RirOnlineDiskDiagnostic(START)",
+                    type == 1   ? selfTestShort
+                    : type == 2 ? selfTestLong
+                                : selfTestDefault,
+                    unused);
+}
+
+Ret QorHardDrive::abortDiskDiagnostic() {
+    DISK_DIAGNOSTIC_STATE unused{};
+    return selfTest(*this, "QorHardDrive::abortDiskDiagnostic()", "RirOnlineDiskDiagnostic(ABORT)", selfTestAbort, unused);
+}
+
+Ret QorHardDrive::getDiskDiagnosticProgress(DISK_DIAGNOSTIC_STATE& state) {
+    return selfTest(*this, "QorHardDrive::getDiskDiagnosticProgress()", "RirOnlineDiskDiagnostic(GET_PROGRESS)", selfTestProgress, state);
+}
+
+Ret QorHardDrive::getDiskDiagnosticResults(DISK_DIAGNOSTIC_STATE& state) {
+    return selfTest(*this, "QorHardDrive::getDiskDiagnosticResults()", "RirOnlineDiskDiagnostic", selfTestResults, state);
+}
+
+Ret QorHardDrive::getProgress(Progress& progress) {
+    return guarded("QorHardDrive::getProgress(Progress&)", [&] {
+        const RIR_STORAGE_DEVICE* device = needAttachment(*this, "pAttach==NULL").getStorageDevice();
+        Addr address(qorAdapter->getAdapterID());
+        address.setChannelID(getChannelID());
+        address.setDeviceID(getDeviceID());
+        progress.setDeviceAddr(address);
+
+        void* const handle = qorAdapter->getAdapterHandle();
+        std::vector<RIR_TASK_DESCRIPTOR> tasks;
+        mustSucceed("RirGetTaskList()", readTasks(handle, device, nullptr, tasks));
+        Ret result;
+        if (tasks.empty()) return result;
+        progress.setTaskID(static_cast<std::int32_t>(tasks.front().taskId));
+        progress.setType(QorGetTaskType(&tasks.front()));
+        QorGetTaskDetails(handle, progress, result);
+        return result;
+    });
+}
+
+Ret QorHardDrive::getProgress(ProgressCollection& list) {
+    const StorDebugTracer trace(storLibQor, 0x20, "QorHardDrive::getProgress(ProgressCollection&)");
+    return HardDrive::getProgress(list);
+}
+
+std::int32_t QorHardDrive::getPfaWarn() {
+    const QorPhysicalDeviceAttach* attachment = attachmentOf(*this);
+    if (!attachment) QorErrorPrintf(__FILE__, __LINE__, "*** Bad Parameter: %s, paramValue=%d ***", "HardDrive had no RIR attachment", 0);
+    const RIR_SMART_DATA* smart = attachment ? attachment->getSmartInfo() : nullptr;
+    return smart ? static_cast<std::int32_t>(smart->rirSmartErrorCount) : 0;
+}
+
+Ret QorHardDrive::setATASecurePassword(const char* password) {
+    return changePassword(*this, "QorHardDrive::setATASecurePassword()", password, true);
+}
+
+Ret QorHardDrive::clearATASecurePassword(const char* password) {
+    return changePassword(*this, "QorHardDrive::clearATASecurePassword()", password, false);
+}
+
+// Copies one attribute of this drive out of the controller's report.
+Ret QorHardDrive::getSmartInfoById(char* attributeId, char* buffer, std::uint32_t& size) try {
+    if (!size) badParam("Buffer must be greater than zero in size", 0);
+    std::string report(qorAdapter->getCachedSmartStatXmlSize(), '\0');
+    if (!report.empty()) qorAdapter->getCachedSmartStatXml(report.data());
+    report.resize(std::strlen(report.c_str()));
+    char wanted[16];
+    std::snprintf(wanted, sizeof wanted, "0x%02X", parseNumber<std::uint32_t>(attributeId, 16));
+
+    char* text = nullptr;
+    XMLWriter writer(&text);
+    writer.append("<SmartStats");
+    writer.writeULong("controllerID", getAdapterID());
+    writer.writeI64("time", std::time(nullptr));
+    writer.writeString("deviceVendor", qorAdapter->getDeviceVendor());
+    writer.writeString("deviceName", qorAdapter->getDeviceName());
+    writer.writeString("serialNumber", qorAdapter->getSerialNumString());
+    writer.append(">\n<PhysicalDriveSmartStats");
+    writer.writeInt("channel", static_cast<int>(getChannelID()));
+    writer.writeInt("id", static_cast<int>(getDeviceID()));
+    writer.writeBool("nonSpinning", nonSpinning);
+    writer.append(" >\n<Attribute");
+
+    SimpleXmlParser parser(report.data(), static_cast<std::uint32_t>(report.size()));
+    std::optional<std::uint32_t> channelID, deviceID; // of the drive that the report speaks of
+    bool copying = false, found = false;
+    while (!found && parser.parseNext()) {
+        const bool mine = channelID == getChannelID() && deviceID == getDeviceID();
+        if (parser.tagIs("SmartStats")) {
+            if (parser.foundEndTag()) break;
+        } else if (parser.tagIs("PhysicalDriveSmartStats")) {
+            if (parser.foundEndTag() && mine) break;
+            if (parser.nameIs("channel")) channelID = parser.getULONG();
+            if (parser.nameIs("id")) deviceID = parser.getULONG();
+        } else if (mine && parser.tagIs("Attribute") && parser.getValue()) {
+            if (!copying) {
+                copying = parser.nameIs("id") && !std::strcmp(parser.getValue(), wanted);
+                if (copying) writer.writeString("id", wanted);
+            } else if (parser.nameIs("name")) {
+                writer.writeString("name", parser.getValue());
+            } else if (parser.nameIs("rawValue")) {
+                writer.writeDouble("rawValue", parser.getDOUBLE());
+                found = true;
+            } else {
+                for (const char* number : {"normalizedCurrent", "normalizedWorst", "threshold"})
+                    if (parser.nameIs(number)) writer.writeLong(number, parser.getLONG());
+            }
+        }
+    }
+    if (!found) {
+        size = 0;
+        *buffer = '\0';
+        return Ret(retObjectNotFound);
+    }
+    writer.append(" />\n</PhysicalDriveSmartStats>\n</SmartStats>\n");
+    if (writer.getStrSize() >= size) throw std::length_error("the attribute does not fit");
+    size = writer.getStrSize();
+    std::copy_n(text, size + 1, buffer);
+    return Ret();
+} catch (...) {
+    return caughtResult(std::source_location::current());
+}
+
+Ret QorHardDrive::SetWearOutParams(std::uint32_t first, std::uint32_t second, std::uint32_t third) {
+    return driveCall(*this, "QorHardDrive::SetWearOutParams()", "RIRSetWearOutParams()",
+                     [&](void* handle, const RIR_STORAGE_DEVICE*) { return RIRSetWearOutParams(handle, first, second, third); });
+}
+
+Ret QorHardDrive::GetWriteCacheSetting() {
+    const StorDebugTracer trace(storLibQor, 0x20, "QorHardDrive::GetWriteCacheSetting()");
+    if (!writeCacheEnableSupported) return Ret();
+    constexpr unsigned char cachingPage = 8, writeCacheOn = 4;
+    SCSICommand command;
+    command.initModeSense(cachingPage);
+    const Ret result = scsiPassThruCommand(command);
+    if (result.getReturn() != retSuccess) return result;
+    QorTracePrintf(" doScsiPassThru- successful");
+    writeCacheEnable = command.getReadData().getByte(6) & writeCacheOn ? driveWriteBack : driveWriteThrough;
+    return result;
+}
+
+Ret QorHardDrive::getSCSIPowerManagementState() {
+    const StorDebugTracer trace(storLibQor, 0x20, "QorHardDrive::getSCSIPowerManagementState()");
+    return Ret();
+}
+
+Ret QorHardDrive::createGlobalHotSpare() {
+    return guarded("QorHardDrive::createGlobalHotSpare()", [&] {
+        const RIR_STORAGE_DEVICE_INFO& info = *needAttachment(*this, noAttachment).getRirInfo();
+        const WriteHandle handle(*this);
+        prepareSpare(handle, info);
+        changeSpare(handle, addGlobal, nullptr, info.device);
+    });
+}
+
+Ret QorHardDrive::createAssignedHotSpare(const AddrCollection& addresses) {
+    return guarded("QorHardDrive::createAssignedHotSpare(const AddrCollection &)", [&] {
+        const RIR_STORAGE_DEVICE_INFO& info = *needAttachment(*this, noAttachment).getRirInfo();
+        const auto protectedDrives = logicalDrivesAt(*qorAdapter, addresses, "pQorLogical==NULL");
+        if (protectedDrives.empty()) return;
+        const WriteHandle handle(*this);
+        prepareSpare(handle, info);
+        for (const QorBasicLogicalDrive* logicalDrive : protectedDrives) changeSpare(handle, addDedicated, logicalDrive, info.device);
+    });
+}
+
+Ret QorHardDrive::createAssignedHotSpare(LogicalDrive* logicalDrive) {
+    return guarded("QorHardDrive::createAssignedHotSpare(LogicalDrive *)", [&] {
+        if (!logicalDrive) badParam("pLogicalDriveIN==NULL", 0);
+        const QorBasicLogicalDrive* own = asOwn(logicalDrive);
+        if (!own) badParam("pLogicalDriveIN parameter is not an QorBasicLogicalDrive", 0);
+        const RIR_STORAGE_DEVICE_INFO& info = *needAttachment(*this, noAttachment).getRirInfo();
+        const WriteHandle handle(*this);
+        prepareSpare(handle, info);
+        changeSpare(handle, addDedicated, own, info.device);
+    });
+}
+
+Ret QorHardDrive::createCandidateHotSpare() { return Ret(retNotSupported); }
+
+Ret QorHardDrive::deleteHotSpare() {
+    return guarded("QorHardDrive::deleteHotSpare()", [&] {
+        const RIR_STORAGE_DEVICE_INFO& info = *needAttachment(*this, noAttachment).getRirInfo();
+        const WriteHandle handle(*this);
+        if (info.rirIsCandidateSpare) changeSpare(handle, removeCandidate, nullptr, info.device);
+        if (spareType == spareGlobal) changeSpare(handle, removeGlobal, nullptr, info.device);
+        for (LogicalDrive* logicalDrive : assignedLogicals)
+            if (const QorBasicLogicalDrive* own = asOwn(logicalDrive)) changeSpare(handle, removeDedicated, own, info.device);
+    });
+}
+
+Ret QorHardDrive::deleteAssignedHotSpare(const AddrCollection& addresses) {
+    return guarded("QorHardDrive::deleteAssignedHotSpare(const AddrCollection &)", [&] {
+        if (spareType != spareDedicated) badParam("spareType != SPARE_DEDICATED", spareType);
+        const auto given = logicalDrivesAt(*qorAdapter, addresses, "Invalid logical drive specified");
+        for (const QorBasicLogicalDrive* logicalDrive : given) {
+            const auto same = [&](LogicalDrive* other) {
+                const QorBasicLogicalDrive* own = asOwn(other);
+                return own && own->getContainer()->number == logicalDrive->getContainer()->number;
+            };
+            if (std::ranges::none_of(assignedLogicals, same)) badParam("Logical drive not protected by spare", 0);
+        }
+        const RIR_STORAGE_DEVICE_INFO& info = *needAttachment(*this, noAttachment).getRirInfo();
+        const WriteHandle handle(*this);
+        for (const QorBasicLogicalDrive* logicalDrive : given) changeSpare(handle, removeDedicated, logicalDrive, info.device);
+    });
+}
+
+Ret QorHardDrive::createJBOD() {
+    return guarded("QorHardDrive::createJBOD()", [&] {
+        const RIR_STORAGE_DEVICE* device = needAttachment(*this, "pAttach==NULL").getStorageDevice();
+        return writeCall(*this, "RirCreateJBOD()", [&](void* handle) { return RirCreateJBOD(handle, device); });
+    });
+}
+
+Ret QorHardDrive::deleteJBOD() {
+    return guarded("QorHardDrive::deleteJBOD()", [&] {
+        const RIR_STORAGE_DEVICE* device = needAttachment(*this, "pAttach==NULL").getStorageDevice();
+        return writeCall(*this, "RirDeleteJBOD()", [&](void* handle) { return RirDeleteJBOD(handle, device); });
+    });
+}

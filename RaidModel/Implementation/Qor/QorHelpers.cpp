@@ -1,0 +1,208 @@
+// Conversions between the controller's codes and those of the model, tasks, placeholders for missing drives, SMART names.
+#include "RaidModel/Implementation/Qor/QorHelpers.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <string_view>
+
+#include "RaidModel/Implementation/Qor/QorGrabbers.h"
+#include "RaidModel/Implementation/Qor/QorLogicalDriveInfo.h"
+#include "RaidModel/Interface/Adapter.h"
+#include "RaidModel/Interface/Channel.h"
+#include "RaidModel/Interface/HardDrive.h"
+#include "storlib/util/StorDebug.h"
+#include "storlib/util/StringUtils.h"
+
+std::uint32_t getRirRaidLevel(EnumRaidLevel level, EnumInitMethod method) {
+    struct Row {
+        std::int32_t level;
+        std::array<std::uint8_t, 5> type; // by method: build, clear, quick, none, skip
+    };
+    static constexpr Row rows[] = {
+        {raidLevel0, {2, 54, 2, 2, 2}},           {raidLevel1, {1, 23, 29, 28, 29}},         {raidLevel1E, {40, 41, 43, 42, 43}},
+        {raidLevel5, {4, 8, 30, 7, 30}},          {raidLevel5EE, {34, 35, 38, 36, 38}},      {raidLevel10, {13, 25, 31, 13, 31}},
+        {raidLevel50, {26, 27, 32, 26, 32}},      {raidLevelSpannedVolume, {3, 3, 3, 3, 3}}, {raidLevelRaidVolume, {3, 3, 3, 3, 3}},
+        {raidLevelSimpleVolume, {3, 3, 3, 3, 3}}, {raidLevel6, {45, 46, 48, 47, 48}},        {raidLevel6RS, {45, 46, 48, 47, 48}},
+        {raidLevel60, {50, 51, 53, 50, 53}},      {raidLevel60RS, {50, 51, 53, 50, 53}},
+    };
+    const auto row = std::ranges::find(rows, std::int32_t{level}, &Row::level);
+    if (row == std::end(rows)) return 0;
+    return row->type[method > initBuild && method <= initSkip ? method : initBuild];
+}
+
+EnumRaidLevel getRaidLevelFromRir(const RIR_CONTAINER_INFO_EXTND* record) {
+    // clang-format off
+    static constexpr std::uint8_t none = 255, levels[] = { // by container type
+        15, 1, 0, 15, 5, none, none, 5, 5, 4, 4, 3, 3, 9, 0, 14, none, 14, 14, 14, 14, 15, none, 1, 14, 9, 11, 11, 1, 1, 5, 9, 11, 14,
+        7, 7, 7, none, 7, 14, 2, 2, 2, 2, 14, 16, 16, 16, 16, 17, 17, 17, 17, 17, 0,
+    };
+    // clang-format on
+    constexpr std::uint32_t reedSolomon = 0x100;
+    const std::uint32_t type = record->extendedType ? record->extendedType : record->type;
+    if (type >= std::size(levels) || levels[type] == none) return raidLevelUnset;
+    const EnumRaidLevel level{levels[type]};
+    if (level == raidLevelSimpleVolume && record->memberCount > 1) return raidLevelSpannedVolume;
+    if (level == raidLevel6 && (record->stateBits & reedSolomon)) return raidLevel6RS;
+    if (level == raidLevel60 && (record->stateBits & reedSolomon)) return raidLevel60RS;
+    return level;
+}
+
+std::uint32_t getRirStripeSize(EnumStripeSize size) { return size > 3 ? std::uint32_t(size) * 1024 : 0; }
+
+std::uint32_t getRirDelay(EnumPriorityLevel priority) { return priority == priorityLow ? 100 : priority == priorityMedium ? 50 : 0; }
+
+EnumPhysicalDeviceType GetDeviceTypeFromRir(std::uint32_t type) {
+    constexpr std::uint32_t unknown = 10;
+    return EnumPhysicalDeviceType(type <= 9 || (type >= 12 && type <= 15) ? type : unknown);
+}
+
+RIR_STATUS readTasks(void* handle, const RIR_STORAGE_DEVICE* device, const tag_RIR_CONTAINER* container,
+                     std::vector<RIR_TASK_DESCRIPTOR>& out) {
+    const auto query = [&](RIR_TASK_DESCRIPTOR* tasks, std::uint32_t* count) {
+        return RirGetTaskList(handle, device, container, tasks, count, *count * std::uint32_t{sizeof *tasks});
+    };
+    return growingCall(out, query, 1);
+}
+
+EnumTaskType QorGetTaskType(const RIR_TASK_DESCRIPTOR* task) {
+    // clang-format off
+    static constexpr EnumTaskType types[] = { // by RIR_TASK_FUNCTION
+        taskClear, taskVerify, taskNone, taskClear, taskNone, taskRebuild, taskNone, taskBuildVerify, taskRebuild, taskBuildVerify,
+        taskNone, taskNone, taskVerifyFix, taskNone, taskReconfiguration, taskFormat, taskFormat, taskRebuild, taskNone, taskNone,
+        taskNone, taskFormat, taskCopyback, taskCompacting, taskExpanding, taskRebuild, taskBuildVerify, taskBackupSnapshot,
+        taskSecureErase, taskFlush, taskCoherencyCheck, taskATASecureErase,
+    };
+    // clang-format on
+    return task->taskFunction < std::size(types) ? types[task->taskFunction] : taskNone;
+}
+
+void QorGetTaskDetails(void* handle, Progress& progress, Ret& result) {
+    static constexpr EnumTaskState states[] = {taskStateInProgress, taskStatePaused, taskStateComplete,  taskStateFailed,
+                                               taskStateAborted,    taskStateNone,   taskStatePreempted, taskStatePending};
+    constexpr std::uint32_t onlyVerifies = 2;
+    RIR_TASK_INFO info;
+    const RIR_STATUS status = RirGetTaskDetails(handle, std::uint32_t(progress.getTaskID()), &info);
+    if (status != RIR_STS_SUCCESS) {
+        result.setApiError(status);
+        QorErrorPrintf(__FILE__, __LINE__, "*** RIR API Error: %s rirStatus=%d ***", "QorGetTaskDetails(): RirGetTaskDetails(x,x,x)",
+                       int(status));
+        return;
+    }
+    progress.setStatus(info.state < std::size(states) ? states[info.state] : taskStateNone);
+    const std::uint32_t percent = info.progress / 10;
+    if (progress.getPercent() == 0 || progress.getPercent() > percent) progress.setPercent(percent);
+    progress.setExplanation(info.value2);
+    if (progress.getType() == taskBuildVerify && (info.value2 & onlyVerifies)) progress.setType(taskVerify);
+}
+
+void QorGetLogicalDriveProgress(void* handle, QorLogicalDriveInfo* record, Progress& progress, Ret& result) {
+    std::vector<RIR_TASK_DESCRIPTOR> tasks;
+    const RIR_STATUS status = readTasks(handle, nullptr, record->getContainer(), tasks);
+    if (status != RIR_STS_SUCCESS) {
+        result.setApiError(status);
+        QorErrorPrintf(__FILE__, __LINE__, "*** RIR API Error: %s rirStatus=%d ***", "RirGetTaskList()", int(status));
+        return;
+    }
+    if (tasks.empty()) return;
+    progress.setTaskID(static_cast<std::int32_t>(tasks.front().taskId));
+    progress.setType(QorGetTaskType(&tasks.front()));
+    progress.setPriority(record->GetTaskPriority());
+    QorGetTaskDetails(handle, progress, result);
+}
+
+void SafeAsciiCopy(char* to, const char* from, std::uint32_t n) { StringUtils::safeASCIICopy(to, from, n); }
+
+char* RemoveEndWS(char* text) {
+    std::size_t length = std::strlen(text);
+    while (length && static_cast<unsigned char>(text[length - 1]) <= ' ') text[--length] = '\0';
+    return text;
+}
+
+std::string deviceText(const char* from, std::size_t n) {
+    std::string text(from, strnlen(from, n));
+    text.erase(text.find_last_not_of(' ') + 1);
+    return text;
+}
+
+HardDrive* addDeadHardDrive(Adapter* adapter, Addr& address) {
+    constexpr std::uint32_t noChannel = 0xFFFFFFFF;
+    const std::uint32_t deviceID = address.getDeviceID();
+    if (address.getChannelID() == noChannel) address.setChannelID(0);
+    address.setDeviceID(kUnset);
+    RaidObject* object = adapter->getChild(address, true);
+    if (object && !object->isInstanceOf("Channel")) {
+        QorErrorPrintf(__FILE__, __LINE__, "addDeadHardDrive(): no channel %d", static_cast<int>(address.getChannelID()));
+        return nullptr;
+    }
+    auto* channel = static_cast<Channel*>(object);
+    if (!channel) {
+        channel = new Channel(adapter, address.getChannelID(), channelSCSI, EnumSpeed{kUnset});
+        adapter->addChild(channel);
+    }
+    auto* drive = new HardDrive(adapter, channel, deviceID, 0, driveFailed, "*MISSING*", "", "", "", false, driveCacheUnknown, false, false,
+                                false, "", false);
+    channel->addChild(drive);
+    return drive;
+}
+
+namespace {
+
+enum DriveKind { anyDrive, rotating, solidState };
+
+struct SmartAttribute {
+    std::uint32_t id;
+    const char* name;
+    DriveKind kind = anyDrive;
+};
+
+// clang-format off
+constexpr SmartAttribute smartAttributes[] = {
+    {1, "Raw_Read_Error_Rate"}, {2, "Throughput_Performance"}, {3, "Spin_Up_Time"}, {4, "Start_Stop_Count"},
+    {5, "Reallocated_Sector_Ct"}, {6, "Read_Channel_Margin", rotating}, {7, "Seek_Error_Rate", rotating},
+    {8, "Seek_Time_Performance", rotating}, {9, "Power_On_Hours"}, {10, "Spin_Retry_Count", rotating},
+    {11, "Calibration_Retry_Count", rotating}, {12, "Power_Cycle_Count"}, {13, "Read_Soft_Error_Rate"},
+    {175, "Program_Fail_Count_Chip", solidState}, {176, "Erase_Fail_Count_Chip", solidState}, {177, "Wear_Leveling_Count", solidState},
+    {178, "Used_Rsvd_Blk_Cnt_Chip", solidState}, {179, "Used_Rsvd_Blk_Cnt_Tot", solidState},
+    {180, "Unused_Rsvd_Blk_Cnt_Tot", solidState}, {181, "Program_Fail_Cnt_Total"}, {182, "Erase_Fail_Count_Total", solidState},
+    {183, "Runtime_Bad_Block"}, {184, "End-to-End_Error"}, {187, "Reported_Uncorrect"}, {188, "Command_Timeout"},
+    {189, "High_Fly_Writes", rotating}, {190, "Airflow_Temperature_Cel"}, {191, "G-Sense_Error_Rate", rotating},
+    {192, "Power-Off_Retract_Count"}, {193, "Load_Cycle_Count", rotating}, {194, "Temperature_Celsius"},
+    {195, "Hardware_ECC_Recovered"}, {196, "Reallocated_Event_Count"}, {197, "Current_Pending_Sector"}, {198, "Offline_Uncorrectable"},
+    {199, "UDMA_CRC_Error_Count"}, {200, "Multi_Zone_Error_Rate", rotating}, {201, "Soft_Read_Error_Rate", rotating},
+    {202, "Data_Address_Mark_Errs", rotating}, {203, "Run_Out_Cancel"}, {204, "Soft_ECC_Correction"}, {205, "Thermal_Asperity_Rate"},
+    {206, "Flying_Height", rotating}, {207, "Spin_High_Current", rotating}, {208, "Spin_Buzz", rotating},
+    {209, "Offline_Seek_Performnce", rotating}, {220, "Disk_Shift", rotating}, {221, "G-Sense_Error_Rate", rotating},
+    {222, "Loaded_Hours", rotating}, {223, "Load_Retry_Count", rotating}, {224, "Load_Friction", rotating},
+    {225, "Load_Cycle_Count", rotating}, {226, "Load-in_Time", rotating}, {227, "Torq-amp_Count", rotating},
+    {228, "Power-off_Retract_Count"}, {230, "Head_Amplitude", rotating}, {231, "Temperature_Celsius"}, {232, "Available_Reservd_Space"},
+    {233, "Media_Wearout_Indicator", solidState}, {240, "Head_Flying_Hours", rotating}, {241, "Total_LBAs_Written"},
+    {242, "Total_LBAs_Read"}, {250, "Read_Error_Retry_Rate"}, {254, "Free_Fall_Sensor", rotating},
+};
+// clang-format on
+
+// What stands between the opening and the closing tag of the root element.
+std::string_view content(std::string_view document, std::string_view root) {
+    const std::size_t opening = document.find('<' + std::string(root));
+    if (opening == document.npos) return {};
+    const std::size_t start = document.find('>', opening), end = document.rfind("</" + std::string(root) + '>');
+    return start == document.npos || end == document.npos || end < start ? std::string_view() : document.substr(start + 1, end - start - 1);
+}
+
+} // namespace
+
+const char* smartAttributeName(std::uint32_t id, bool nonSpinning) {
+    const auto found = std::ranges::find(smartAttributes, id, &SmartAttribute::id);
+    if (found == std::end(smartAttributes)) return "Unknown_Attribute";
+    if (found->kind == rotating && nonSpinning) return "Unknown_SSD_Attribute";
+    if (found->kind == solidState && !nonSpinning) return "Unknown_HDD_Attribute";
+    return found->name;
+}
+
+std::string mergeSmartStats(const char* sata, const char* sas) {
+    constexpr std::string_view closingTag = "</SmartStats>";
+    std::string merged = sata && *sata ? sata : "<SmartStats>";
+    merged.erase(std::min(merged.size(), merged.rfind(closingTag)));
+    merged += content(sas ? sas : "", "SASSmartStats");
+    return merged += closingTag;
+}

@@ -1,0 +1,42 @@
+// Conversions between the controller's codes and those of the model, and the functions that several of its classes share.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "Command/Qor/common/rir_types.h"
+#include "storlib/util/Addr.h"
+#include "storlib/util/ModelEnums.h"
+#include "storlib/util/Progress.h"
+#include "storlib/util/Ret.h"
+
+class Adapter;
+class HardDrive;
+class QorLogicalDriveInfo;
+
+std::uint32_t getRirRaidLevel(EnumRaidLevel level, EnumInitMethod method); // the container type of a creation; 0: none
+EnumRaidLevel getRaidLevelFromRir(const RIR_CONTAINER_INFO_EXTND* record);
+std::uint32_t getRirStripeSize(EnumStripeSize size); // bytes; 0: the controller's default
+std::uint32_t getRirDelay(EnumPriorityLevel priority);
+EnumPhysicalDeviceType GetDeviceTypeFromRir(std::uint32_t type);
+
+// The tasks of a device or a logical drive, or with neither those of the controller.
+RIR_STATUS readTasks(void* handle, const RIR_STORAGE_DEVICE* device, const tag_RIR_CONTAINER* container,
+                     std::vector<RIR_TASK_DESCRIPTOR>& out);
+EnumTaskType QorGetTaskType(const RIR_TASK_DESCRIPTOR* task);
+void QorGetTaskDetails(void* handle, Progress& progress, Ret& result); // fills state, completion and explanation by the task ID
+void QorGetLogicalDriveProgress(void* handle, QorLogicalDriveInfo* record, Progress& progress, Ret& result);
+
+void SafeAsciiCopy(char* to, const char* from, std::uint32_t n);
+char* RemoveEndWS(char* text);
+// A text of a device record without its trailing blanks; it ends at the first zero byte.
+std::string deviceText(const char* from, std::size_t n);
+
+// A failed drive in the place of a missing member. The address gets channel 0 when it has none, and no device; null when there can
+// be none.
+HardDrive* addDeadHardDrive(Adapter* adapter, Addr& address);
+
+const char* smartAttributeName(std::uint32_t id, bool nonSpinning);
+// One SMART document from the two of a controller; either may be null or empty.
+std::string mergeSmartStats(const char* sata, const char* sas);

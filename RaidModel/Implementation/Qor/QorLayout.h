@@ -1,0 +1,14 @@
+// What the layout engine needs to know of a controller, its drives and its logical drives.
+#pragma once
+
+#include "storlib/layout/Change.h"
+#include "storlib/layout/Layout.h"
+
+class Adapter;
+class HardDrive;
+class LogicalDrive;
+
+layout::Limits limitsOf(const Adapter& adapter);
+// Rebuilds the drive's free space. The segments of the logical drive `source`, which is about to change, count as free.
+layout::Drive driveOf(HardDrive& drive, const LogicalDrive* source = nullptr);
+layout::Source sourceOf(LogicalDrive& logicalDrive);

@@ -1,0 +1,245 @@
+// Carries a container record over into its logical drive, and adds what only the host knows: partitions and mount point.
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <cstring>
+#include <fstream>
+#include <sstream>
+#include <string>
+
+#include "RaidModel/Implementation/Qor/QorAdapter.h"
+#include "RaidModel/Implementation/Qor/QorBasicLogicalDrive.h"
+#include "RaidModel/Interface/HardDrive.h"
+#include "storlib/os/faos.h"
+#include "storlib/os/rir_base.h"
+#include "storlib/util/HostPath.h"
+#include "storlib/util/Progress.h"
+#include "storlib/util/StorDebug.h"
+
+namespace {
+
+using Info = RIR_CONTAINER_INFO_EXTND;
+using Sectors = std::array<std::uint8_t, 17408>; // boot record, GPT header and 128 entries of 128 bytes
+
+constexpr std::uint32_t stripeOverMembers = 2, extendedTypeRaid50 = 26, extendedTypeRaid60 = 50;
+
+bool isVolumeOfMembers(const Info& info) { return info.type == 5 || info.type == 6; }
+bool hasTwoLevels(const Info& info) { return info.extendedType == extendedTypeRaid50 || info.extendedType == extendedTypeRaid60; }
+
+EnumLogicalDriveHasPartition partitionsInGpt(const Sectors& data) {
+    constexpr std::size_t headerAt = 512, entriesAt = 1024, guidSize = 16;
+    constexpr std::uint32_t knownRevision = 0x00010000;
+    using Guid = std::array<std::uint8_t, guidSize>;
+    constexpr Guid unused{}, reserved{0x16, 0xE3, 0xC9, 0xE3, 0x5C, 0x0B, 0xB8, 0x4D, 0x81, 0x7D, 0xF9, 0x2D, 0xF0, 0x02, 0x15, 0xAE};
+    const auto word = [&](std::size_t at) { return take<std::uint32_t>(data, headerAt + at); };
+    if (std::memcmp(&data[headerAt], "EFI PART", 8) != 0 || word(8) != knownRevision) return partitionUnknown;
+    const std::uint64_t count = word(80), size = word(84);
+    if (size < guidSize || count > (data.size() - entriesAt) / size) return partitionUnknown;
+    for (std::size_t i = 0; i < count; ++i) {
+        const auto type = take<Guid>(data, entriesAt + i * size);
+        if (type != unused && type != reserved) return partitionYes;
+    }
+    return partitionNo;
+}
+
+EnumLogicalDriveHasPartition partitionsIn(const Sectors& data) {
+    constexpr std::uint8_t protective = 0xEE;
+    if (data[510] != 0x55 || data[511] != 0xAA) return partitionNo;
+    const std::array types{data[450], data[466], data[482], data[498]};
+    if (std::ranges::count(types, protective)) return partitionsInGpt(data);
+    return std::ranges::any_of(types, [](std::uint8_t type) { return type != 0; }) ? partitionYes : partitionNo;
+}
+
+// A device that is there but cannot be read may well hold partitions.
+EnumLogicalDriveHasPartition partitionsOn(const std::string& device) {
+    if (device.empty()) return partitionNo;
+    const int file = open(hostPath(device).c_str(), O_RDONLY | O_CLOEXEC);
+    if (file < 0) return errno == ENOENT ? partitionNo : partitionUnknown;
+    Sectors data{};
+    const ssize_t count = read(file, data.data(), data.size());
+    close(file);
+    return count > 0 ? partitionsIn(data) : partitionUnknown;
+}
+
+std::string mountPointOf(std::string device) {
+    std::ifstream table(hostPath("/etc/mtab"));
+    if (!table) return "unknown";
+    if (device.empty()) return "empty";
+    if (const std::size_t raw = device.find("rdsk"); raw != device.npos) device.erase(raw, 1); // the table names the block device
+    for (std::string line, mounted, point; std::getline(table, line);)
+        if (std::istringstream(line) >> mounted >> point && mounted == device) return point;
+    return table.bad() ? "unknown" : "none";
+}
+
+EnumStripeSize stripeSizeOf(const Info& info, const std::vector<QorLogicalDriveInfo*>& members) {
+    const Info* source = &info;
+    if (!members.empty()) {
+        const Info* first = members.front()->getContainerInfo();
+        if (info.type == stripeOverMembers && hasTwoLevels(info)) source = first;
+        if (isVolumeOfMembers(info)) source = hasTwoLevels(*first) && members.size() > 1 ? members[1]->getContainerInfo() : first;
+    }
+    const std::uint32_t size = source->stripeSize / 1024;
+    const bool usual = size >= 2 && size <= 1024 && (size & (size - 1)) == 0;
+    return usual ? EnumStripeSize(size) : stripeSizeDefault;
+}
+
+bool savesPower(const Info& info, const LogicalDrive& drive) {
+    constexpr std::uint32_t stateIsValid = 0x2;
+    const std::uint32_t state = info.extension[4];
+    if (info.extension[0] & stateIsValid) return state != 0 && state != pmActive && state != pmStayAwake;
+    return std::ranges::any_of(drive.hardDrives, [](const HardDrive* member) { return member->getPMState() > pmActive; });
+}
+
+void setHostView(const Info& info, LogicalDrive& drive) {
+    constexpr std::uint32_t usageFailed = 3, highestOnHost = 63;
+    const bool asleep = savesPower(info, drive);
+    const auto has = [&](QorLogicalDriveInfo::StateBit bit) { return (info.stateBits & bit) != 0; };
+    if (has(QorLogicalDriveInfo::partitionsKnown))
+        drive.setHasPartitionProperty(has(QorLogicalDriveInfo::partitioned)         ? partitionYes
+                                      : has(QorLogicalDriveInfo::partitionsUnclear) ? partitionUnknown
+                                                                                    : partitionNo);
+    else if (info.usage == usageFailed || asleep || info.id.number > highestOnHost)
+        drive.setHasPartitionProperty(partitionUnknown);
+    else
+        drive.setHasPartitionProperty(partitionsOn(info.deviceFile));
+
+    if ((info.usage == RIR_CU_UX_VALID || info.usage == RIR_CU_UX_OPEN) && !asleep)
+        drive.unixMountPoint = mountPointOf(info.deviceFile).c_str();
+    const char letter[2] = {static_cast<char>(info.reserved56)};
+    drive.driveLetter = *letter ? letter : *info.deviceFile ? info.deviceFile : "none";
+}
+
+void setCaches(const tag_RIR_CONTAINER_PARAMS& settings, const tag_RIR_CONTAINER_PARAMS& mode, const Adapter& adapter,
+               LogicalDrive& drive) {
+    enum Flags : std::uint32_t { whenProtected = 0x1, writeBack = 0x2, unprotected = 0x8 };
+    if (!adapter.getFeature(featCacheSupport)) {
+        drive.readCacheSetting = drive.writeCacheSetting = drive.writeCacheMode = cacheNotSupported;
+        return;
+    }
+    drive.readCacheSetting = settings.read ? cacheOn : cacheOff;
+    drive.writeCacheSetting = settings.write & whenProtected ? cacheOnWhenProtected : settings.write & writeBack ? cacheOn : cacheOff;
+    const std::int32_t battery = adapter.getBatStatus();
+    const bool noBattery = (battery >= 1 && battery <= batteryNotInstalled) || battery == batteryFailed;
+    const bool writesBack = mode.write & whenProtected ? !(mode.write & unprotected) && !noBattery : (mode.write & writeBack) != 0;
+    drive.writeCacheMode = writesBack ? cacheOn : cacheOff;
+}
+
+void setSsdCache(const Info& info, const Adapter& adapter, LogicalDrive& drive) {
+    enum Word { readPreferred, readActive, writePreferred, writeActive, writeProtected, noBattery, notRedundant, isCacheItself };
+    enum : std::uint32_t { off = 1, on = 2 };
+    const auto setting = [&](Word word) -> std::uint32_t { return info.flagBits[word] ? on : off; };
+    bool reads = adapter.getFeature(featTesselSupport), writes = adapter.getFeature(featTesselWriteCacheSupport);
+    if (info.flagBits[isCacheItself]) {
+        drive.isTessel = true;
+        reads = writes = false;
+        drive.tesselWriteCacheSetting = setting(writeActive);
+        drive.tesselWCProtected = setting(writeProtected);
+        drive.tesselWCNoBattery = setting(noBattery);
+        drive.tesselWCNonRedundant = setting(notRedundant);
+    } else if (adapter.getFeature(featTessel3Supported)) {
+        reads = writes = true;
+        drive.tesselWCNoBattery = drive.tesselWCNonRedundant = 0;
+    }
+    drive.tesselPreferredSetting = EnumTesselPreferredSetting(reads ? setting(readPreferred) : off);
+    drive.tesselSetting = reads ? setting(readActive) : off;
+    drive.tesselWriteCachePreferredSetting = EnumTesselWriteCachePreferredSetting(writes ? setting(writePreferred) : off);
+    if (!writes) {
+        drive.tesselWriteCachePolicySetting = tesselPolicyUnset;
+        return;
+    }
+    drive.tesselWriteCacheSetting = setting(writeActive);
+    drive.tesselWCProtected = setting(writeProtected);
+    const std::uint32_t policy = info.rebuildKind & 0xFF;
+    if (policy <= tesselPolicyWriteBackWithWriteThrough) drive.tesselWriteCachePolicySetting = EnumTesselWriteCachePolicySetting(policy);
+}
+
+void refineState(const Info& info, LogicalDrive& drive) {
+    if (info.faulted) {
+        const bool moves = info.stateBits & (QorLogicalDriveInfo::expanding | QorLogicalDriveInfo::copyingBack);
+        const EnumLogicalDeviceState state = drive.getState();
+        const bool suboptimal = state >= logicalSuboptimal && state <= logicalSuboptimalSystemTask;
+        if (info.reserved240[QorLogicalDriveInfo::initiallyRedundant] && !moves && !suboptimal)
+            drive.mergeStateProperty(logicalDegraded);
+        else
+            drive.setSubState(subStateImpacted);
+    }
+    if (info.secondFlagBit2) drive.mergeStateProperty(logicalFailed);
+    if (info.performanceFlag)
+        drive.setSubState(subStateQuickInitialized);
+    else if (info.stateBits & QorLogicalDriveInfo::impacted)
+        drive.setSubState(subStateImpacted);
+}
+
+void showTask(const Info& container, LogicalDrive& drive) {
+    constexpr std::uint32_t typeRaid6 = 45;
+    Progress progress;
+    if (drive.getProgress(progress).getReturn() != retSuccess) return;
+    switch (progress.getType()) {
+        case taskClear:
+            drive.mergeStateProperty(logicalFailed);
+            drive.setSubState(subStateClearing);
+            break;
+        case taskRebuild:
+            if (container.type != typeRaid6) drive.mergeStateProperty(logicalDegradedRebuilding);
+            drive.setSubState(subStateImpacted);
+            break;
+        case taskReconfiguration:
+            drive.mergeStateProperty(logicalReconfiguring);
+            break;
+        case taskFlush:
+            drive.mergeStateProperty(logicalFlushing);
+            break;
+        default:
+            break;
+    }
+}
+
+} // namespace
+
+void QorLogicalDriveInfo::UpdateLogicalDrive() {
+    const StorDebugTracer trace(storLibQor, 0x20, "QorLogicalDriveInfo::UpdateLogicalDrive()");
+    if (!logicalDrive || !record) return;
+    QorBasicLogicalDrive& drive = *logicalDrive;
+    Info& info = *record;
+    std::vector<QorLogicalDriveInfo*> members;
+    drive.getSecondLevelVectorInfo(members);
+    if (!members.empty() && isVolumeOfMembers(info)) { // it shows its member's name and time of creation
+        const Info& first = *members.front()->record;
+        std::copy(std::begin(first.name), std::end(first.name), info.name);
+        info.creationMonth = first.creationMonth;
+        info.creationDay = first.creationDay;
+        info.creationYear = first.creationYear;
+        info.creationHour = first.creationHour;
+        info.creationMinute = first.creationMinute;
+        info.creationSecond = first.creationSecond;
+        info.stateBits |= first.stateBits;
+    }
+
+    std::string name(info.name, sizeof info.name);
+    name.erase(name.find_last_not_of(' ') + 1);
+    drive.setLogicalName(name.c_str());
+    drive.createDate = {1, info.creationMonth, info.creationDay, info.creationYear};
+    drive.createTime = {1, info.creationHour, info.creationMinute, info.creationSecond, 0};
+    drive.uniqueID = info.id.uid;
+    drive.osDiskNumber = static_cast<std::int32_t>(info.reserved60);
+    drive.taskPriority = GetTaskPriority();
+    drive.taskInProgress = info.taskRunning != 0;
+    drive.bootDrive = info.reserved240[usedAsBoot] != 0;
+    drive.blockSize = info.blockSize;
+    drive.stripeSize = stripeSizeOf(info, members);
+    const std::uint32_t powerFlags = info.extension[0]; // bit 0 management is on, bit 1 the state is valid
+    drive.pmEnabled = powerFlags & 1;
+    drive.pmStandbyTimer = info.extension[1];
+    drive.pmOffTimer = info.extension[2];
+    drive.pmVerifyTimer = info.extension[3];
+    if (powerFlags & 2) drive.setPMState(EnumLogicalDevicePMState(info.extension[4]));
+
+    setHostView(info, drive);
+    setCaches(cacheParameters, cacheModes, *drive.getQorAdapter(), drive);
+    setSsdCache(info, *drive.getQorAdapter(), drive);
+    refineState(info, drive);
+    if (info.taskRunning) showTask(members.empty() ? info : *members.front()->record, drive);
+}

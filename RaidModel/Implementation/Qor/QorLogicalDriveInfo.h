@@ -1,0 +1,72 @@
+// The controller's record of one container: a logical drive, or a member container below one.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "Command/Qor/common/rir_types.h"
+#include "storlib/util/ModelEnums.h"
+
+class QorBasicLogicalDrive;
+class Writer;
+
+class QorLogicalDriveInfo {
+public:
+    enum StateBit : std::uint32_t { // of the record's `stateBits`
+        compacting = 0x1,
+        compacted = 0x2,
+        expanding = 0x4,
+        copyingBack = 0x8,
+        forcedOnline = 0x40,
+        createdWithNoBuild = 0x80,
+        partitionsKnown = 0x200,
+        partitioned = 0x400,
+        partitionsUnclear = 0x800,
+        impacted = 0x1000,
+        createdWithNoInit = 0x2000,
+    };
+    enum Word240 { usedAsBoot, expandableFileSystem, partOfDisk, initiallyRedundant, orphanMorph }; // the record's `reserved240`
+
+    // Each argument may be null: its part then stays as it was.
+    QorLogicalDriveInfo(const RIR_CONTAINER_INFO_EXTND* info, const tag_RIR_CONTAINER_PARAMS* cacheParams,
+                        const tag_RIR_CONTAINER_PARAMS* cacheMode);
+    QorLogicalDriveInfo(const QorLogicalDriveInfo& other);
+    QorLogicalDriveInfo& operator=(const QorLogicalDriveInfo&) = delete;
+    ~QorLogicalDriveInfo();
+
+    void setRirInfo(const RIR_CONTAINER_INFO_EXTND* info, const tag_RIR_CONTAINER_PARAMS* cacheParams,
+                    const tag_RIR_CONTAINER_PARAMS* cacheMode);
+    void setLogicalDrive(QorBasicLogicalDrive* drive);
+    void setOriginalMorphInfo(const RIR_CONTAINER_INFO_EXTND* from);
+    void UpdateLogicalDrive(); // takes over what record and host say of the logical drive
+
+    QorBasicLogicalDrive* getLogicalDrive() const { return logicalDrive; }
+    tag_RIR_CONTAINER_PARAMS* getCacheParams() { return &cacheParameters; }
+    tag_RIR_CONTAINER_PARAMS* getCacheMode() { return &cacheModes; }
+    RIR_CONTAINER_INFO_EXTND* getContainerInfo() const { return record.get(); }
+    RIR_CONTAINER_INFO_EXTND* getContainerInfo2() const { return record.get(); }
+    tag_RIR_CONTAINER* getContainer() const { return record ? &record->id : nullptr; }
+    bool hasComponent(std::uint32_t containerNumber) const;
+    EnumPriorityLevel GetTaskPriority() const;
+
+    // These read the container record, which must be there; i is below getNumElements().
+    std::uint32_t getNumElements() const { return record->memberCount; }
+    bool isPrimaryContainer() const { return record->membersAreDrives != 0; }
+    RIR_PARTITION* getRirPartition(std::uint32_t i) const { return &record->members[i]; }
+    std::uint64_t getStartBlock(std::uint32_t i) const { return record->members[i].start >> blockShift(); }
+    std::uint64_t getNumBlocks(std::uint32_t i) const { return record->members[i].size >> blockShift(); }
+    std::uint64_t getCapacityBlocks() const { return record->capacity >> blockShift(); }
+    std::uint32_t getScsiBusNum(std::uint32_t i) const { return record->members[i].device.bus; }
+    std::uint32_t getScsiID(std::uint32_t i) const { return record->members[i].device.target; }
+    std::uint32_t getScsiLun(std::uint32_t i) const { return record->members[i].device.lun; }
+
+    void writeTo(Writer* writer) const;
+    void writeToXML(Writer*) const {}
+
+private:
+    unsigned blockShift() const { return record->blockSize == 512 ? 9 : 12; }
+
+    QorBasicLogicalDrive* logicalDrive = nullptr;
+    tag_RIR_CONTAINER_PARAMS cacheParameters{}, cacheModes{};
+    std::unique_ptr<RIR_CONTAINER_INFO_EXTND> record;
+};

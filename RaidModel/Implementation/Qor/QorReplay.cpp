@@ -1,0 +1,402 @@
+// The steps of a replay in their order, the settings of a controller and the roles of its drives.
+#include "RaidModel/Implementation/Qor/QorReplay.h"
+
+#include <cstdio>
+
+#include "RaidModel/Implementation/Qor/QorBasicLogicalDrive.h"
+#include "RaidModel/Implementation/Qor/QorSystem.h"
+#include "RaidModel/Interface/HardDrive.h"
+#include "RaidModel/Interface/LogicalDrive.h"
+#include "storlib/os/HostFile.h"
+#include "storlib/util/StorDebug.h"
+
+Ret QorSystem::compareConfig(StorLib* library, System& saved, System& live, const char* logFile, EnumForceOption force, bool slotIDFlag) {
+    const StorDebugTracer trace(storLibQor, 0x20,
+                                "QorSystem::compareConfig(System &pNewSystemIN,System &curSystemIN, EnumForceOption force, char *logFile, "
+                                "bool slotIDFlag)");
+    return Replay(library, live, logFile, force).run(saved, slotIDFlag);
+}
+
+// ---- Logs ----
+
+std::string placeOf(const Adapter& controller) { return "Controller " + std::to_string(controller.getAdapterID()) + "   "; }
+
+std::string placeOf(const Adapter& controller, const char* object, std::uint32_t number) {
+    return placeOf(controller) + object + " " + std::to_string(number) + "   ";
+}
+
+void Replay::tell(const std::string& error, const std::string& line, std::source_location where) const {
+    char stamp[27] = "                          ";
+    StorErrorPrintf(live.getLibraryType(), where.file_name(), static_cast<int>(where.line()), "%s", error.c_str());
+    HostFile::append(replayLog, QorSystem::getTime(stamp) + ("   " + line));
+}
+
+void Replay::failed(const Ret& result, bool forced) {
+    if (!forced) throw result;
+    retFlag = true;
+}
+
+bool Replay::outcome(const Ret& result, bool forced, const std::string& place, const char* success, const char* failure, const char* end,
+                     std::source_location where) {
+    const bool succeeded = result.getReturn() == retSuccess;
+    const char* text = succeeded ? success : failure;
+    tell(text, place + text + end, where);
+    if (!succeeded) failed(result, forced);
+    return succeeded;
+}
+
+// ---- Order of the steps ----
+
+Ret Replay::run(System& saved, bool slotIDFlag) try {
+    if (HostFile::append(replayLog, "")) {
+        std::printf("\n %s \n", "Unable to find log file");
+        return Ret(retResource);
+    }
+    if (slotIDFlag) assignDeviceIDfromSlotID(saved);
+    if (!forcesLogicalDrives() && !isSafeConfig(saved)) {
+        const std::string reason =
+            "Insufficient drive space to create logical drive(s) in the current system. Use FORCE option to expand/shrink logical drive "
+            "size";
+        if (!retFlagSafeConfig) tell(reason, reason + ".\n");
+        return Ret(retNotSupported);
+    }
+    for (Adapter* from : saved.getAdapters()) {
+        Adapter* controller = liveOf(*from);
+        if (!controller) {
+            const std::string text = "Could not find the controller";
+            tell(text, text + " " + std::to_string(from->getAdapterID()) + ".\n");
+            failed(Ret(retNotSupported), forcesLogicalDrives());
+            continue;
+        }
+        applySettings(*from, *controller);
+        applyRoles(*from, createLogicalDrives(*from, *controller));
+    }
+    return Ret(retFlag ? retFailure : ncqFlag ? retRebootRequired : retSuccess);
+} catch (const Ret& end) {
+    return end;
+}
+
+Adapter* Replay::liveOf(const Adapter& saved) const {
+    Adapter* found = nullptr;
+    for (Adapter* controller : live.getAdapters())
+        if (controller->getAdapterID() == saved.getAdapterID()) found = controller;
+    return found;
+}
+
+Adapter& Replay::renewed(Adapter& controller) {
+    Ret ignored; // without a new object the replay goes on with the old one
+    live.buildChildrenForSingleAdapter(replayStorLib, controller.getAdapterID(), ignored);
+    Adapter* next = liveOf(controller);
+    if (next != &controller) live.deleteChild(&controller);
+    return *next;
+}
+
+// ---- Settings ----
+
+namespace {
+
+struct Text {
+    const char *error, *line; // for the error log and for the replay log
+};
+constexpr Text same(const char* text) { return {text, text}; }
+constexpr Text brief(const char* text) { return {text, text + sizeof "Controller"}; }
+
+struct Access {
+    bool (*differs)(const Adapter& saved, const Adapter& live);
+    Ret (*apply)(Adapter& live, const Adapter& saved);
+};
+template <auto get, auto set>
+constexpr Access plain{[](const Adapter& saved, const Adapter& live) { return (saved.*get)() != (live.*get)(); },
+                       [](Adapter& live, const Adapter& saved) { return (live.*set)((saved.*get)()); }};
+
+bool always(const Adapter&) { return true; }
+template <FeatureEnum... features>
+bool with(const Adapter& live) {
+    return ((live.getFeature(features) != 0) || ...);
+}
+
+struct Setting {
+    bool (*counts)(const Adapter& live);
+    Access access;
+    Text success, failure, equal = {};
+    const char *successEnd = ".\n", *failureEnd = ".\n";
+};
+
+using A = Adapter;
+
+// Copy-back and the scrub rate are sent without comparing.
+constexpr Access copyBack{[](const A& saved, const A&) { return saved.attributes.Exists("copyBackEnabled"); },
+                          [](A& live, const A& saved) { return live.setCopyBack(saved.IsCopyBackEnabled()); }};
+constexpr Access scrubRate{
+    [](const A& saved, const A&) { return saved.IsDataScrubbingActive() && saved.attributes.Exists("dataScrubRate"); },
+    [](A& live, const A& saved) { return live.setDataScrubRate(saved.getDataScrubRate()); }};
+constexpr Access priority{[](const A& saved, const A& live) { return saved.getDefaultLDTaskPriority() != live.getDefaultLDTaskPriority(); },
+                          [](A& live, const A& saved) { return live.setDefaultLDTaskPriority(saved.getDefaultLDTaskPriority(), true); }};
+constexpr Access stayAwake{[](const A& saved, const A& live) {
+                               return saved.getPMStayAwakeStart() != live.getPMStayAwakeStart() ||
+                                      saved.getPMStayAwakeEnd() != live.getPMStayAwakeEnd() ||
+                                      saved.getPMStayAwakeDays() != live.getPMStayAwakeDays() ||
+                                      saved.isPMStayAwakeMainEnabled() != live.isPMStayAwakeMainEnabled();
+                           },
+                           [](A& live, const A& saved) {
+                               return live.setPMStayAwakePeriod(saved.getPMStayAwakeStart(), saved.getPMStayAwakeEnd(),
+                                                                saved.isPMStayAwakeMainEnabled(), saved.getPMStayAwakeDays());
+                           }};
+constexpr Access spinUp{
+    [](const A& saved, const A& live) {
+        return saved.getPMSpinupExternalLimit() != live.getPMSpinupExternalLimit() ||
+               saved.getPMSpinupInternalLimit() != live.getPMSpinupInternalLimit();
+    },
+    [](A& live, const A& saved) { return live.setPMSpinupLimits(saved.getPMSpinupInternalLimit(), saved.getPMSpinupExternalLimit()); }};
+constexpr Access nativeQueuing = plain<&A::isSataNCQEnabled, &A::setSataNCQ>;
+
+// clang-format off
+constexpr Setting settings[] = {
+    {always, plain<&A::getAlarmState, &A::setAlarmState>,
+     brief("Controller alarm state has been applied successfully"),
+     brief("Controller alarm state apply action failed"), {}, ". \n", ". \n"},
+    {with<featCopyBack>, copyBack,
+     brief("Controller copy back has been applied successfully"), brief("Controller copy back apply action failed"), {}, ". \n", ". \n"},
+    {always, plain<&A::IsDataScrubbingActive, &A::setDataScrubActive>,
+     brief("Controller Data Scrubbing state has been applied successfully"), brief("Controller Data Scrubbing state apply action failed")},
+    {always, scrubRate,
+     brief("Controller Data Scrubbing rate has been applied successfully"),
+     brief("Controller Data Scrubbing rate apply action failed"), {}, ". \n"},
+    {always, priority,
+     brief("Controller Default task priority rate has been applied successfully"),
+     brief("Controller Default task priority apply action failed")},
+    {always, plain<&A::getPerformanceMode, &A::setPerformanceMode>,
+     brief("Controller Performance Mode has been applied successfully"), brief("Controller Performance Mode apply action failed")},
+    {always, plain<&A::getFunctionalMode, &A::setFunctionalMode>,
+     same("Controller Functional Mode has been applied successfully"), same("Controller Functional Mode apply action failed"),
+     same("Controller Functional Mode is same as in the input XML")},
+    {always, stayAwake,
+     brief("Controller SetPMStayAwakePeriod has been applied successfully"), brief("Controller SetPMStayAwakePeriod action failed")},
+    {always, spinUp,
+     brief("Controller setPMSpinupLimits has been applied successfully"), brief("Controller setPMSpinupLimits action failed")},
+    {[](const A& live) { return live.isSataNCQSupported(); }, nativeQueuing,
+     brief("Controller NCQ state has been applied successfully"), brief("Controller NCQ state apply action failed"),
+     brief("Controller NCQ state is same as in the input XML")},
+    {with<featTessel3Supported>, plain<&A::getDirtyPageThresholdValue, &A::setDirtyPageThresholdValue>,
+     same("Dirty Page Threshold Value has been applied successfully"), same("Dirty Page Threshold Value apply action failed"),
+     same("Dirty Page Threshhold Value is same as in the input XML")},
+    {with<featTesselFlushAndFetchRate, featTessel3Supported>, plain<&A::getTesselFlushAndFetchRate, &A::setTesselFlushAndFetchRate>,
+     same("Tessel Flush and Fetch Rate has been applied successfully"), same("Tessel Flush and Fetch Rate apply action failed"),
+     same("Tessel Flush and Fetch Rate is same as in the input XML")},
+    {with<featAdapterStatsDataCollectionMode>, plain<&A::isStatisticDataCollectionEnabled, &A::setStatisticDataCollectionMode>,
+     {"StatisticDataCollectionEnabled Value has been applied successfully",
+      "StatisticDataCollectionEnabled Value  has been applied successfully"},
+     same("StatisticDataCollectionEnabled Value apply action failed"),
+     same("StatisticDataCollectionEnabled Value is same as in the input XML")},
+    {with<featTessel3Supported>, plain<&A::isTesselBgCheckEnabled, &A::setTesselBgCheck>,
+     same("TesselBgCheckEnabled Value  has been applied successfully"), same("TesselBgCheckEnabled Value apply action failed"),
+     same("TesselBgCheckEnabled Value is same as in the input XML")},
+    {always, plain<&A::IsAutoFailoverEnabled, &A::setAutoFailoverEnabled>,
+     same("Automatic failover Value  has been applied successfully"), same("Automatic failover Value apply action failed"),
+     same("Automatic failover Value is same as in the input XML")},
+    {with<featGlobalPhysicalDevicesWriteCachePolicy>,
+     plain<&A::getGlobalPhysicalDevicesWriteCachePolicy, &A::setGlobalPhysicalDevicesWriteCachePolicy>,
+     same("Global Physical Devices Write Cache Policy  has been applied successfully"),
+     same("Global Physical Devices Write Cache Policy apply action failed"),
+     same("Global Physical Devices Write Cache Policy is same as in the input XML")},
+    {with<featGlobalMaxSASPhyLinkRate>, plain<&A::getGlobalMaxSASPhyLinkRate, &A::setGlobalMaxSASPhyLinkRate>,
+     {"Global Max SAS Phy Link Rate  has been applied successfully", "Global Max SAS Phy Link Rate has been applied successfully"},
+     same("Global Max SAS Phy Link Rate apply action failed"), same("Global Max SAS Phy Link Rate is same as in the input XML")},
+    {with<featDDRCachePreservation>, plain<&A::IsDDRCachePreservationEnabled, &A::setDDRCachePreservation>,
+     {"ddrCachePreservationEnabled Value has been applied successfully",
+      "ddrCachePreservationEnabled Value  has been applied successfully"},
+     same("ddrCachePreservationEnabled Value apply action failed"),
+     same("ddrCachePreservationEnabled Value is same as in the input XML")},
+};
+// clang-format on
+
+// A setting that the document lacks is the present one.
+void completeFrom(const Adapter& live, Adapter& saved) {
+    const auto absent = [&](const char* name) { return !saved.attributes.Exists(name); };
+    const auto standIn = [&](const char* name, auto AdapterData::*field) {
+        if (absent(name)) saved.*field = live.*field;
+    };
+    using D = AdapterData;
+    standIn("alarmState", &D::alarmState);
+    standIn("dataScrubbingActive", &D::dataScrubbingActive);
+    standIn("defaultLDTaskPriority", &D::defaultLDTaskPriority);
+    standIn("performanceMode", &D::performanceMode);
+    standIn("functionalMode", &D::functionalMode);
+    standIn("pmStayAwakeStart", &D::pmStayAwakeStart);
+    standIn("pmStayAwakeStop", &D::pmStayAwakeStop);
+    standIn("pmStayAwakeDays", &D::pmStayAwakeDays);
+    standIn("pmStayAwakeMainEnabled", &D::pmStayAwakeMainEnabled);
+    standIn("pmSpinupLimitInternal", &D::pmSpinupLimitInternal);
+    standIn("pmSpinupLimitExternal", &D::pmSpinupLimitExternal);
+    standIn("sataNCQEnabled", &D::sataNCQEnabled);
+    standIn("dirtyPageThresholdValue", &D::dirtyPageThresholdValue);
+    standIn("tesselFlushAndFetchRate", &D::tesselFlushAndFetchRate);
+    standIn("StatisticDataCollectionEnabled", &D::StatisticDataCollectionEnabled);
+    standIn("tesselBgCheckEnabled", &D::tesselBgCheckEnabled);
+    if (absent("automaticFailOver")) standIn("autoFailoverEnabled", &D::autoFailoverEnabled);
+    standIn("globalPhysicalDevicesWriteCachePolicy", &D::globalPhysicalDevicesWriteCachePolicy);
+    standIn("globalMaxSASPhyLinkRate", &D::globalMaxSASPhyLinkRate);
+    standIn("ddrCachePreservationEnabled", &D::ddrCachePreservationEnabled);
+}
+
+constexpr struct {
+    const char* name;
+    const char* (Adapter::*get)() const;
+} versions[] = {{"bios", &A::getBiosVersion},
+                {"firmware", &A::getFirmwareVersion},
+                {"driver", &A::getDeviceDriverVersion},
+                {"firmware boot", &A::getFirmwareBootVersion}};
+
+} // namespace
+
+void Replay::applySettings(Adapter& saved, Adapter& controller) {
+    const std::string place = placeOf(controller);
+    for (const auto& version : versions) {
+        const std::string name = version.name, now = (controller.*version.get)(), before = (saved.*version.get)();
+        if (now == before) continue;
+        const std::string text = name + " version mismatch. Current " + name + " version : ", other = "XML " + name + " version : ";
+        tell("Controller " + text + now + ". " + other + before, place + text + " " + now + "  " + other + " " + before + " \n");
+    }
+    completeFrom(controller, saved);
+    for (const Setting& setting : settings) {
+        if (!setting.counts(controller)) continue;
+        const auto say = [&](const Text& text, const char* end) { tell(text.error, place + text.line + end); };
+        if (!setting.access.differs(saved, controller)) {
+            if (setting.equal.line) say(setting.equal, ".\n");
+            continue;
+        }
+        const Ret result = setting.access.apply(controller, saved);
+        if (result.getReturn() == retSuccess) {
+            say(setting.success, setting.successEnd);
+            ncqFlag |= setting.access.apply == nativeQueuing.apply;
+        } else {
+            say(setting.failure, setting.failureEnd);
+            failed(result, force == forceAll);
+        }
+    }
+}
+
+// ---- Logical drives ----
+
+Adapter& Replay::createLogicalDrives(const Adapter& saved, Adapter& controller) {
+    if (!controller.logicalDrives.empty()) {
+        tell(logicalDrivesExist, std::string("Could not apply the new configuration. ") + logicalDrivesExist + " " +
+                                     std::to_string(controller.getAdapterID()) + ".\n");
+        failed(Ret(retNotSupported), forcesLogicalDrives());
+        return controller;
+    }
+    Adapter* present = &controller;
+    for (const LogicalDrive* drive : saved.logicalDrives) present = &createLogicalDrive(*drive, *present);
+    return *present;
+}
+
+Adapter& Replay::createLogicalDrive(const LogicalDrive& saved, Adapter& controller) {
+    const bool volume = saved.getRaidLevel() == raidLevelRaidVolume;
+    const std::string place = placeOf(controller, volume ? "RaidVolume" : "Logical Drive", saved.getLogicalDriveID());
+    const auto refused = [&](const char* error, const char* text, ReturnCode code) -> Adapter& {
+        tell(error, placeOf(controller, "Logical Drive", saved.getLogicalDriveID()) + text + ". \n");
+        failed(Ret(code), forcesLogicalDrives());
+        return controller;
+    };
+    if (saved.hardDriveChunks.empty()) return refused(noMembers, noMembers, retNotSupported);
+    if (!volume && !sizeInSectors(saved)) return refused("Invalid input size unit", invalidUnit, retBadParam);
+
+    Adapter& present = volume ? createSecondLevel(saved, controller) : controller;
+    const char* success = volume ? "Raid Volume has been created successfully" : "Logical drive has been applied successfully";
+    const char* failure = volume ? "Error in Raid Volume creation" : "Error in creating logical drive";
+    if (!outcome(createLogical(present, saved), forcesLogicalDrives(), place, success, failure)) return present;
+    Adapter& after = renewed(present);
+    setPowerManagement(saved, after);
+    return after;
+}
+
+Adapter& Replay::createSecondLevel(const LogicalDrive& volume, Adapter& controller) {
+    Adapter* present = &controller;
+    for (const LogicalDrive* saved : volume.secondLevelLogicals) {
+        const std::string place = placeOf(*present) + "RAID Volume " + std::to_string(volume.getLogicalDriveID()) +
+                                  "  Second level logical drive " + std::to_string(saved->getLogicalDriveID()) + "   ";
+        if (!sizeInSectors(*saved)) {
+            tell("Invalid input size unit", place + invalidUnit + ". \n");
+            failed(Ret(retBadParam), forcesLogicalDrives());
+            continue;
+        }
+        const Ret result = createLogical(*present, *saved);
+        if (result.getReturn() == retSuccess) {
+            tell("Second level logical drive has been applied successfully", place + "Logical drive has been applied successfully. \n");
+            present = &renewed(*present);
+        } else {
+            tell("Error in creating  second levellogical drive", place + "Error in creating logical drive. \n");
+            failed(result, forcesLogicalDrives());
+        }
+    }
+    return *present;
+}
+
+LogicalDrive* Replay::madeFor(const LogicalDrive& saved, const Adapter& controller) const {
+    const auto found = made.find(&saved);
+    Addr address(controller.getAdapterID());
+    address.setLogicalDriveID(found == made.end() ? saved.getLogicalDriveID() : found->second);
+    RaidObject* drive = controller.getChild(address, true);
+    return drive && drive->isInstanceOf(QorBasicLogicalDrive::kClass.name) ? static_cast<LogicalDrive*>(drive) : nullptr;
+}
+
+void Replay::setPowerManagement(const LogicalDrive& saved, const Adapter& controller) {
+    LogicalDrive* drive = saved.getPMEnabled() ? madeFor(saved, controller) : nullptr;
+    if (!drive) return;
+    const std::string place = placeOf(controller, "Logical Drive", saved.getLogicalDriveID());
+    outcome(drive->setPMEnabled(true), forcesLogicalDrives(), place, "Logical drive setPMEnabled() has been applied successfully",
+            "Error in applying logical drive setPMEnabled()");
+    outcome(drive->setPMTimers(saved.getPMStandbyTimer(), saved.getPMOffTimer(), saved.getPMVerifyTimer()), forcesLogicalDrives(), place,
+            "Logical drive power management timers has been applied successfully",
+            "Error in applying logical drive power management timers");
+}
+
+// ---- Drives ----
+
+void Replay::applyRoles(const Adapter& saved, Adapter& controller) {
+    if (saved.getNumHardDrives() != controller.getNumHardDrives()) {
+        tell(std::string("Unequal physical drives ") + driveCountsDiffer,
+             "Unequal physical drives in Controller " + std::to_string(controller.getAdapterID()) + "   " + driveCountsDiffer + ". \n");
+        return failed(Ret(retNotSupported), force == forceAll);
+    }
+    for (const HardDrive* from : saved.hardDrives) {
+        const std::vector<HardDrive*> drives = controller.drivesAt(from->getChannelID(), from->getDeviceID());
+        for (HardDrive* drive : drives) applyRoles(*from, *drive, controller);
+        if (!drives.empty()) continue;
+        tell("Could not find The Hard drive",
+             placeOf(controller) + "Could not find The Hard drive with device ID " + std::to_string(from->getDeviceID()) + ".\n");
+        failed(Ret(retNotSupported), force == forceAll);
+    }
+}
+
+// A drive that has a role more than it had keeps it.
+void Replay::applyRoles(const HardDrive& saved, HardDrive& drive, Adapter& controller) {
+    const bool forced = force == forceAll;
+    const std::string place = placeOf(controller, "Physical Drive", drive.getDeviceID());
+    if (saved.getWriteCacheEnableSupported() && drive.getWriteCacheEnableSupported() && saved.attributes.Exists("writeCacheEnable") &&
+        saved.getWriteCacheEnable() != drive.getWriteCacheEnable())
+        outcome(drive.setWriteCacheEnable(saved.getWriteCacheEnable() == driveWriteBack), forced, place,
+                "Physical drive write cache has been enabled successfully", "Error in enabling physical drive write cache");
+    if (saved.isJBOD() && !drive.isJBOD())
+        outcome(drive.createJBOD(), forced, place, "JBOD has been created successfully", "Error in JBOD creation");
+    if (drive.getSpareType() == spareNone) assignSpare(saved, drive, controller);
+    const auto fitsPool = [](const HardDrive& one) { return one.IsNonSpinning() && one.IsTesselCapable(); };
+    if (fitsPool(saved) && fitsPool(drive) && saved.IsTesselAssigned() && !drive.IsTesselAssigned()) {
+        AddrCollection drives{drive.getAddr()};
+        outcome(controller.addDriveToTesselPool(drives), forced, place, "Adding drive(s) to Tessel poolhas been created successfully",
+                "Error in adding drives to Tessel pool", ".\n");
+    }
+}
+
+void Replay::assignSpare(const HardDrive& saved, HardDrive& drive, const Adapter& controller) {
+    const bool forced = force == forceAll;
+    const std::string place = placeOf(controller, "Physical Drive", drive.getDeviceID());
+    if (saved.getSpareType() == spareGlobal)
+        outcome(drive.createGlobalHotSpare(), forced, place, "Global hotspare has been created successfully",
+                "Error in creating global hot spare");
+    if (saved.getSpareType() != spareDedicated) return;
+    for (const LogicalDrive* from : saved.assignedLogicals)
+        if (LogicalDrive* protectedDrive = madeFor(*from, controller))
+            outcome(drive.createAssignedHotSpare(protectedDrive), forced, place, "Dedicated hot spare has been created successfully",
+                    "Error in creating dedicated hot spare", ".\n");
+}

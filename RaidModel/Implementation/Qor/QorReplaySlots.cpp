@@ -1,0 +1,132 @@
+// What a replay does before it changes anything: it finds the drives by their slots, and checks that the saved logical drives fit.
+#include "RaidModel/Implementation/Qor/QorLayout.h"
+#include "RaidModel/Implementation/Qor/QorReplay.h"
+#include "RaidModel/Interface/Chunk.h"
+#include "RaidModel/Interface/HardDrive.h"
+#include "RaidModel/Interface/LogicalDrive.h"
+#include "storlib/util/StorDebug.h"
+
+// ---- Slots ----
+
+namespace {
+
+// The drive in the slot of a saved drive or segment. `used`: only one that the controller keeps segments on.
+template <class Saved>
+const HardDrive* inSlotOf(const Saved& saved, const Adapter& controller, bool used) {
+    if (saved.getEnclosureID() == kUnset || saved.getSlotID() == kUnset) return nullptr;
+    for (const HardDrive* drive : controller.hardDrives)
+        if (drive->getEnclosureID() == saved.getEnclosureID() && drive->getSlotID() == saved.getSlotID() &&
+            !(used && drive->chunks.empty()))
+            return drive;
+    return nullptr;
+}
+
+void moveTo(RaidObject& saved, const HardDrive& drive) {
+    saved.getAddr().setChannelID(drive.getChannelID());
+    saved.getAddr().setDeviceID(drive.getDeviceID());
+}
+
+} // namespace
+
+void Replay::slotMissing(std::uint32_t enclosure, std::uint32_t slot, const char* separator, const std::string& unspecified,
+                         const std::string& unspecifiedLine) {
+    if (slot == kUnset) return; // the saved address stays
+    const std::string missing = "The EnclosureID/SlotID specified in Input XML is not present in the current system. EnclosureID = ";
+    const std::string numbers[] = {std::to_string(static_cast<std::int32_t>(enclosure)), std::to_string(static_cast<std::int32_t>(slot))};
+    if (slot == 0)
+        tell(unspecified, unspecifiedLine);
+    else
+        tell(missing + numbers[0] + " SlotID = " + numbers[1], missing + numbers[0] + separator + "SlotID = " + numbers[1] + "\n");
+    failed(Ret(retNotSupported), force != forceNone);
+}
+
+void Replay::assignDeviceIDfromSlotID(System& saved) {
+    const StorDebugTracer trace(storLibQor, 0x20, "QorSystem::assignDeviceIDfromSlotID(pNewSystemIN,curSystemIN)");
+    for (const Adapter* from : saved.getAdapters()) {
+        const Adapter* controller = liveOf(*from);
+        if (!controller) continue;
+        for (HardDrive* drive : from->hardDrives) {
+            if (from->getNumHardDrives() != controller->getNumHardDrives()) break;
+            const std::string unspecified = "The EnclosureID/SlotID is not specified in Input XML";
+            if (const HardDrive* present = inSlotOf(*drive, *controller, false))
+                moveTo(*drive, *present);
+            else
+                slotMissing(drive->getEnclosureID(), drive->getSlotID(), "  ", unspecified, unspecified + " \n");
+        }
+        for (const LogicalDrive* logicalDrive : from->logicalDrives) {
+            const std::string unspecified =
+                "The EnclosureID/SlotID is not specified in Input XML for a physical device under the logical device ";
+            const std::string number = std::to_string(logicalDrive->getLogicalDriveID());
+            for (Chunk* chunk : logicalDrive->hardDriveChunks) {
+                if (const HardDrive* present = inSlotOf(*chunk, *controller, true))
+                    moveTo(*chunk, *present);
+                else
+                    slotMissing(chunk->getEnclosureID(), chunk->getSlotID(), " ", unspecified + number + " ", unspecified + number + "\n");
+            }
+        }
+    }
+}
+
+// ---- The check ----
+
+bool Replay::isSafeConfig(System& saved) {
+    const StorDebugTracer trace(storLibQor, 0x20, "QorSystem::isSafeConfig(System &pNewSystemIN,System &curSystemIN)");
+    for (const Adapter* from : saved.getAdapters()) {
+        Adapter* controller = liveOf(*from);
+        if (controller && !isSafe(*from, *controller)) return false;
+    }
+    return true;
+}
+
+bool Replay::isSafe(const Adapter& saved, Adapter& controller) {
+    const std::string number = std::to_string(controller.getAdapterID());
+    if (!controller.logicalDrives.empty()) {
+        tell(logicalDrivesExist, std::string("Could not apply the new configuration. ") + logicalDrivesExist + " " + number + ".\n");
+        retFlagSafeConfig = true;
+        return false;
+    }
+    for (const LogicalDrive* drive : saved.logicalDrives)
+        if (!isSafe(*drive, controller, placeOf(controller, "Logical Drive", drive->getLogicalDriveID()))) return false;
+    if (saved.getNumHardDrives() != controller.getNumHardDrives()) {
+        tell(std::string("Unequal physical drives ") + driveCountsDiffer,
+             "Unequal physical drives in Controller " + number + "   " + driveCountsDiffer + ". \n");
+        retFlagSafeConfig = true;
+        return false;
+    }
+    return true;
+}
+
+bool Replay::isSafe(const LogicalDrive& saved, Adapter& controller, const std::string& place) {
+    const auto unsafe = [&](const std::string& error, const std::string& text) {
+        tell(error, place + text + ". \n");
+        retFlagSafeConfig = true;
+        return false;
+    };
+    if (saved.hardDriveChunks.empty()) return unsafe(noMembers, noMembers);
+    for (const LogicalDrive* part : partsOf(saved)) {
+        if (!sizeInSectors(*part)) return unsafe("Invalid input size unit", invalidUnit);
+        const layout::Request request = requestFor(controller, *part);
+        const std::vector<const Chunk*> members = dataMembers(*part);
+        for (std::size_t i = 0; i < members.size(); ++i) {
+            const std::string missing = "Unable to locate the hard drive. DeviceID = " + std::to_string(members[i]->getDeviceID());
+            if (!request.drives[i]) return unsafe(missing, missing);
+        }
+        layout::Plan plan;
+        switch (layout::plan(limitsOf(controller), layout::Policy(), request, plan)) {
+            case 0:
+                break;
+            case 1: // these are told as a lack of space
+            case 2:
+            case 3:
+            case 7:
+                return false;
+            default:
+                return unsafe("Error in creating logical drive", "Error in creating logical drive");
+        }
+        for (const Chunk* member : members) {
+            const HardDrive* drive = controller.drivesAt(member->getChannelID(), member->getDeviceID()).front();
+            if ((replayPlannedBlocks[drive] += plan.segment) > drive->getMaxUsableBlocks()) return false;
+        }
+    }
+    return true;
+}

@@ -1,0 +1,119 @@
+// Turns saved logical drives into requests for the drives that are present.
+#include <algorithm>
+#include <limits>
+#include <set>
+
+#include "RaidModel/Implementation/Qor/QorLayout.h"
+#include "RaidModel/Implementation/Qor/QorReplay.h"
+#include "RaidModel/Interface/Chunk.h"
+#include "RaidModel/Interface/HardDrive.h"
+#include "RaidModel/Interface/LogicalDrive.h"
+
+std::vector<const Chunk*> dataMembers(const LogicalDrive& saved) {
+    std::vector<const Chunk*> members;
+    for (const Chunk* chunk : saved.hardDriveChunks) {
+        const HardDrive* drive = chunk->getProviderHardDrive();
+        if (chunk->getChunkType() != chunkSpare && !(drive && drive->getSpareType() == spareDedicated)) members.push_back(chunk);
+    }
+    return members;
+}
+
+std::optional<std::uint64_t> sizeInSectors(const LogicalDrive& saved) {
+    constexpr std::uint64_t blocksPerMegabyte = 2048, padding = 10;
+    const std::int32_t unit = saved.getUserSizeUnit();
+    if (unit < 0 || unit > 2) return std::nullopt;
+    return ((saved.getUserSize() << 10 * unit) + padding) * blocksPerMegabyte;
+}
+
+std::vector<LogicalDrive*> partsOf(const LogicalDrive& saved) {
+    return saved.getRaidLevel() == raidLevelRaidVolume ? saved.secondLevelLogicals
+                                                       : std::vector<LogicalDrive*>{const_cast<LogicalDrive*>(&saved)};
+}
+
+layout::Request requestFor(Adapter& controller, const LogicalDrive& saved) {
+    layout::Request request;
+    request.level = saved.getRaidLevel();
+    request.blocks = sizeInSectors(saved).value_or(0);
+    request.stripe = static_cast<std::uint32_t>(saved.getStripeSize());
+    for (const Chunk* member : dataMembers(saved)) {
+        const std::vector<HardDrive*> drives = controller.drivesAt(member->getChannelID(), member->getDeviceID());
+        request.drives.push_back(drives.empty() ? std::nullopt : std::optional(driveOf(*drives.front())));
+    }
+    // A document does not tell the legs: as few as the drives can be divided into.
+    while (request.legs < request.drives.size() && request.drives.size() % request.legs) ++request.legs;
+    return request;
+}
+
+namespace {
+
+// As large a part of the present drives as it was of the saved ones.
+std::uint64_t scaled(std::uint64_t segment, const LogicalDrive& saved, const layout::Request& request) {
+    constexpr std::uint64_t none = std::numeric_limits<std::uint64_t>::max(), unit = 128;
+    std::uint64_t before = none, now = none;
+    for (const Chunk* member : dataMembers(saved))
+        if (const HardDrive* drive = member->getProviderHardDrive()) before = std::min(before, drive->getMaxUsableBlocks());
+    for (const auto& drive : request.drives) now = std::min(now, drive->usable);
+    if (before == none || before == 0) return segment;
+    return static_cast<std::uint64_t>(static_cast<unsigned __int128>(segment) * now / before) / unit * unit;
+}
+
+bool isTooLarge(int code) { return code == 2 || code == 7; }
+
+} // namespace
+
+int Replay::buildLogicalDriveSpec(Adapter& controller, const LogicalDrive& saved, LogicalDriveSpec& spec) const {
+    const layout::Limits limits = limitsOf(controller);
+    const layout::Policy policy;
+    const layout::Request request = requestFor(controller, saved);
+    layout::Plan plan;
+    int code = layout::plan(limits, policy, request, plan);
+    if (forcesLogicalDrives() && plan.unaligned && (code == 0 || isTooLarge(code))) {
+        plan.segment = scaled(plan.segment, saved, request);
+        code = layout::findChunkSpace(limits, policy, request, plan);
+        if (isTooLarge(code)) {
+            plan.segment = 0; // the largest possible
+            code = layout::findChunkSpace(limits, policy, request, plan);
+        }
+    }
+    spec.chunks = plan.chunks;
+    return code;
+}
+
+int Replay::buildRaidVolumeSpec(const Adapter& controller, const LogicalDrive& saved, LogicalDriveSpec& spec) const {
+    if (saved.secondLevelLogicals.size() < 2) return 1;
+    std::uint64_t blocks = 0;
+    for (const LogicalDrive* member : saved.secondLevelLogicals) {
+        const LogicalDrive* present = made.contains(member) ? madeFor(*member, controller) : nullptr;
+        if (!present) return 4;
+        blocks += present->getDataSpace();
+        spec.chunks.emplace_back().setLogicalID(present->getLogicalDriveID());
+    }
+    return !controller.getFeature(feat64BitLBA) && blocks >> 32 ? 7 : 0;
+}
+
+Ret Replay::createLogical(Adapter& controller, const LogicalDrive& saved) {
+    LogicalDriveSpec spec(saved.getRaidLevel(), stripeSizeDefault, saved.getName());
+    spec.readCacheSetting = saved.getReadCacheSetting();
+    spec.writeCacheSetting = saved.getWriteCacheSetting();
+    spec.tesselPreferredSetting = saved.getTesselPreferredSetting();
+    spec.tesselWriteCachePreferredSetting = saved.getTesselWriteCachePreferredSetting();
+    spec.tesselWriteCachePolicySetting = saved.getTesselWriteCachePolicySetting();
+    spec.blockSize = saved.getBlockSize();
+    int code = 0;
+    if (saved.getRaidLevel() == raidLevelRaidVolume) {
+        code = buildRaidVolumeSpec(controller, saved, spec);
+    } else {
+        std::set<std::pair<std::uint32_t, std::uint32_t>> drives;
+        for (const Chunk* member : dataMembers(saved))
+            if (!drives.emplace(member->getChannelID(), member->getDeviceID()).second) return Ret(retFailure);
+        spec.stripeSize = saved.getStripeSize();
+        spec.initMethod = saved.getInitMethod();
+        spec.taskPriority = static_cast<EnumPriorityLevel>(saved.getTaskPriority());
+        spec.isTessel = saved.getIsTessel();
+        code = buildLogicalDriveSpec(controller, saved, spec);
+    }
+    if (code) return Ret(retFailure);
+    const Ret result = controller.createLogicalDrive(spec, true);
+    if (result.getReturn() == retSuccess) made[&saved] = result.getUnsignedReturn();
+    return result;
+}

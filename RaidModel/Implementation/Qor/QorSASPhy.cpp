@@ -1,0 +1,77 @@
+// SAS PHYs as the controller describes its own and those of its drives.
+#include "RaidModel/Implementation/Qor/QorSASPhy.h"
+
+#include <array>
+#include <cstring>
+#include <string>
+
+#include "Command/Qor/common/rir_api.h"
+#include "RaidModel/Implementation/Qor/QorAdapter.h"
+#include "RaidModel/Implementation/Qor/QorFrame.h"
+#include "storlib/util/StringUtils.h"
+
+namespace {
+
+std::string text(const std::uint8_t (&address)[8]) {
+    char digits[17];
+    StringUtils::sasAddrToStr(address, digits, sizeof address);
+    return digits;
+}
+
+} // namespace
+
+QorSASPhy::QorSASPhy(const _RIR_SAS_PHY_ENTITY* info)
+    : SASPhy(info->phyIdentifier, text(info->sasAddress).c_str(), info->initiatorProtocols, info->targetProtocols,
+             info->attachedPhyIdentifier, text(info->attachedSasAddress).c_str(), info->attachedInitiatorProtocols,
+             info->attachedTargetProtocols, EnumSASDeviceType{info->attachedDeviceType},
+             EnumSASNegotiatedLinkRate{info->negotiatedLinkRate}, EnumSASProgrammedLinkRate{8}, EnumSASProgrammedLinkRate{9},
+             EnumSASHardwareLinkRate{info->hardwareMinLinkRate}, EnumSASHardwareLinkRate{info->hardwareMaxLinkRate}, info->phyChangeCount,
+             false, 0, EnumSASRoutingType{}, 0, 0, 0, 0, 0) {
+    const StorDebugTracer trace(storLibQor, 0x8020, "QorSASPhy::QorSASPhy(const RIR_SAS_ADAPTER_PHY_INFO *pSasInfoIN)");
+    updateSASPhyErrorLogs(info);
+}
+
+QorSASPhy::QorSASPhy(const _RIR_SAS_DISK_PHY_INFO* info)
+    : SASPhy(info->phyIdentifier, text(info->sasAddress).c_str(), 0, 0, info->attachedPhyIdentifier, text(info->attachedSasAddress).c_str(),
+             info->attachedInitiatorProtocols, info->attachedTargetProtocols, EnumSASDeviceType{info->attachedDeviceType >> 4 & 7},
+             EnumSASNegotiatedLinkRate{info->negotiatedLinkRate & 15}, EnumSASProgrammedLinkRate{info->minLinkRates >> 4},
+             EnumSASProgrammedLinkRate{info->maxLinkRates >> 4}, EnumSASHardwareLinkRate{info->minLinkRates & 15},
+             EnumSASHardwareLinkRate{info->maxLinkRates & 15}, 0, false, 0, EnumSASRoutingType{}, 0, 0, 0, 0, 0) {
+    const StorDebugTracer trace(storLibQor, 0x8020, "QorSASPhy::QorSASPhy(const RIR_SAS_DISK_PHY_INFO *pSasInfoIN)");
+}
+
+QorSASPhy::~QorSASPhy() { const StorDebugTracer trace(storLibQor, 0x8020, "QorSASPhy::~QorSASPhy()"); }
+
+void QorSASPhy::updateSASPhyErrorLogs(const _RIR_SAS_PHY_ENTITY* info) {
+    controllerPhyIdentifier = info->phyIdentifier;
+    invalidDwordCount = info->errorCounters[0];
+    runningDisparityErrorCount = info->errorCounters[1];
+    lossOfDwordSyncCount = info->errorCounters[2];
+    phyResetProblemCount = info->errorCounters[3];
+}
+
+Ret QorSASPhy::getPhySASDfeInfo(_DFE_RESP_STRUCT& response) {
+    return guarded("QorSASPhy::getPhySASDfeInfo()", [&] {
+        constexpr std::uint32_t unknownVersion = 725;
+        if (!getParent() || !getParent()->isInstanceOf(QorAdapter::kClass.name))
+            refused("Could not find the adapter object", RIR_STS_BAD_PARAMETER);
+        const auto& adapter = static_cast<const QorAdapter&>(*getParent());
+        if (adapter.getFeature(featSerdesDfeInfoCommand) != 1) refused("Controller does not support this feature.", RIR_STS_NOT_SUPPORTED);
+
+        response = {};
+        std::array<std::uint8_t, 120> reply{};
+        mustSucceed("RirGetPhySASDfeInfo() failed", RirGetPhySASDfeInfo(adapter.getAdapterHandle(), getPhyID(), reply.data()));
+        if (reply[0] != 1) {
+            const Ret failure = apiResult("DFE Structure version is not supported.", rirStatus(unknownVersion));
+            QorExtraErrorPrintf("Version returned: %d", reply[0]);
+            return failure;
+        }
+        response.version = reply[0];
+        response.byte1 = reply[1];
+        response.word4 = take<std::uint32_t>(reply, 8);
+        std::memcpy(response.bytes8, &reply[16], sizeof response.bytes8);
+        std::memcpy(response.words92, &reply[100], sizeof response.words92);
+        response.byte108 = reply[116];
+        return Ret();
+    });
+}

@@ -1,0 +1,128 @@
+// Reads the pages of an SES-2 enclosure, and sends it pages and commands.
+#include "RaidModel/Implementation/Qor/QorSES2EnclosureDevice.h"
+
+#include <strings.h>
+
+#include "Command/Qor/common/rir_api.h"
+#include "RaidModel/Implementation/Qor/QorAdapter.h"
+#include "RaidModel/Implementation/Qor/QorFrame.h"
+#include "RaidModel/Implementation/Qor/QorPhysicalDeviceAttach.h"
+
+namespace {
+
+RIR_ENCLOSURE_MGT pageRequest(std::int32_t subCommand, std::uint32_t enclosureID, std::uint32_t page) {
+    constexpr std::int32_t sesPages = 100;
+    RIR_ENCLOSURE_MGT request{};
+    request.command = sesPages;
+    request.subCommand = subCommand;
+    request.parameters[0] = enclosureID;
+    request.parameters[1] = page;
+    return request;
+}
+
+SESElement* copyOf(const SESElement& element) {
+    const std::uint32_t status = element.getStatus();
+    const std::string& text = element.getDescriptor();
+    if (element.isInstanceOf(SESArrayDeviceSAS::kClass.name)) {
+        const auto& slot = static_cast<const SESArrayDeviceSAS&>(element);
+        return new SESArrayDeviceSAS(status, text, slot.isNotAllPhys(), slot.isEIP(), slot.isInvalid(), slot.getelementIndex(),
+                                     slot.getDescriptorType(), slot.getBayNumber(), slot.getNumPhy());
+    }
+    if (element.isInstanceOf(SESDevice::kClass.name))
+        return new SESDevice(status, text, static_cast<const SESDevice&>(element).getProtocolIdentifier());
+    return new SESElement(status, text, element.getType());
+}
+
+} // namespace
+
+QorSES2EnclosureDevice::QorSES2EnclosureDevice(QorAdapter* adapter, Channel* channel, std::uint32_t deviceID, std::uint32_t rirEnclosureID)
+    : SES2EnclosureDevice(adapter, channel, deviceID, "", "", "", "", driveReady, ""), rirEnclosureID(rirEnclosureID), qorAdapter(adapter) {
+    const StorDebugTracer trace(storLibQor, 0x8020, "QorSES2EnclosureDevice::QorSES2EnclosureDevice(QorAdapter *, ...)");
+    readPages();
+}
+
+QorSES2EnclosureDevice::QorSES2EnclosureDevice(QorAdapter* controller, Channel* bus, const QorSES2EnclosureDevice& other)
+    : SES2EnclosureDevice(other), rirEnclosureID(other.rirEnclosureID), qorAdapter(controller) {
+    const StorDebugTracer trace(storLibQor, 0x8020, "QorSES2EnclosureDevice::QorSES2EnclosureDevice(QorAdapter *, ...)");
+    adapter = controller;
+    channel = bus;
+    for (const RaidObject* child : other.getChildren())
+        if (child->isInstanceOf(SESElement::kClass.name)) addChild(copyOf(static_cast<const SESElement&>(*child)));
+}
+
+QorSES2EnclosureDevice::~QorSES2EnclosureDevice() {
+    const StorDebugTracer trace(storLibQor, 0x8020, "QorSES2EnclosureDevice::~QorSES2EnclosureDevice");
+}
+
+void QorSES2EnclosureDevice::readPages() {
+    constexpr std::uint32_t pageSize = 8192;
+    constexpr unsigned char supportedPages = 0, downloadStatus = 14;
+    using Store = void (SES2EnclosureDevice::*)(const Buffer&);
+    static constexpr struct {
+        unsigned char code;
+        Store store;
+    } pages[] = {
+        {supportedPages, &SES2EnclosureDevice::setSupportedDiagnosticPages},
+        {1, &SES2EnclosureDevice::setConfigurationPage},
+        {2, &SES2EnclosureDevice::setStatusPage},
+        {4, &SES2EnclosureDevice::setStatusPage2},
+        {7, &SES2EnclosureDevice::setElementDescriptorPage},
+        {10, &SES2EnclosureDevice::setDeviceElementStatusPage},
+        {downloadStatus, &SES2EnclosureDevice::setDeviceDownloadMicrocodeStatus},
+    };
+    for (const auto& page : pages) {
+        if (page.code != supportedPages && !supportsDiagnosticPage(page.code)) continue;
+        if (page.code == downloadStatus && !strcasecmp(getModel(), "Virtual SGPIO")) continue;
+        RIR_ENCLOSURE_MGT request;
+        Buffer data(pageSize);
+        if (GetSesPage(&request, page.code, data.Size(), data.Ptr())) (this->*page.store)(data);
+    }
+    initSESData();
+}
+
+bool QorSES2EnclosureDevice::GetSesPage(RIR_ENCLOSURE_MGT* request, unsigned char pageCode, std::uint32_t length, unsigned char* buffer) {
+    constexpr std::int32_t receivePage = 0x2002;
+    constexpr unsigned char tryAgain = 9; // in the place of the page code
+    for (int sends = 0; sends < 6; ++sends) {
+        *request = pageRequest(receivePage, rirEnclosureID, pageCode);
+        request->setBuffer(buffer, length);
+        if (RirEnclosureMgt(qorAdapter->getAdapterHandle(), request) != RIR_STS_SUCCESS) return false;
+        if (buffer[0] != tryAgain) return buffer[0] == pageCode;
+    }
+    return false;
+}
+
+Ret QorSES2EnclosureDevice::scsiPassThruCommand(SCSICommand& command) {
+    return guarded("QorSES2EnclosureDevice::scsiPassThruCommand()", [&] {
+        Ret result;
+        needAttachment(*this, "SES2 Enclosure device had no attachment").doScsiPassThru(command, result);
+        return result;
+    });
+}
+
+Ret QorSES2EnclosureDevice::identifyDevice(bool on) {
+    for (RaidObject* child : getChildren()) {
+        if (!child->isInstanceOf(SESElement::kClass.name)) continue;
+        auto& element = static_cast<SESElement&>(*child);
+        if (element.getType() == sesEnclosure) return blinkElement(on, element);
+    }
+    return Ret(retObjectNotFound);
+}
+
+Ret QorSES2EnclosureDevice::setAlarmState(EnumAlarmState state) {
+    return guarded("QorSES2EnclosureDevice::setAlarmState()", [&] { return SES2EnclosureDevice::setAlarmState(state); });
+}
+
+Ret QorSES2EnclosureDevice::sendDiagnosticPage(EnumSESPageCodes page, unsigned char* data, std::uint32_t length) {
+    constexpr std::int32_t sendPage = 0x2000;
+    if (!supportsDiagnosticPage(page)) return Ret(retNotSupported);
+    const QorPhysicalDeviceAttach* attachment = attachmentOf(*this);
+    if (!attachment) return Ret(retObjectNotFound);
+    RIR_ENCLOSURE_MGT request = pageRequest(sendPage, attachment->getRirEnclosureId(), std::uint32_t(page));
+    request.setBuffer(data, length);
+    try {
+        return writeCall(*this, "RirEnclosureMgt()", [&](void* handle) { return RirEnclosureMgt(handle, &request); });
+    } catch (const Ret& failure) {
+        return failure;
+    }
+}

@@ -1,0 +1,109 @@
+// Finds the controllers of this machine and builds a subtree for each.
+#include "RaidModel/Implementation/Qor/QorSystem.h"
+
+#include <algorithm>
+#include <ctime>
+#include <memory>
+
+#include "Command/Qor/common/rir_api.h"
+#include "RaidLib/StorLib.h"
+#include "RaidModel/Implementation/Qor/QorAdapter.h"
+#include "RaidModel/Implementation/Qor/QorFrame.h"
+
+namespace {
+
+// The records of all controllers. Nothing is opened before the enumeration has ended.
+std::vector<_tagRIR_ADAPTER_ENUM_INFO> controllersPresent(Ret& result) {
+    std::vector<_tagRIR_ADAPTER_ENUM_INFO> records;
+    const auto keep = [](RIR_STATUS status, _tagRIR_ADAPTER_ENUM_INFO* info, void* list) {
+        if (status == RIR_STS_SUCCESS && info) static_cast<std::vector<_tagRIR_ADAPTER_ENUM_INFO>*>(list)->push_back(*info);
+        return RIR_STS_SUCCESS;
+    };
+    const RIR_STATUS status = RirEnumAdaptersA("", "", &records, keep);
+    if (status != RIR_STS_SUCCESS && status != RIR_STS_NO_MORE_ADAPTERS) result = apiResult("RirEnumAdaptersA()", status);
+    return records;
+}
+
+std::string narrow(const wchar_t* text) {
+    std::string result;
+    for (; *text; ++text) result += static_cast<char>(*text);
+    return result;
+}
+
+// The handle by which the current snapshot has the same controller open, or null.
+std::shared_ptr<QorHandle> openHandle(StorLib* library, const _tagRIR_ADAPTER_ENUM_INFO& record) {
+    for (std::uint32_t i = 0; library && i < library->getNumAdapters(); ++i) {
+        const Adapter* controller = library->getAdapter(i);
+        if (controller->isInstanceOf(QorAdapter::kClass.name) && controller->getSerialNum0() == record.serialNumber[0] &&
+            controller->getSerialNum1() == record.serialNumber[1])
+            return static_cast<const QorAdapter*>(controller)->getHandle();
+    }
+    return nullptr;
+}
+
+EnumControllerStatus statusOf(RIR_STATUS openStatus) {
+    const bool driverTooOld = openStatus == rirStatus(83) || openStatus == rirStatus(84);
+    return driverTooOld ? controllerDriverUpdateRequired : controllerInaccessible;
+}
+
+} // namespace
+
+QorSystem::QorSystem() : System(storLibQor) {}
+
+QorSystem::~QorSystem() = default;
+
+void QorSystem::descendantAdded(RaidObject* object) {
+    System::descendantAdded(object);
+    if (object->isInstanceOf(QorAdapter::kClass.name)) qorAdapters.push_back(static_cast<QorAdapter*>(object));
+}
+
+void QorSystem::childRemoved(RaidObject* child) {
+    std::erase(qorAdapters, child);
+    System::childRemoved(child);
+}
+
+void QorSystem::addController(StorLib* library, std::uint32_t adapter, const _tagRIR_ADAPTER_ENUM_INFO& record, Ret& result) {
+    constexpr RIR_STATUS openedWithWarning = rirStatus(418);
+    EnumControllerStatus status = controllerOptimal;
+    std::shared_ptr<QorHandle> open = openHandle(library, record);
+    if (!open) {
+        void* handle = nullptr;
+        const RIR_STATUS opened =
+            RirOpenAdapter2A(narrow(record.adapterName).c_str(), "", rirBuild, RIR_ACC_READ_ONLY, 1, nullptr, nullptr, &handle, nullptr);
+        if (opened == RIR_STS_SUCCESS || opened == openedWithWarning)
+            open = std::make_shared<QorHandle>(handle);
+        else
+            status = statusOf(opened);
+    }
+    auto controller = std::make_unique<QorAdapter>(adapter, record, open, status);
+    if (open) controller->buildChildren(result);
+    addChild(controller.release());
+}
+
+void QorSystem::buildChildren(StorLib* library, Ret& result) {
+    const auto records = controllersPresent(result);
+    for (std::uint32_t i = 0; i < records.size(); ++i) addController(library, i, records[i], result);
+}
+
+void QorSystem::buildChildrenForSingleAdapter(StorLib* library, std::uint32_t adapter, Ret& result) {
+    const auto records = controllersPresent(result);
+    if (adapter < records.size()) return addController(library, adapter, records[adapter], result);
+    QorErrorPrintf(__FILE__, __LINE__, "*** Bad Parameter: %s, paramValue=%d ***", "no such controller", static_cast<int>(adapter));
+    result.setBadParam(static_cast<std::int32_t>(adapter));
+}
+
+std::uint32_t QorSystem::getControllerCount(StorLib*, Ret& result) { return static_cast<std::uint32_t>(controllersPresent(result).size()); }
+
+void QorSystem::disableDebugLogging(Ret& result) { result = apiResult("RirDisableDebugLogs()", RirDisableDebugLogs()); }
+
+char* QorSystem::getTime(char* buffer) {
+    constexpr std::size_t stampLength = 26;
+    const std::time_t now = std::time(nullptr);
+    std::tm local;
+    char text[64];
+    if (!localtime_r(&now, &local) || !asctime_r(&local, text)) return buffer;
+    std::string stamp(text, std::min(std::strcspn(text, "\n"), stampLength));
+    stamp.resize(stampLength, ' ');
+    std::copy_n(stamp.c_str(), stampLength + 1, buffer);
+    return buffer;
+}

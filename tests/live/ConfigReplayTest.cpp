@@ -1,0 +1,242 @@
+// A configuration that is saved, deleted and replayed comes back; one that is damaged or does not fit changes nothing.
+#include <gmock/gmock.h>
+
+#include <regex>
+
+#include "RaidModel/Interface/Chunk.h"
+#include "storlib/util/LogicalDriveSpec.h"
+#include "tests/live/LiveController.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+namespace {
+
+constexpr char replayLog[] = "/var/log/replay.log";
+
+std::string with(std::string text, const std::string& pattern, const std::string& replacement) {
+    return std::regex_replace(text, std::regex(pattern), replacement);
+}
+
+class ConfigReplay : public LiveController {
+protected:
+    using LiveController::LiveController;
+
+    std::string save() {
+        char* text = nullptr;
+        EXPECT_EQ(library.getUserConfig(&text), Ret());
+        std::string copy = text;
+        library.freeBuffer(text);
+        return copy;
+    }
+    void deleteEverything() {
+        std::vector<std::uint32_t> ids;
+        library.deleteMultipleLogicalDrives(Addr(0), ids, deleteForceAll, true);
+        renew();
+        for (LogicalDrive* cache : controller().getAllLogicalDrives()) EXPECT_EQ(cache->deleteLogicalDrive(), Ret());
+        for (HardDrive* drive : controller().hardDrives) {
+            EXPECT_EQ(drive->getSpareType() ? drive->deleteHotSpare() : Ret(), Ret());
+            EXPECT_EQ(drive->isJBOD() ? drive->deleteJBOD() : Ret(), Ret());
+        }
+        renew();
+    }
+    Ret replay(std::string text, EnumForceOption force = forceNone, bool slots = false) {
+        char* start = text.data();
+        forget();
+        const Ret result = library.playConfig(&start, static_cast<std::int32_t>(text.size()), force, replayLog, slots);
+        EXPECT_EQ(library.getNumAdapters(), 1u);
+        return result;
+    }
+    std::uint64_t megabytes(std::uint32_t number) const { return logicalDrive(number).getDataSpace() / 2048; }
+    LogicalDriveSpec specOf(EnumRaidLevel level, std::initializer_list<std::uint32_t> targets, std::uint64_t blocks) {
+        LogicalDriveSpec spec(level, EnumStripeSize(64), "new drive");
+        spec.blockSize = 512;
+        spec.initMethod = initQuick;
+        for (const std::uint32_t target : targets) spec.addChunk(0, target, 128, blocks, 0, chunkSegment);
+        return spec;
+    }
+};
+
+TEST_F(ConfigReplay, AllThatWasDeletedComesBack) {
+    ASSERT_EQ(driveAt(14).createAssignedHotSpare(&logicalDrive(1)), Ret());
+    ASSERT_EQ(driveAt(15).createJBOD(), Ret());
+    ASSERT_EQ(logicalDrive(2).setPMTimers(3, 5, 1), Ret());
+    ASSERT_EQ(library.setCopyBack(Addr(0), true), Ret());
+    ASSERT_EQ(library.setLogicalDriveName(logical(1), "R&D \"east\""), Ret());
+    const std::string before = save();
+    ASSERT_THAT(before, HasSubstr("assignedTo=\"1\""));
+    ASSERT_THAT(before, HasSubstr("pmEnabled=\"true\" pmStandbyTimer=\"3\" pmOffTimer=\"5\" pmVerifyTimer=\"1\""));
+
+    deleteEverything();
+    ASSERT_EQ(library.setCopyBack(Addr(0), false), Ret());
+    ASSERT_EQ(controller().setAlarmState(alarmOff), Ret());
+    ASSERT_EQ(controller().setPMSpinupLimits(1, 4), Ret());
+    ASSERT_NE(save(), before);
+    EXPECT_EQ(replay(before), Ret()) << read(replayLog);
+
+    // Each logical drive is made 10 MB larger, so that rounding takes nothing from it.
+    const auto sizes = [](const std::string& text) {
+        std::vector<int> list;
+        const std::regex size("size=\"(\\d+)\" sizeUnit");
+        for (std::sregex_iterator found(text.begin(), text.end(), size), end; found != end; ++found) list.push_back(std::stoi((*found)[1]));
+        return list;
+    };
+    const std::string after = save();
+    const auto plain = [](const std::string& text) { return with(text, "size=\"\\d+\" sizeUnit", ""); };
+    EXPECT_EQ(plain(after), plain(before));
+    EXPECT_THAT(sizes(after), ElementsAre(102410, 512010, 204810));
+    EXPECT_THAT(read(replayLog), HasSubstr("   Controller 0   Logical Drive 1   Logical drive has been applied successfully. \n"));
+}
+
+TEST_F(ConfigReplay, WhatDoesNotFitChangesNothing) {
+    const std::string whole = save();
+    forget();
+    EXPECT_EQ(replay(whole).getReturn(), -1);
+    EXPECT_THAT(read(replayLog),
+                HasSubstr("Could not apply the new configuration. There are one or more logical existing in the Controller 0.\n"));
+    deleteEverything();
+
+    struct Case {
+        const char* why;
+        std::string text;
+        std::int32_t code;
+        const char* line;
+    };
+    const Case cases[] = {
+        {"cut off between two elements", whole.substr(0, whole.find("<LogicalDrive")), -13, "Exception Captured. \n"},
+        {"cut off in a value", whole.substr(0, whole.size() / 2), -13, "Exception Captured. \n"},
+        {"no root", with(whole, "System", "Sistem"), -13, "Exception Captured. \n"},
+        {"a value without quotes", with(whole, "raidLevel=\"5\"", "raidLevel=5"), -13, "Exception Captured. \n"},
+        {"unknown unit", with(whole, "sizeUnit=\"MB\"", "sizeUnit=\"PB\""), -1,
+         "Error in creating logical drive due to invalid input size unit. \n"},
+        {"a logical drive without members", with(whole, "(name=\"DATA\"[^>]*>)(\\s*<Chunk[^>]*>)*", "$1"), -1,
+         "Logical Drive 1   Error in creating logical drive. No Physical drive found with specified DeviceID. \n"},
+        {"a drive less", with(whole, "<HardDrive [^>]*deviceID=\"14\"[^]*?</HardDrive>", ""), -1,
+         "Unequal physical drives in Controller 0    : The"},
+        {"a member that is not there", with(whole, "deviceID=\"12\"", "deviceID=\"77\""), -1,
+         "Unable to locate the hard drive. DeviceID = 77. \n"},
+        {"too large", with(whole, "size=\"512000\"", "size=\"5120000\""), -1, "Insufficient drive space to create"},
+    };
+    const std::uint32_t age = uvosim::controller().age;
+    for (const Case& one : cases) {
+        SCOPED_TRACE(one.why);
+        write(replayLog, "");
+        EXPECT_EQ(replay(with(one.text, "alarmState=\"1\"", "alarmState=\"2\"")).getReturn(), one.code);
+        EXPECT_THAT(read(replayLog), HasSubstr(one.line));
+        EXPECT_EQ(uvosim::controller().age, age);
+        renew();
+        EXPECT_EQ(controller().getAlarmState(), alarmOn);
+    }
+    EXPECT_EQ(library.playConfig(nullptr, 0, forceNone, replayLog, false).getReturn(), -2);
+    std::string text = whole;
+    char* start = text.data();
+    EXPECT_EQ(library.playConfig(&start, 1, forceNone, "/no/such/folder/log", false).getReturn(), -3);
+}
+
+TEST_F(ConfigReplay, OnlySettingsThatTheDocumentHoldsAreApplied) {
+    deleteEverything();
+    const std::string whole = save();
+    std::string bare = with(whole, "<Controller [^>]*>", "<Controller typeName=\"QorAdapter\" storlibType=\"9\" controllerID=\"0\">");
+    ASSERT_EQ(controller().setDirtyPageThresholdValue(70), Ret());
+    ASSERT_EQ(controller().setAlarmState(alarmOff), Ret());
+    const std::string before = save();
+    EXPECT_EQ(replay(bare), Ret());
+    EXPECT_EQ(save(), before);
+
+    EXPECT_EQ(replay(with(whole, "sataNCQEnabled=\"true\"", "sataNCQEnabled=\"false\"")).getReturn(), retRebootRequired);
+    EXPECT_EQ(with(save(), "sataNCQEnabled=\"\\w+\"", ""), with(whole, "sataNCQEnabled=\"\\w+\"", ""));
+}
+
+TEST_F(ConfigReplay, AForcedFailureIsPassedOver) {
+    deleteEverything();
+    const std::string whole = with(save(), "performanceMode=\"0\"", "performanceMode=\"17\"");
+    ASSERT_EQ(controller().setAlarmState(alarmOff), Ret());
+    for (const EnumForceOption force : {forceNone, forceSize}) {
+        EXPECT_EQ(replay(whole, force).getAPIReturn(), 656);
+        renew();
+    }
+    EXPECT_EQ(replay(with(whole, "spareType=\"0\"( jbod=\"false\"[^>]*slotID=\"6\")", "spareType=\"1\"$1"), forceAll).getReturn(),
+              retFailure);
+    renew();
+    EXPECT_EQ(driveAt(14).getSpareType(), spareGlobal);
+    EXPECT_THAT(read(replayLog), HasSubstr("Controller 0   Performance Mode apply action failed.\n"));
+}
+
+TEST_F(ConfigReplay, DrivesAreFoundBySlot) {
+    const std::string before = save();
+    deleteEverything();
+    std::string moved = before; // the drives had other numbers when they were saved
+    for (const char* target : {"10", "11", "12", "13"})
+        moved = with(moved, std::string("deviceID=\"") + target, std::string("deviceID=\"5") + target);
+    EXPECT_EQ(replay(moved).getReturn(), -1);
+    EXPECT_EQ(replay(moved, forceNone, true), Ret()) << read(replayLog);
+    renew();
+    std::vector<std::uint32_t> members;
+    for (const Chunk* segment : logicalDrive(1).hardDriveChunks) members.push_back(segment->getDeviceID());
+    EXPECT_THAT(members, ElementsAre(10, 11, 12));
+    EXPECT_EQ(driveAt(13).getSpareType(), spareGlobal);
+
+    deleteEverything();
+    const std::string elsewhere = with(moved, "slotID=\"4\"", "slotID=\"44\"");
+    EXPECT_EQ(replay(elsewhere, forceNone, true).getReturn(), -1);
+    EXPECT_THAT(read(replayLog), HasSubstr("is not present in the current system. EnclosureID = 0  SlotID = 44\n"));
+    renew();
+    EXPECT_THAT(controller().logicalDrives, IsEmpty());
+}
+
+TEST_F(ConfigReplay, ForceScalesLogicalDrivesToTheDrives) {
+    const std::string whole = save();
+    deleteEverything();
+    struct Case {
+        const char* why;
+        std::string text;
+        std::uint64_t size; // of the RAID 5 on three drives
+    };
+    const std::uint64_t usable = driveAt(10).getMaxUsableBlocks();
+    const std::string half = "maxUsableBlocks=\"" + std::to_string(usable / 2) + "\"";
+    const Case cases[] = {
+        {"the drives are twice as large", with(whole, "maxUsableBlocks=\"" + std::to_string(usable) + "\"", half), 2 * 512010},
+        {"it filled its members", with(whole, "size=\"512000\"", "size=\"" + std::to_string(usable / 2048 * 2) + "\""), usable / 2048 * 2},
+    };
+    for (const Case& one : cases) {
+        SCOPED_TRACE(one.why);
+        EXPECT_EQ(replay(one.text, forceSize), Ret()) << read(replayLog);
+        renew();
+        EXPECT_NEAR(static_cast<double>(megabytes(1)), static_cast<double>(one.size), 2);
+        deleteEverything();
+    }
+}
+
+class ReplayOnEmptyController : public ConfigReplay {
+protected:
+    ReplayOnEmptyController() : ConfigReplay("empty") {}
+};
+
+TEST_F(ReplayOnEmptyController, ARaidVolumeAndAnSsdCacheAreMadeAgain) {
+    constexpr std::uint64_t blocks = 1048576;
+    for (const auto& spec : {specOf(raidLevel1, {8, 9}, blocks), specOf(raidLevel1, {10, 11}, blocks)})
+        ASSERT_EQ(library.createLogicalDrive(Addr(0), spec, true).getReturn(), retSuccess);
+    renew();
+    LogicalDriveSpec volume(raidLevelRaidVolume, EnumStripeSize(64), "volume");
+    for (const std::uint32_t number : {0, 1}) volume.chunks.emplace_back().setLogicalID(number);
+    ASSERT_EQ(library.createLogicalDrive(Addr(0), volume, true).getReturn(), retSuccess);
+    ASSERT_EQ(library.createLogicalDrive(Addr(0), specOf(raidLevelSimpleVolume, {12}, blocks), true).getReturn(), retSuccess);
+    LogicalDriveSpec cache = specOf(raidLevel1, {16, 17}, blocks);
+    cache.isTessel = true;
+    ASSERT_EQ(library.createLogicalDrive(Addr(0), cache, true).getReturn(), retSuccess);
+    const std::string before = save();
+    deleteEverything();
+
+    EXPECT_EQ(replay(before), Ret()) << read(replayLog);
+    renew();
+    ASSERT_EQ(controller().getNumLogicalDrives(), 3u);
+    EXPECT_TRUE(controller().getLogicalDrive(2)->getIsTessel());
+    const LogicalDrive& made = *controller().getLogicalDrive(0);
+    EXPECT_EQ(made.getRaidLevel(), raidLevelRaidVolume);
+    EXPECT_STREQ(made.getName(), "volume");
+    EXPECT_EQ(made.getSecondLevelLogicalVector().size(), 2u);
+    EXPECT_EQ(made.getNumHardDrives(), 4u);
+}
+
+} // namespace

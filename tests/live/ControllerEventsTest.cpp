@@ -1,0 +1,54 @@
+// Events of a controller, as text and as records.
+#include "storlib/util/StorEvent.h"
+#include "tests/live/LiveController.h"
+
+namespace {
+
+class ControllerEvents : public LiveController {
+protected:
+    std::string text() {
+        std::string events;
+        EXPECT_EQ(controller().getEvents(events), Ret());
+        return events;
+    }
+    void expectAttributes(const std::string& events, const std::vector<std::string>& attributes) {
+        for (const std::string& attribute : attributes)
+            EXPECT_NE(events.find(' ' + attribute), events.npos) << attribute << " in " << events;
+    }
+};
+
+TEST_F(ControllerEvents, NothingPendingIsAnEmptyLog) {
+    text();
+    EXPECT_EQ(text(), "<eventlog>\n</eventlog>\n");
+}
+
+TEST_F(ControllerEvents, NameTheirObjectAndSubCode) {
+    text();
+    does({"event", "13", "0", "1", "1"}); // a fan of enclosure 0 fails
+    expectAttributes(text(), {"eventCode=\"8192\"", "eventType=\"RIR_EM_ENCLOSURE_MANAGEMENT\"", "controllerID=\"0\"",
+                              "enclosureEventCode=\"1\"", "enclosureEventType=\"RIR_ECM_FAN_FAILURE\""});
+}
+
+TEST_F(ControllerEvents, GoOnAfterEventsWereLost) {
+    text();
+    does({"drop"});
+    const std::string events = text();
+    EXPECT_TRUE(events.starts_with("<eventlog>\n") && events.ends_with("</eventlog>\n")) << events;
+}
+
+TEST_F(ControllerEvents, RecordsHoldWhatTheTextSays) {
+    text();
+    does({"task", "101", "1"});
+    StorEventCollection events(0, 4, 0);
+    ASSERT_EQ(library.getEvents(Addr(0), events), Ret());
+    const auto job = std::ranges::find(events.events, std::int32_t{RIR_EM_JOB_PROGRESS}, &StorEvent::eventCode);
+    ASSERT_NE(job, events.events.end());
+    EXPECT_EQ(job->eventType, "RIR_EM_JOB_PROGRESS");
+    EXPECT_EQ(job->address.getAdapterID(), 0u);
+    EXPECT_EQ(job->address.getLogicalDriveID(), 1u);
+    EXPECT_EQ(job->subEventCode, RIR_TF_CTR_ZERO);
+    EXPECT_EQ(job->subEventType, "RIR_TF_CTR_ZERO");
+    EXPECT_TRUE(job->attributes.Exists("taskID"));
+}
+
+} // namespace

@@ -1,0 +1,192 @@
+// What the operations on a hard drive do to the controller, seen in the next snapshot and in what was sent.
+#include "Command/Qor/common/rir_types.h"
+#include "RaidModel/Implementation/Qor/QorHardDrive.h"
+#include "RaidModel/Implementation/Qor/QorPhysicalDeviceAttach.h"
+#include "storlib/util/Progress.h"
+#include "storlib/util/SCSICommand.h"
+#include "tests/live/LiveController.h"
+
+namespace {
+
+class HardDriveOperations : public LiveController {
+protected:
+    static AddrCollection logicals(std::initializer_list<std::uint32_t> numbers) {
+        AddrCollection list;
+        for (const std::uint32_t number : numbers) list.addAddr(logical(number));
+        return list;
+    }
+    void expectSpare(std::uint32_t target, EnumSpareType type, const std::vector<std::uint32_t>& protects = {}) {
+        renew();
+        const HardDrive& spare = driveAt(target);
+        EXPECT_EQ(spare.getSpareType(), type);
+        EXPECT_EQ(spare.getState(), type == spareNone ? driveReady : driveHotSpare);
+        std::vector<std::uint32_t> numbers;
+        for (const LogicalDrive* drive : spare.assignedLogicals) numbers.push_back(drive->getLogicalDriveID());
+        EXPECT_EQ(numbers, protects);
+    }
+    static void expectApiError(const Ret& result, std::int32_t status) {
+        EXPECT_EQ(result.getReturn(), retApiError);
+        EXPECT_EQ(result.getAPIReturn(), status);
+    }
+    static void expectBadParam(const Ret& result, std::int32_t value) {
+        EXPECT_EQ(result.getReturn(), retBadParam);
+        EXPECT_EQ(result.getSignedReturn(), value);
+    }
+};
+
+TEST_F(HardDriveOperations, GlobalSpareComesAndGoes) {
+    ASSERT_EQ(library.createGlobalHotSpare(drive(14)), Ret());
+    expectSpare(14, spareGlobal);
+    ASSERT_EQ(library.deleteHotSpare(drive(14)), Ret());
+    expectSpare(14, spareNone);
+}
+
+TEST_F(HardDriveOperations, DedicatedSpareLeavesLogicalDrivesOneByOne) {
+    ASSERT_EQ(library.createAssignedHotSpare(drive(14), logicals({0, 1})), Ret());
+    expectSpare(14, spareDedicated, {0, 1});
+    // One of them is not protected, so nothing changes.
+    expectBadParam(library.deleteAssignedHotSpare(drive(14), logicals({0, 2})), 0);
+    expectSpare(14, spareDedicated, {0, 1});
+    ASSERT_EQ(library.deleteAssignedHotSpare(drive(14), logicals({0})), Ret());
+    expectSpare(14, spareDedicated, {1});
+    ASSERT_EQ(library.deleteHotSpare(drive(14)), Ret());
+    expectSpare(14, spareNone);
+}
+
+TEST_F(HardDriveOperations, RefusedSpareKeepsTheDrivesData) {
+    HardDrive& free = driveAt(14);
+    expectBadParam(free.createAssignedHotSpare(logicals({0, 7})), 0);
+    EXPECT_EQ(free.createAssignedHotSpare(AddrCollection()), Ret());
+    expectBadParam(free.createAssignedHotSpare(static_cast<LogicalDrive*>(nullptr)), 0);
+    expectBadParam(driveAt(13).deleteAssignedHotSpare(logicals({0})), spareGlobal);
+    EXPECT_EQ(free.createCandidateHotSpare(), Ret(retNotSupported));
+    EXPECT_TRUE(log().empty());
+}
+
+TEST_F(HardDriveOperations, FailedDriveTakesItsMembersDown) {
+    for (const std::int32_t state : {driveReady, driveHotSpare}) expectBadParam(driveAt(8).setState(EnumPhysicalDeviceState(state)), state);
+    EXPECT_TRUE(log().empty());
+
+    ASSERT_EQ(library.setDeviceState(drive(14), driveFailed), Ret()); // carries nothing
+    ASSERT_EQ(library.setDeviceState(drive(10), driveFailed), Ret());
+    renew();
+    EXPECT_NE(logicalDrive(1).getState(), logicalOptimal);
+    EXPECT_EQ(logicalDrive(0).getState(), logicalOptimal);
+    EXPECT_EQ(driveAt(14).getState(), driveReady);
+}
+
+TEST_F(HardDriveOperations, PulledDriveComesBack) {
+    does({"pull", "14"});
+    renew();
+    EXPECT_TRUE(controller().drivesAt(0, 14).empty());
+    EXPECT_EQ(library.createGlobalHotSpare(drive(14)).getReturn(), retObjectNotFound);
+    does({"insert", "14"});
+    renew();
+    EXPECT_EQ(driveAt(14).getSlotID(), 6u);
+}
+
+TEST_F(HardDriveOperations, TasksAreStartedAndShown) {
+    Progress progress;
+    EXPECT_EQ(driveAt(14).getProgress(progress), Ret());
+    EXPECT_EQ(progress.getType(), taskNone);
+    EXPECT_EQ(progress.getDeviceAddr()->getDeviceID(), 14u);
+
+    expectBadParam(driveAt(14).startTask(EnumHardDriveTask(6), nullptr), 6);
+    ASSERT_EQ(driveAt(14).startTask(driveTaskVerifyFix, nullptr), Ret());
+    ProgressCollection list;
+    ASSERT_EQ(driveAt(14).getProgress(list), Ret());
+    ASSERT_EQ(list.getSize(), 1u);
+    EXPECT_EQ(list.getProgress(0).getType(), taskVerifyFix);
+    EXPECT_EQ(list.getProgress(0).getStatus(), taskStateInProgress);
+}
+
+TEST_F(HardDriveOperations, CachePolicyIsSwitched) {
+    ASSERT_EQ(library.setPhysicalDriveCache(drive(14), driveWriteThrough), Ret());
+    renew();
+    EXPECT_EQ(driveAt(14).writeCacheEnable, driveWriteThrough);
+    EXPECT_EQ(driveAt(13).writeCacheEnable, driveWriteBack);
+
+    // The drive itself is asked, and only when its cache can be switched.
+    auto& own = static_cast<QorHardDrive&>(driveAt(14));
+    own.writeCacheEnable = driveCacheUnknown;
+    EXPECT_EQ(own.GetWriteCacheSetting(), Ret());
+    EXPECT_EQ(own.writeCacheEnable, driveWriteThrough);
+    forget();
+    own.writeCacheEnableSupported = false;
+    EXPECT_EQ(own.GetWriteCacheSetting(), Ret());
+    EXPECT_TRUE(log().empty());
+}
+
+TEST_F(HardDriveOperations, PasswordFailuresHaveTheirOwnStatus) {
+    HardDrive& ssd = driveAt(16);
+    const std::string tooLong(33, 'x');
+    expectBadParam(ssd.setATASecurePassword(tooLong.c_str()), 33);
+    expectApiError(ssd.clearATASecurePassword("one"), 705);
+    ASSERT_EQ(ssd.setATASecurePassword("one"), Ret());
+    expectApiError(ssd.setATASecurePassword("two"), 704);
+    expectApiError(ssd.clearATASecurePassword("two"), 706);
+    EXPECT_EQ(ssd.clearATASecurePassword("one"), Ret());
+}
+
+TEST_F(HardDriveOperations, CommandsReachTheDrive) {
+    SCSICommand inquiry;
+    inquiry.initInquiry(0);
+    ASSERT_EQ(library.scsiPassThruCommand(drive(14), inquiry), Ret());
+    EXPECT_EQ(std::string(inquiry.getReadData().CPtr() + 8, inquiry.getReadData().CPtr() + 16), "SIMULATE");
+
+    // A refused command leaves its sense data for the caller.
+    SCSICommand unknown(Buffer(6), directionNoneSense);
+    unknown.getScsiCmd()[0] = 0xFF;
+    unknown.setSenseData(Buffer(18));
+    EXPECT_EQ(library.scsiPassThruCommand(drive(14), unknown).getReturn(), retMoreInfo);
+    EXPECT_EQ(unknown.getScsiStatus(), 2u);
+    EXPECT_EQ(unknown.getSenseData().getByte(2), 5);
+
+    const std::uint32_t most = controller().getMaxPassthroughBufferSize();
+    SCSICommand large = inquiry;
+    large.setReadData(Buffer(most + 1));
+    forget();
+    const Ret refusal = library.scsiPassThruCommand(drive(14), large);
+    expectApiError(refusal, 730);
+    EXPECT_EQ(refusal.getUnsignedReturn(), most);
+    EXPECT_TRUE(log().empty());
+}
+
+TEST_F(HardDriveOperations, OneSmartAttributeIsCopiedFromTheReport) {
+    char id[] = "c2", text[1024];
+    std::uint32_t size = sizeof text;
+    auto& ssd = driveAt(17);
+    EXPECT_EQ(ssd.getSmartInfoById(id, text, size).getReturn(), retObjectNotFound); // no report yet
+
+    std::vector<char> report(1 << 16);
+    std::uint32_t reportSize = std::uint32_t(report.size());
+    ASSERT_EQ(library.getSmartStats(Addr(0), report.data(), reportSize), Ret());
+    size = sizeof text;
+    ASSERT_EQ(ssd.getSmartInfoById(id, text, size), Ret());
+    const std::string document(text);
+    EXPECT_EQ(document.size(), size);
+    EXPECT_NE(
+        document.find(
+            "<PhysicalDriveSmartStats channel=\"0\" id=\"17\" nonSpinning=\"true\" >\n<Attribute id=\"0xC2\" name=\"Temperature_Celsius\""
+            " normalizedCurrent=\"70\" normalizedWorst=\"70\" threshold=\"0\" rawValue=\"30.000000\" />\n"
+            "</PhysicalDriveSmartStats>\n</SmartStats>\n"),
+        std::string::npos)
+        << document;
+
+    size = 20; // too little room
+    EXPECT_EQ(ssd.getSmartInfoById(id, text, size).getReturn(), retException);
+    size = 0;
+    expectBadParam(ssd.getSmartInfoById(id, text, size), 0);
+}
+
+TEST_F(HardDriveOperations, DriveWithoutAttachmentSendsNothing) {
+    QorHardDrive bare(&controller(), nullptr, 99, 0);
+    SCSICommand command;
+    expectBadParam(bare.scsiPassThruCommand(command), 0);
+    expectBadParam(bare.createGlobalHotSpare(), 0);
+    expectBadParam(bare.initializeHardDrive(), 0);
+    EXPECT_EQ(bare.getPfaWarn(), 0);
+    EXPECT_TRUE(log().empty());
+}
+
+} // namespace

@@ -1,0 +1,270 @@
+// What an existing logical drive can be told to do, its state while members fail, and what it shows of the host.
+#include <gmock/gmock.h>
+
+#include <functional>
+
+#include "RaidModel/Implementation/Qor/QorBasicLogicalDrive.h"
+#include "RaidModel/Interface/Array.h"
+#include "RaidModel/Interface/Chunk.h"
+#include "RaidModel/Interface/FilterCollection.h"
+#include "storlib/util/LogicalDriveSpec.h"
+#include "storlib/util/Progress.h"
+#include "tests/live/LiveController.h"
+
+using testing::IsEmpty;
+
+namespace {
+
+// Drive 0 is a RAID 1 of the drives 8 and 9, 1 a RAID 5 of 10 to 12, 2 a RAID 10 of 16 to 19.
+class LogicalDriveChange : public LiveController {
+protected:
+    EnumTaskType taskOf(std::uint32_t number) {
+        ProgressCollection tasks;
+        EXPECT_EQ(library.getTasks(logical(number), tasks), Ret());
+        return tasks.getProgressCount() ? tasks.getProgress(0).getType() : taskNone;
+    }
+    void finishTasks() {
+        does({"time", "1000000"});
+        renew();
+    }
+};
+
+TEST_F(LogicalDriveChange, TasksRunOnTheController) {
+    EXPECT_EQ(taskOf(1), taskNone);
+    constexpr std::uint32_t scrub = 61, scrubWithoutFixing = 141, zero = 59;
+    const struct {
+        const char* name;
+        std::function<Ret()> start;
+        std::uint32_t command;
+        EnumTaskType task;
+    } cases[] = {
+        {"verify", [&] { return logicalDrive(1).verify(); }, scrubWithoutFixing, taskBuildVerify},
+        {"synchronise", [&] { return logicalDrive(1).synchronize(); }, scrub, taskBuildVerify},
+        {"clear", [&] { return library.initializeLogicalDrive(logical(1), initClear, priorityHigh); }, zero, taskClear},
+    };
+    for (const auto& one : cases) {
+        EXPECT_EQ(one.start(), Ret()) << one.name;
+        EXPECT_FALSE(sent(500, one.command).empty()) << one.name;
+        renew();
+        EXPECT_EQ(taskOf(1), one.task) << one.name;
+        EXPECT_TRUE(logicalDrive(1).getTaskInProgress()) << one.name;
+        finishTasks();
+    }
+    EXPECT_EQ(library.initializeLogicalDrive(logical(1), initQuick, priorityHigh).getReturn(), retBadParam);
+}
+
+TEST_F(LogicalDriveChange, CacheSettings) {
+    const struct {
+        EnumLogicalDriveCacheMode read, write, shownRead, shownWrite;
+    } cases[] = {{cacheOff, cacheOff, cacheOff, cacheOff},
+                 {cacheOn, cacheOnWhenProtected, cacheOn, cacheOnWhenProtected},
+                 {cacheNoChange, cacheOn, cacheOn, cacheOn},
+                 {cacheOff, cacheNoChange, cacheOff, cacheOn}};
+    for (const auto& one : cases) {
+        EXPECT_EQ(library.setLogicalDriveCache(logical(0), one.read, one.write), Ret());
+        renew();
+        EXPECT_EQ(logicalDrive(0).getReadCacheSetting(), one.shownRead);
+        EXPECT_EQ(logicalDrive(0).getWriteCacheSetting(), one.shownWrite);
+    }
+    for (const auto& [read, write] :
+         {std::pair{cacheNoChange, cacheNoChange}, {cacheOnWhenProtected, cacheOn}, {cacheOn, cacheNotSupported}})
+        EXPECT_EQ(library.setLogicalDriveCache(logical(0), read, write).getReturn(), retBadParam);
+    EXPECT_THAT(sent(500, 111), IsEmpty());
+}
+
+TEST_F(LogicalDriveChange, NamesThatAreTooLongAreRefused) {
+    const Ret result = library.setLogicalDriveName(logical(0), "seventeen letters");
+    EXPECT_EQ(result.getReturn(), retBadParam);
+    EXPECT_EQ(result.getSignedReturn(), 17);
+    EXPECT_THAT(log(), IsEmpty());
+}
+
+TEST_F(LogicalDriveChange, StripeSizeLevelAndMembers) {
+    EXPECT_EQ(library.setStripeSize(logical(1), EnumStripeSize(64)), Ret());
+    finishTasks();
+    EXPECT_EQ(logicalDrive(1).getStripeSize(), 64);
+
+    LogicalDriveSpec spec(raidLevel5, EnumStripeSize(128), "");
+    spec.blockSize = 512;
+    spec.taskPriority = priorityMedium;
+    const std::uint64_t segment = logicalDrive(0).hardDriveChunks[0]->getNumSector();
+    for (const std::uint32_t target : {8, 9}) spec.addChunk(0, target, 128, segment, 0, chunkSegment);
+    spec.addChunk(0, 14, 4096, segment, 0, chunkSegment);
+    EXPECT_EQ(library.modifyLogicalDrive(logical(0), spec).getAPIReturn(), 6) << "not where the free space of the new drive begins";
+    EXPECT_THAT(log(), IsEmpty());
+    driveAt(14).InitFreeSpace(0);
+    spec.chunks.back().setStartBlock(driveAt(14).freeSpace.BigFreeStartSector());
+    EXPECT_EQ(library.modifyLogicalDrive(logical(0), spec), Ret());
+    renew();
+    EXPECT_EQ(taskOf(0), taskReconfiguration);
+    EXPECT_EQ(logicalDrive(0).getState(), logicalReconfiguring);
+    EXPECT_EQ(logicalDrive(0).getTaskPriority(), priorityMedium);
+    finishTasks();
+    EXPECT_EQ(logicalDrive(0).getRaidLevel(), raidLevel5);
+    EXPECT_EQ(logicalDrive(0).getNumHardDrives(), 3u);
+    EXPECT_EQ(logicalDrive(0).getStripeSize(), 128);
+
+    spec.chunks.clear();
+    EXPECT_EQ(library.modifyLogicalDrive(logical(0), spec).getReturn(), retBadParam);
+    EXPECT_EQ(library.increaseLogicalDriveSize(logical(0), {}, priorityLow).getReturn(), retBadParam);
+}
+
+TEST_F(LogicalDriveChange, GrowsInPlace) {
+    std::vector<ChunkSpec> chunks;
+    for (const std::uint32_t target : {8, 9}) chunks.emplace_back(0, target, 128, 419430400, 0, chunkSegment);
+    EXPECT_EQ(library.increaseLogicalDriveSize(logical(0), chunks, priorityLow), Ret());
+    finishTasks();
+    EXPECT_EQ(logicalDrive(0).getDataSpace(), 419430400u);
+}
+
+TEST_F(LogicalDriveChange, LostMembersShowInTheState) {
+    const auto states = [&] {
+        renew();
+        return std::vector{logicalDrive(0).getState(), logicalDrive(1).getState(), logicalDrive(2).getState()};
+    };
+    EXPECT_EQ(states(), (std::vector{logicalOptimal, logicalOptimal, logicalOptimal}));
+    does({"fail", "10"});
+    does({"pull", "16"});
+    EXPECT_EQ(states(), (std::vector{logicalOptimal, logicalDegraded, logicalDegraded}));
+    EXPECT_EQ(logicalDrive(1).getNumHardDrives(), 3u) << "a placeholder stands for the lost one";
+    does({"fail", "11"});
+    EXPECT_EQ(states(), (std::vector{logicalOptimal, logicalFailed, logicalDegraded}));
+
+    EXPECT_EQ(library.setLogicalDriveState(logical(1), logicalFailed, forceOnlineNormal, 0).getReturn(), retBadParam);
+    EXPECT_EQ(library.setLogicalDriveState(logical(1), logicalOptimal, forceOnlineNormal, 0), Ret());
+    renew();
+    EXPECT_TRUE(logicalDrive(1).isForcedOnline());
+    EXPECT_EQ(library.setLogicalDriveState(logical(2), logicalOptimal, EnumLogicalDeviceFOCmd(0), 0), Ret()) << "one of its legs is sound";
+}
+
+TEST_F(LogicalDriveChange, ARebuildShowsInTheState) {
+    does({"fail", "10"});
+    does({"insert", "10"});
+    does({"task", "106", "1"});
+    renew();
+    EXPECT_EQ(logicalDrive(1).getState(), logicalDegradedRebuilding);
+    EXPECT_EQ(driveAt(10).getState(), driveRebuilding);
+    EXPECT_EQ(taskOf(1), taskRebuild);
+    finishTasks();
+    EXPECT_EQ(logicalDrive(1).getState(), logicalOptimal);
+}
+
+TEST_F(LogicalDriveChange, PowerAndSsdCacheSettings) {
+    EXPECT_EQ(library.setPMLogicalDriveTimers(logical(0), 3, 10, 60), Ret());
+    EXPECT_EQ(library.setTesselPreferredCache(logical(0), tesselEnabled), Ret());
+    EXPECT_EQ(library.setPreferredTesselWriteCache(logical(0), tesselWriteCacheEnabled, tesselPolicyWriteThrough), Ret());
+    renew();
+    const LogicalDrive& drive = logicalDrive(0);
+    EXPECT_TRUE(drive.getPMEnabled());
+    EXPECT_EQ(drive.getPMStandbyTimer(), 3u);
+    EXPECT_EQ(drive.getPMOffTimer(), 10u);
+    EXPECT_EQ(drive.getPMVerifyTimer(), 60u);
+    EXPECT_EQ(drive.getTesselPreferredSetting(), tesselEnabled);
+    EXPECT_EQ(drive.getTesselWriteCachePreferredSetting(), tesselWriteCacheEnabled);
+    EXPECT_EQ(drive.getTesselWriteCachePolicySetting(), tesselPolicyWriteThrough);
+    EXPECT_EQ(library.setPMLogicalDriveEnabled(logical(0), false), Ret());
+    EXPECT_EQ(library.setTesselPreferredCache(logical(0), EnumTesselPreferredSetting(3)).getReturn(), retBadParam);
+    renew();
+    EXPECT_FALSE(logicalDrive(0).getPMEnabled());
+    EXPECT_EQ(logicalDrive(0).getPMOffTimer(), 10u) << "the timers stay";
+
+    const std::int32_t answer = library.isTesselHasDirtyData(logical(0)).getAPIReturn();
+    EXPECT_TRUE(answer == 639 || answer == 640) << answer;
+    EXPECT_EQ(library.identifyDevice(logical(0), identifyBlink), Ret());
+}
+
+TEST_F(LogicalDriveChange, PreservedCacheIsDiscarded) {
+    does({"preserve", "5", "10"});
+    renew();
+    const auto preserved = each<PreservedLogicalDrive>(&controller(), false);
+    ASSERT_EQ(preserved.size(), 1u);
+    EXPECT_EQ(preserved[0]->getPreservedContainerNumber(), 5u);
+    EXPECT_EQ(preserved[0]->getPreservedCachedPercentage(), 10u);
+    EXPECT_EQ(preserved[0]->clearPreservedLogicalDriveCache(), Ret());
+    renew();
+    EXPECT_THAT(each<PreservedLogicalDrive>(&controller(), false), IsEmpty());
+}
+
+// ---- The host ----
+
+class LogicalDriveOnHost : public LiveController {
+protected:
+    // Shows the record, changed by the test, in drive 0.
+    const LogicalDrive& show(const std::function<void(RIR_CONTAINER_INFO_EXTND&)>& change) {
+        auto& drive = static_cast<QorBasicLogicalDrive&>(logicalDrive(0));
+        auto record = std::make_unique<RIR_CONTAINER_INFO_EXTND>(*drive.getLogicalInfo()->getContainerInfo());
+        record->stateBits = 0;
+        record->usage = 12;
+        std::strcpy(record->deviceFile, "/dev/sdb");
+        change(*record);
+        drive.getLogicalInfo()->setRirInfo(record.get(), nullptr, nullptr);
+        return drive;
+    }
+    const LogicalDrive& show() {
+        return show([](auto&) {});
+    }
+};
+
+TEST_F(LogicalDriveOnHost, PartitionsAreReadFromTheDisk) {
+    const auto disk = [](std::initializer_list<std::pair<std::size_t, std::string>> parts) {
+        std::string bytes(17408, '\0');
+        for (const auto& [at, text] : parts) bytes.replace(at, text.size(), text);
+        return bytes;
+    };
+    const auto word = [](std::uint32_t value) { return std::string(reinterpret_cast<const char*>(&value), 4); };
+    const std::string signature = "\x55\xAA", gpt = "\xEE", reserved = "\x16\xE3\xC9\xE3\x5C\x0B\xB8\x4D\x81\x7D\xF9\x2D\xF0\x02\x15\xAE";
+    const auto table = [&](std::uint32_t revision, std::uint32_t count, std::uint32_t size, std::size_t at, const std::string& type) {
+        return disk(
+            {{510, signature}, {450, gpt}, {512, "EFI PART"}, {520, word(revision)}, {592, word(count)}, {596, word(size)}, {at, type}});
+    };
+    const struct {
+        const char* what;
+        std::string bytes;
+        EnumLogicalDriveHasPartition shown;
+    } cases[] = {
+        {"no boot record", disk({{450, "\x83"}}), partitionNo},
+        {"empty boot record", disk({{510, signature}}), partitionNo},
+        {"one partition", disk({{510, signature}, {498, "\x83"}}), partitionYes},
+        {"protective record alone", disk({{510, signature}, {450, gpt}}), partitionUnknown},
+        {"GPT without entries in use", table(0x10000, 128, 128, 1024, reserved), partitionNo},
+        {"GPT, last entry in use", table(0x10000, 128, 128, 1024 + 127 * 128, "data"), partitionYes},
+        {"GPT that is longer", table(0x10000, 129, 128, 1024, "data"), partitionUnknown},
+        {"GPT of a size that overflows", table(0x10000, 0x02000000, 128, 1024, "data"), partitionUnknown},
+        {"GPT of another revision", table(0x20000, 128, 128, 1024, "data"), partitionUnknown},
+        {"GPT with short entries", table(0x10000, 128, 8, 1024, "data"), partitionUnknown},
+        {"disk that cannot be read", "", partitionUnknown},
+    };
+    EXPECT_EQ(show().getHasPartition(), partitionNo) << "no such disk";
+    for (const auto& one : cases) {
+        write("/dev/sdb", one.bytes);
+        EXPECT_EQ(show().getHasPartition(), one.shown) << one.what;
+    }
+    write("/dev/sdb", disk({{510, signature}, {498, "\x83"}}));
+    EXPECT_EQ(show([](auto& record) { record.stateBits = 0x200; }).getHasPartition(), partitionNo) << "the controller knows better";
+    EXPECT_EQ(show([](auto& record) { record.id.number = 64; }).getHasPartition(), partitionUnknown);
+    EXPECT_EQ(show([](auto& record) { record.extension[0] = 2, record.extension[4] = pmStandby; }).getHasPartition(), partitionUnknown)
+        << "a sleeping drive is left alone";
+}
+
+TEST_F(LogicalDriveOnHost, MountPointIsThatOfTheWholeDisk) {
+    const std::string filler(8190, '#'); // the line lies across the place where a reader in blocks would cut
+    write("/etc/mtab", filler + "\n/dev/sdb1 /boot ext4 rw 0 0\n/dev/sdb /data ext4 rw 0 0\n");
+    EXPECT_STREQ(show().getUnixMountPoint(), "/data");
+    EXPECT_STREQ(show([](auto& record) { std::strcpy(record.deviceFile, "/dev/sdc"); }).getUnixMountPoint(), "none");
+    EXPECT_STREQ(show([](auto& record) { record.deviceFile[0] = 0; }).getUnixMountPoint(), "empty");
+    std::filesystem::remove(folder + "/etc/mtab");
+    EXPECT_STREQ(show().getUnixMountPoint(), "unknown");
+    EXPECT_STREQ(logicalDrive(0).getDriveLetter(), "/dev/sdb");
+}
+
+TEST_F(LogicalDriveOnHost, NamesKeepTheirInnerBlanks) {
+    const auto name = [&](std::string text) {
+        text.resize(16, text.back());
+        return std::string(show([&](auto& record) { text.copy(record.name, 16); }).getName());
+    };
+    EXPECT_EQ(name("MY DATA "), "MY DATA");
+    EXPECT_EQ(name(std::string("DATA  \0", 7)), "DATA  ");
+    EXPECT_EQ(name("0123456789ABCDEF"), "0123456789ABCDEF");
+}
+
+} // namespace
