@@ -1,0 +1,98 @@
+#include "cli/Console.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "RaidLib/QorLib.h"
+#include "cli/Engine.h"
+#include "cli/Failure.h"
+
+namespace {
+
+bool hasAdminAuthority() { return geteuid() == 0; }
+
+bool takeConsoleOption(Run& run, const std::string& echo) {
+    std::vector<std::string>& words = run.words;
+    const auto log = [&](const std::string& word) {
+        return same(word, "eventlog") ? &run.log.userEventLog : same(word, "errorlog") ? &run.log.userErrorLog : nullptr;
+    };
+    if (same(words.back(), "echo")) {
+        run.log.zentprintf(streamOutput, echo);
+    } else if (!log(words.back())) {
+        std::string* own = words.size() > 2 ? log(words[words.size() - 2]) : nullptr;
+        if (!own) return false;
+        *own = words.back();
+        words.pop_back();
+    }
+    words.pop_back();
+    return true;
+}
+
+// The firmware update of a drive sends too many requests for the library's logs, unless they are wanted.
+bool silencesLibrary(const std::vector<std::string>& words) {
+    if (words.size() < 2 || !same(words[1], "IMAGEUPDATE")) return false;
+    return words.size() < 9 || words.size() > 11 ||
+           std::none_of(words.begin() + 8, words.end(), [](const std::string& word) { return same(word, "forcelog"); });
+}
+
+int closeConsole(Run& run, int code) {
+    if (code == 5 && run.returnCodes && run.returnCodes->getReturn() != 0) {
+        const Ret& ret = *run.returnCodes;
+        const int status = ret.getAPIReturn();
+        if (ret.getReturn() == retModeDrivesExist) {
+            run.out.write(
+                "Controller mode change to HBA mode has failed.Switching to HBA mode requires that there are no logicaldrives configured "
+                "and "
+                "all drives are to be uninitialized. \n"
+                "\nCommand aborted.\n");
+            return 2;
+        }
+        if (ret.getReturn() == retErrorTunable) {
+            run.out.print("%s\n\nCommand failed.\n", getErrorTunableErrorMessage(run, ret).c_str());
+            return 1;
+        }
+        if (status == 637 || status == 638) return 1;
+        if (status == 642) {
+            run.out.write(
+                "\nFailed to enable Tessel write cache on the controller. Please make sure controller has the backup unit before enabling "
+                "Tessel write caching\n");
+            return 1;
+        }
+        if (status == 669) {
+            run.out.write("\nCommand aborted.\n");
+            return 2;
+        }
+    }
+    const int value = closeRun(run, code);
+    if (code == 20 || code == 21) run.out.write("\n");
+    return value;
+}
+
+} // namespace
+
+int consoleMain(int count, char** words, Out& out, bool terminal) {
+    if (!hasAdminAuthority()) return 2;
+    Run run{.out = out, .words = std::vector<std::string>(words, words + count)};
+    run.terminal = terminal;
+    if (count > 0) {
+        const auto marked = [&](const char* mark) { return run.words[0].find(mark) != std::string::npos; };
+        run.debug = !marked("-kovan") && (marked("-tirpo7") || marked("-tirpo4"));
+        run.developer = run.debug || marked("-kovan");
+    }
+    std::string echo;
+    for (const std::string& word : maskedWords(run.words)) echo += word + " ";
+    while (run.words.size() >= 2 && (takeOption(run) || takeConsoleOption(run, echo))) {
+    }
+    run.log.event(echo);
+
+    if (run.log.disableZentLog || silencesLibrary(run.words)) QorLib().disableDebugLogs();
+    int value = 1;
+    if (prepare(run)) {
+        const int code = executeOrShowHelp(run);
+        value = closeConsole(run, code);
+        writeEventLogEntry(run, code);
+    }
+    wipe(run.words);
+    return value;
+}

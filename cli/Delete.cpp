@@ -1,0 +1,207 @@
+// DELETE removes logical devices, JBODs and the SSD cache device.
+#include <algorithm>
+#include <string>
+#include <vector>
+
+#include "cli/ZentFunction.h"
+
+namespace {
+
+class Delete : public ZentFunction {
+public:
+    using ZentFunction::ZentFunction;
+
+    int execute(Words& words) override {
+        number = words.number();
+        switch (words.choice({"LOGICALDRIVE", "JBOD", "TESSEL"})) {
+            case 0:
+                return deleteLogicalDrives(words);
+            case 1:
+                return deleteJBODs(words);
+            default:
+                words.end();
+                return deleteTessel(controller(number));
+        }
+    }
+
+private:
+    // ---- Logical devices ----
+
+    int deleteLogicalDrives(Words& words) {
+        const bool all = words.take("ALL");
+        std::vector<std::uint32_t> ids;
+        while (!all) {
+            const auto id = words.maybeNumber();
+            if (!id) break;
+            if (std::ranges::find(ids, *id) == ids.end()) ids.push_back(*id);
+        }
+        if (!all && ids.empty()) throw Stop{3};
+        const bool preserve = (all || ids.size() > 1) && words.take("PRESERVEPARTITION");
+        words.end();
+        Adapter& adapter = controller(number);
+        return adapter.getFeature(featDeleteContainerAll) == 1 ? deleteSet(adapter, ids, all, preserve)
+                                                               : deleteEach(adapter, ids, all, preserve);
+    }
+
+    // In one request; the controller says what it kept.
+    int deleteSet(Adapter& adapter, std::vector<std::uint32_t> ids, bool all, bool preserve) {
+        if (ids.size() == 1) {
+            LogicalDrive* drive = find<LogicalDrive>(at(adapter, ids[0]));
+            if (!drive) print("Logical device %u does not exist.\n", ids[0]);
+            if (const int code = drive ? validateLDBeforeDelete(adapter, *drive) : 1) return code;
+        } else {
+            print("\nWARNING: All data%s on the logical devices will be deleted.\n\n", preserve ? "" : " and partitions");
+            confirm("");
+        }
+        const Ret result =
+            run.library->deleteMultipleLogicalDrives(adapter.getAddr(), ids, preserve ? deletePreservePartitions : deleteForceAll, all);
+        listKept(ids);
+        done(result);
+        return result.getReturn() == retSuccess ? 0 : 5;
+    }
+
+    int deleteEach(Adapter& adapter, std::vector<std::uint32_t> ids, bool all, bool preserve) {
+        if (all) {
+            run.log.event(formatted("MaxToplevelVolumes : %u", adapter.getMaxTopLevelLogicalDrives()));
+            for (const LogicalDrive* drive : each<LogicalDrive>(&adapter, false))
+                if (drive->getLogicalDriveID() < logicalDriveLimit(adapter)) ids.push_back(drive->getLogicalDriveID());
+        }
+        if (ids.empty()) refuse("No logical devices scheduled for deletion.\n");
+        std::vector<std::uint32_t> kept;
+        int code = 2;
+        for (const std::uint32_t id : ids) {
+            print("\n");
+            LogicalDrive* drive = find<LogicalDrive>(at(adapter, id));
+            if (!drive) {
+                print("Logical device %u does not exist.\n", id);
+            } else if (preserve && isInUse(*drive)) {
+                kept.push_back(id);
+            } else if (validateLDBeforeDelete(adapter, *drive) == 0) {
+                const Ret result = run.library->deleteLogicalDrive(at(adapter, id));
+                code = done(result);
+                if (result.getReturn() != retSuccess) break;
+            }
+        }
+        listKept(kept);
+        return code;
+    }
+
+    void listKept(std::vector<std::uint32_t> ids) {
+        std::ranges::sort(ids);
+        for (const std::uint32_t id : ids) print("Could not delete logical device %u.\n", id);
+    }
+
+    static bool isMounted(const std::string& mountPoint) {
+        return mountPoint != "none" && mountPoint != "unknown" && mountPoint != "empty"; // empty: nobody can tell
+    }
+    static bool isInUse(const LogicalDrive& drive) {
+        return isReconfiguring(drive) || isMounted(drive.getUnixMountPoint()) || drive.getHasPartition() != partitionNo;
+    }
+
+    // 0: the device may go. Otherwise a line said why it stays: 1 it cannot go, 2 the person in front of the program said no.
+    int validateLDBeforeDelete(const Adapter& adapter, const LogicalDrive& drive) {
+        const std::uint32_t id = drive.getLogicalDriveID();
+        const std::string mountPoint = drive.getUnixMountPoint();
+        const bool partitioned = drive.getHasPartition() != partitionNo;
+        const auto refused = [&](const std::string& text) {
+            print("Logical device %u %s.\n", id, text.c_str());
+            return 1;
+        };
+        if (id >= logicalDriveLimit(adapter)) return refused("does not exist");
+        if (isReconfiguring(drive)) return refused("is reconfiguring and cannot be deleted");
+        if (isMounted(mountPoint)) return refused("is mounted on " + mountPoint + " and cannot be deleted");
+        if (mountPoint == "empty") {
+            print("WARNING: logical device %u may %s.\n", id, partitioned ? "contain a partition or mounted" : "be mounted");
+            print("All data in logical device %u will be lost and all application data that is currently live will be disrupted.\n", id);
+            confirm("Are you sure to delete the logical device?\n");
+            if (!userwarningYesNo(run, "Are you sure to continue and delete the logical device?\n")) {
+                print("Not Deleting: logical device %u (\"%s\")\n", id, drive.getName());
+                return 2;
+            }
+        } else {
+            if (partitioned && drive.getState() != logicalFailed) print("WARNING: logical device %u may contain a partition.\n", id);
+            print("All data in logical device %u will be lost.\n", id);
+            confirm("Delete the logical device?\n");
+        }
+        print("Deleting: logical device %u (\"%s\")\n", id, drive.getName());
+        return 0;
+    }
+
+    // ---- JBODs ----
+
+    int deleteJBODs(Words& words) {
+        const bool all = words.take("ALL"); // what follows it is not read
+        if (!all && !words.more()) throw Stop{3};
+        std::vector<DeviceId> list;
+        if (!all) {
+            list = drives(words, "\nCannot use a drive multiple times in one logical device!\n");
+            words.end();
+        }
+        Adapter& adapter = controller(number);
+        if (adapter.getFeature(featHBAMode) > 0) refuse("JBOD deletion is not supported on the controller %u.\n", number);
+        if (all)
+            for (const HardDrive* drive : each<HardDrive>(&adapter, false))
+                if (drive->isJBOD()) list.push_back({drive->getChannelID(), drive->getDeviceID()});
+        if (list.empty()) refuse("No JBODs scheduled for deletion.\n");
+        int code = 2;
+        for (const DeviceId& id : list) {
+            const Addr address = at(adapter, id);
+            const HardDrive* drive = find<HardDrive>(address);
+            print("\n");
+            if (!drive && !find<PhysicalDevice>(address)) {
+                print("JBOD %u,%u does not exist.\n", id.channel, id.device);
+            } else if (!drive || !drive->isJBOD()) {
+                print("Device %u,%u is not a JBOD.\n", id.channel, id.device);
+            } else {
+                print("All data in JBOD %u,%u will be lost.\n", id.channel, id.device);
+                confirm("Delete the JBOD?\n");
+                print("Deleting: JBOD %u,%u\n", id.channel, id.device);
+                const Ret result = run.library->deleteJBOD(address);
+                code = done(result);
+                if (result.getReturn() != retSuccess) break;
+            }
+        }
+        return code;
+    }
+
+    // ---- The SSD cache device ----
+
+    int deleteTessel(Adapter& adapter) {
+        needTessel(adapter);
+        for (const LogicalDrive* drive : each<LogicalDrive>(&adapter, true))
+            if (!drive->getIsTessel() && drive->getTesselWriteCachePreferredSetting() == tesselWriteCacheEnabled)
+                refuse("WBC is enabled for the Tessel.Please disable it and try again\n");
+        const LogicalDrive& tessel = tesselDevice(adapter);
+        if (adapter.IsTesselDirty()) refuse("Tessel status is dirty.Please wait for the flushing to complete.\n");
+        if (isReconfiguring(tessel)) refuse("Tessel Volume is reconfiguring and cannot be deleted.\n");
+        confirm("Are you sure to continue and delete the Tessel?\n");
+        return done(run.library->deleteLogicalDrive(tessel.getAddr()));
+    }
+
+    std::uint32_t number = 0; // of the controller, as typed
+};
+
+} // namespace
+
+extern const CommandRow deleteRow{
+    "DELETE",
+    make<Delete>,
+    " DELETE                  | deletes one or more logical devices\n",
+    " Usage: DELETE <Controller#> LOGICALDRIVE <ld#> [noprompt] [nologs]\n"
+    " Usage: DELETE <Controller#> LOGICALDRIVE <ld#> <ld#> ... [PRESERVEPARTITION] [noprompt] [nologs]\n"
+    " Usage: DELETE <Controller#> LOGICALDRIVE ALL [PRESERVEPARTITION] [noprompt] [nologs]\n"
+    " Usage: DELETE <Controller#> JBOD <Channel# ID#> [Channel# ID#] ... [noprompt] [nologs]\n"
+    " Usage: DELETE <Controller#> JBOD ALL [noprompt] [nologs]\n"
+    " Usage: DELETE <Controller#> TESSEL\n"
+    " ===================================================================================\n"
+    "\n"
+    " Delete one or more logical devices or JBODs or Tessel from the controller.\n"
+    "\n"
+    "    ld#               : Number of the logical device to be deleted\n"
+    "    ALL               : Deletes all logical drives or JBODs\n"
+    "    Channel# ID#      : A list of space-delimited channel number and\n"
+    "                        device number pairs for each JBOD device.\n"
+    "    PRESERVEPARTITION : Deletes logical drives without partitions.\n"
+    "                        It is applicable ONLY for ALL or multiple LD#.\n"
+    "    noprompt : Don't prompt for confirmation.\n",
+};

@@ -1,0 +1,164 @@
+#include "cli/Engine.h"
+
+#include <algorithm>
+#include <array>
+#include <exception>
+
+#include "RaidLib/QorLib.h"
+#include "cli/Failure.h"
+
+namespace {
+
+struct Closing {
+    int code;
+    const char* text;
+    int value;
+    const char* status; // in the event log; null: the command wrote its own line
+    unsigned number;
+};
+
+constexpr const char* completed = "\nCommand completed successfully.\n";
+constexpr const char* failed = "\nCommand failed.\n";
+
+constexpr auto closings = std::to_array<Closing>({
+    {0, completed, 0, "success", 0},
+    {2, "\nCommand aborted.\n", 2, "aborted", 2},
+    {3, "", 3, "invalid arguments", 3},
+    {4, "Operation currently not legal.\n", 4, "unsupported", 4},
+    {6, "Invalid controller number.\n", 6, "invalid adapter", 6},
+    {7, completed, 0, nullptr, 0},
+    {8, failed, 1, nullptr, 0},
+    {16, failed, 16, nullptr, 0},
+    {17, failed, 17, "failure", 1},
+    {18, failed, 18, "failure", 1},
+    {19, failed, 19, "failure", 1},
+    {20, "\nCommand failed.", 1, "Command failed.", 1},
+    {21, "\nCommand completed successfully. No reboot required.", 0, "Command completed successfully. No reboot required.", 0},
+    {22, "\nCommand completed successfully. Reboot required.", 2, "Command completed successfully. Reboot required.", 0},
+    {256, "", 0, "failure", 1},
+});
+
+Closing closingOfCall(const Ret& ret) {
+    const int status = ret.getAPIReturn();
+    if (ret.getReturn() == 0 || status == 505 || status == 506) return closings[0];
+    if (status == 96 || status == 609) {
+        return {5,
+                "The initialization task on the logical device failed to start due to insufficient controller resources.\n"
+                "You must start the task manually at a later time.\n"
+                "If you choose to Clear the logical device,\n"
+                "you must allow the task to finish before storing any data on the logical device\n",
+                0, "success", 0};
+    }
+    const bool nothingToDo = status == 587 || status == 590 || status == 745;
+    return {5, failed, 1, "failure", nothingToDo ? 0x10u : 1u};
+}
+
+Closing closingOf(const Run& run, int code) {
+    if (code == 5) return closingOfCall(run.returnCodes.value_or(Ret(retNotSupported)));
+    const auto row = std::ranges::find(closings, code, &Closing::code);
+    return row != closings.end() ? *row : Closing{code, failed, 1, "failure", 1};
+}
+
+void showUsage(Run& run) {
+    if (run.command) {
+        run.out.write(run.command->usage);
+    } else {
+        showCommandList(run);
+    }
+}
+
+} // namespace
+
+bool takeOption(Run& run) {
+    const bool prompts = !same(run.words.back(), "noprompt"), logs = !same(run.words.back(), "nologs");
+    if (prompts && logs) return false;
+    run.prompt = run.prompt && prompts;
+    run.log.disableZentLog = run.log.disableZentLog || !logs;
+    run.words.pop_back();
+    return true;
+}
+
+bool prepare(Run& run) {
+    if (run.words.size() < 2) {
+        showCommandList(run);
+        return false;
+    }
+    const auto rows = commandRows();
+    const auto row = std::ranges::find_if(rows, [&](const CommandRow& command) { return same(run.words[1], command.keyword); });
+    run.command = row != rows.end() ? &row->get() : nullptr;
+    const unsigned traits = run.command ? run.command->traits : 0;
+    if (run.words.size() == 2 && !(traits & RunsAlone)) {
+        showUsage(run);
+        return false;
+    }
+    try {
+        run.library = std::make_unique<QorLib>();
+    } catch (const std::exception&) {
+        run.out.write("Error, cannot load library.\n");
+        return false;
+    }
+    if (traits & OneController) {
+        run.library->getSystemConfigForSingleAdapter(ascii2int(run.words[2]) - 1);
+    } else {
+        run.library->getSystemConfig();
+    }
+    std::uint32_t count = 0;
+    if (run.library->getControllerCount(count).getReturn() != 0) count = 0;
+    run.out.print("Controllers found: %u\n", count);
+    return true;
+}
+
+int executeOrShowHelp(Run& run) {
+    if (!run.command) {
+        showCommandList(run);
+        return 1;
+    }
+    try {
+        Words words(run);
+        return run.command->make(run)->execute(words);
+    } catch (const Stop& stop) {
+        if (stop.code == 3) {
+            run.out.write("Invalid arguments.\n");
+            if (run.command->traits & Hidden && !run.developer) {
+                showCommandList(run);
+            } else {
+                run.out.print("\n%s", run.command->usage);
+            }
+        }
+        return stop.code;
+    } catch (const std::exception&) {
+        run.returnCodes = Ret(retException);
+        return 5;
+    }
+}
+
+int closeRun(Run& run, int code) {
+    const Closing closing = closingOf(run, code);
+    if (code == 5 && closing.value != 0)
+        run.out.print("%s\n", getErrorMessage(run, run.returnCodes.value_or(Ret(retNotSupported))).c_str());
+    run.out.write(closing.text);
+    return closing.value;
+}
+
+void printBanner(Out& out) {
+    out.print("  | %s |  Velmora by WYX uniform command line interface\n", "ZENT");
+    out.print("  | %s |  Version %s.%s (B%d)\n", "ZENT", "1", "08", 21375);
+    out.print("  | %s |  (c) WYX\n", "ZENT");
+    out.print("  | %s |  All rights reserved.\n", "ZENT");
+    out.write("\n");
+}
+
+void showCommandList(Run& run) {
+    run.out.write("\n");
+    printBanner(run.out);
+    for (const CommandRow& row : commandRows())
+        if (run.developer || !(row.traits & Hidden)) run.out.write(row.menuEntry);
+    run.out.write("\n");
+}
+
+void writeEventLogEntry(const Run& run, int code, const std::string& action) {
+    const Closing closing = closingOf(run, code);
+    if (!closing.status) return;
+    const std::string start = action.empty() ? "" : action.substr(0, 103) + ", ";
+    run.log.event(start + formatted("Status: %s, ReturnCode: 0x%X", closing.status, closing.number));
+}

@@ -1,0 +1,57 @@
+#include "cli/Failure.h"
+
+#include <cstdint>
+
+#include "cli/Texts.h"
+#include "storlib/util/StatusTexts.h"
+
+namespace {
+
+// The library's message, but with the whole list of controller statuses.
+std::string sentenceOf(const Ret& ret) {
+    const auto status = static_cast<std::uint32_t>(ret.getAPIReturn());
+    if (ret.getReturn() == retIOCTL && ret.getIOCTLReturn() == 0) return " ";
+    if (const char* text = ret.getReturn() == retApiError ? statusText(status) : nullptr) {
+        std::string sentence = text;
+        if (status == 730) sentence.replace(sentence.find("%d"), 2, std::to_string(static_cast<std::int32_t>(ret.getUnsignedReturn())));
+        return sentence;
+    }
+    char message[400] = {};
+    return ret.getErrorMessage(message);
+}
+
+void logFailure(const Run& run, const std::string& sentence) {
+    run.log.zentprintf(streamErrorLog,
+                       formatted("%s %s ERROR: %s", "QORCONF", run.words.size() > 1 ? run.words[1].c_str() : "", sentence.c_str()));
+}
+
+} // namespace
+
+std::string getErrorMessage(Run& run, const Ret& ret) {
+    std::string sentence = sentenceOf(ret);
+    logFailure(run, sentence);
+    run.log.logRet(ret);
+    return sentence;
+}
+
+std::string getErrorTunableErrorMessage(Run& run, const Ret& ret) {
+    const int first = ret.getErrorTunableCode1(), second = ret.getErrorTunableCode2();
+    const char* name = getErrorTunableParamString(ret.getErrorTunableCode3());
+    std::string sentence = "There was an error in executing the requested error tunable operation.";
+    switch (ret.getAPIReturn()) {
+        case 691:
+            sentence = formatted("The profile id (%d: %s) requested in the error tunable command is not supported on this controller.",
+                                 first, getErrorTunableProfileString(first));
+            break;
+        case 692:
+            sentence = formatted("The parameter (%s) requested in the error tunable command is not supported on this controller.",
+                                 getErrorTunableParamString(first));
+            break;
+        case 693:
+            sentence = first != second ? formatted("The value for parameter (%s) can be in the range of %d and %d.", name, first, second)
+                                       : formatted("The value for parameter (%s) can only take one value (%d).", name, first);
+            break;
+    }
+    logFailure(run, sentence);
+    return sentence;
+}

@@ -1,0 +1,219 @@
+// The provider that moves files between a management station and the host's folders for such files.
+#include <cerrno>
+#include <cstdint>
+#include <filesystem>
+#include <limits>
+#include <optional>
+#include <random>
+#include <string>
+#include <system_error>
+#include <vector>
+
+#include "cli/OneInstanceProvider.h"
+#include "cli/Out.h"
+#include "storlib/os/HostFile.h"
+#include "storlib/util/Base64.h"
+#include "storlib/util/HostPath.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr const char* permitted[] = {"/tmp", "/var/log"}; // where a station may work
+constexpr int mostAttempts = 21;
+
+struct Numbered { // "%d" with an optional width, and the extension behind it
+    bool zeros = false;
+    std::size_t width = 0;
+    std::string extension;
+
+    std::string operator()(std::uint32_t number) const {
+        const std::string digits = std::to_string(number);
+        return std::string(width > digits.size() ? width - digits.size() : 0, zeros ? '0' : ' ') + digits + extension;
+    }
+};
+
+std::optional<Numbered> numbered(const std::string& format, const std::string& extension) {
+    Numbered result{.extension = extension};
+    std::size_t i = 1;
+    if (i < format.size() && format[i] == '0') result.zeros = true, ++i;
+    if (i < format.size() && format[i] >= '1' && format[i] <= '9') result.width = static_cast<std::size_t>(format[i++] - '0');
+    const bool good =
+        format.starts_with('%') && format.substr(i) == "d" && extension.size() <= 9 && extension.find('/') == std::string::npos;
+    return good ? std::optional(result) : std::nullopt;
+}
+
+class FileProvider : public OneInstanceProvider {
+public:
+    FileProvider(const CmpiBroker&, const CmpiContext&)
+        : OneInstanceProvider("FileProvider", "QOR_FileProvider", "QOR_FileProviderInstance") {}
+
+    CmpiStatus initialize(const CmpiContext&) override {
+        const FnLogger trace(named("initialize"));
+        return CMPI_RC_OK;
+    }
+    CmpiStatus cleanup(const CmpiContext&, bool) override {
+        const FnLogger trace(named("cleanup"));
+        return CMPI_RC_OK;
+    }
+
+    CmpiStatus invokeMethod(const CmpiContext&, CmpiResult& result, const CmpiObjectPath& reference, const char* method, const CmpiArgs& in,
+                            CmpiArgs& out) override {
+        static constexpr struct {
+            const char* name;
+            CMPIrc (*run)(FnLogger&, const CmpiArgs&, CmpiArgs&);
+            const char* badArguments;
+        } methods[] = {
+            {"createFile", createFile, ""},
+            {"createSequencedFiles", createSequencedFiles, "Exception in retrieving argument"},
+            {"deleteFile", deleteFile, "Exception in getting arg 'fileName'"},
+            {"appendFile", appendFile, "Exception in getting arguments"},
+            {"readFile", readFile, "Exception in getting arguments"},
+            {"listDirectory", listDirectory, "Exception in getting arguments"},
+            {"deleteHostDirectory", deleteHostDirectory, "Exception in getting arg 'directoryName'"},
+        };
+        FnLogger trace(named("invokeMethod"));
+        checkReference(reference, trace);
+        for (const auto& row : methods) {
+            if (std::string(method) != row.name) continue;
+            try {
+                if (const CMPIrc status = row.run(trace, in, out); status != CMPI_RC_OK) return status;
+            } catch (const CmpiStatus&) {
+                trace.log("%s", row.badArguments);
+                return CMPI_RC_ERR_FAILED;
+            }
+            result.returnData(CmpiData(std::int32_t{0}));
+            result.returnDone();
+            return CMPI_RC_OK;
+        }
+        trace.log("Invalid method");
+        return CMPI_RC_ERR_METHOD_NOT_FOUND;
+    }
+
+private:
+    static CMPIrc statusOf(int error) { return error == 0 ? CMPI_RC_OK : error < 0 ? CMPI_RC_ERR_ACCESS_DENIED : CMPI_RC_ERR_FAILED; }
+
+    // Makes one new file for each ending, all with the same random part, and gives their paths. A taken name starts over.
+    static std::optional<std::vector<std::string>> createSet(FnLogger& trace, std::uint32_t count, auto ending) {
+        std::random_device random;
+        for (int attempt = 1;; ++attempt) {
+            const std::string start = "/tmp/WYX" + std::to_string(random() % std::numeric_limits<std::int32_t>::max());
+            std::vector<std::string> paths;
+            int error = 0;
+            std::string path;
+            while (paths.size() < count && error == 0) {
+                path = start + ending(static_cast<std::uint32_t>(paths.size() + 1));
+                trace.log("Trying to create file %s", path.c_str());
+                error = HostFile::create(path, permitted);
+                if (error == 0) paths.push_back(path);
+            }
+            if (error == 0) return paths;
+            for (auto made = paths.rbegin(); made != paths.rend(); ++made) HostFile::remove(*made, permitted);
+            if (error == EEXIST && attempt < mostAttempts) continue;
+            trace.log("File creation failed with code %x for file %s", static_cast<unsigned>(error), path.c_str());
+            return {};
+        }
+    }
+
+    static CMPIrc createFile(FnLogger& trace, const CmpiArgs&, CmpiArgs& out) {
+        const auto paths = createSet(trace, 1, [](std::uint32_t) { return ""; });
+        if (!paths) return CMPI_RC_ERR_FAILED;
+        out.setArg("fileName", paths->front());
+        return CMPI_RC_OK;
+    }
+
+    static CMPIrc createSequencedFiles(FnLogger& trace, const CmpiArgs& in, CmpiArgs& out) {
+        const auto optional = [&](const char* name) -> std::string {
+            try {
+                return in.getArg(name).asString();
+            } catch (const CmpiStatus&) {
+                return "";
+            }
+        };
+        const std::uint32_t count = in.getArg("numFiles").asUint32();
+        std::string format = optional("numberFormat");
+        if (format.empty()) format = "%02d";
+        const auto ending = numbered(format, optional("fileExtension"));
+        if (!ending) return CMPI_RC_ERR_INVALID_PARAMETER;
+        const auto paths = createSet(trace, count, [&](std::uint32_t number) {
+            trace.log("Format = /tmp/WYX%%d%s%%s, numberFormat = %s, fileExt = %s", format.c_str(), format.c_str(),
+                      ending->extension.c_str());
+            return (*ending)(number);
+        });
+        if (!paths) return CMPI_RC_ERR_FAILED;
+        out.setArg("fileNames", CmpiArray(*paths));
+        return CMPI_RC_OK;
+    }
+
+    static CMPIrc deleteFile(FnLogger& trace, const CmpiArgs& in, CmpiArgs&) {
+        const std::string path = in.getArg("fileName").asString();
+        trace.log("Trying to delete file %s", path.c_str());
+        const int error = HostFile::remove(path, permitted);
+        if (error > 0) trace.log("File deletion failed with code %x for file %s", static_cast<unsigned>(error), path.c_str());
+        return statusOf(error);
+    }
+
+    static CMPIrc appendFile(FnLogger& trace, const CmpiArgs& in, CmpiArgs&) {
+        const std::string path = in.getArg("fileName").asString(), text = in.getArg("dataString").asString();
+        const std::uint32_t size = in.getArg("dataSize").asUint32();
+        const auto fail = [&](const char* reason) {
+            trace.log("%s", reason);
+            return CMPI_RC_ERR_FAILED;
+        };
+        if (!HostFile::permitted(path, permitted)) return CMPI_RC_ERR_ACCESS_DENIED;
+        std::uint32_t length = 0;
+        if (getDataLength(text, length) != 0) return fail("Failed to calculate buffer size");
+        if (size > length) return fail("Data size mismatch");
+        std::string bytes(length, '\0');
+        if (b64Decode(text, reinterpret_cast<unsigned char*>(bytes.data()), length) != 0) return fail("Failed to decode dataString");
+        const int error = HostFile::append(path, std::string_view(bytes).substr(0, size), permitted);
+        if (error > 0) trace.log("File append failed with code %x for file %s", static_cast<unsigned>(error), path.c_str());
+        return statusOf(error);
+    }
+
+    static CMPIrc readFile(FnLogger& trace, const CmpiArgs& in, CmpiArgs& out) {
+        const std::string path = in.getArg("fileName").asString();
+        std::string bytes, text;
+        std::error_code missing;
+        const std::uintmax_t size = fs::file_size(hostPath(path), missing);
+        const bool large = !missing && size > std::numeric_limits<std::uint32_t>::max();
+        const int error = large && HostFile::permitted(path, permitted) ? EFBIG : HostFile::read(path, bytes, permitted);
+        if (error > 0) trace.log("Failed to open file %s code %x", path.c_str(), static_cast<unsigned>(error));
+        if (error != 0) return statusOf(error);
+        const auto count = static_cast<std::uint32_t>(bytes.size());
+        if (b64Encode(reinterpret_cast<const unsigned char*>(bytes.data()), count, text) != 0) {
+            trace.log("Failed to encode binary data");
+            return CMPI_RC_ERR_FAILED;
+        }
+        out.setArg("dataString", text);
+        out.setArg("dataSize", count);
+        return CMPI_RC_OK;
+    }
+
+    static CMPIrc listDirectory(FnLogger& trace, const CmpiArgs& in, CmpiArgs& out) {
+        std::string folder = in.getArg("dirName").asString();
+        trace.log("dirName= %s", folder.c_str());
+        if (!HostFile::permitted(folder, permitted)) return CMPI_RC_ERR_ACCESS_DENIED;
+        if (!folder.ends_with('/')) folder += '/';
+        std::error_code failure;
+        std::vector<std::string> children;
+        fs::directory_iterator entry(hostPath(folder), failure);
+        if (failure) return CMPI_RC_OK;
+        for (; entry != fs::directory_iterator() && !failure; entry.increment(failure))
+            if (entry->symlink_status(failure).type() == fs::file_type::regular)
+                children.push_back(folder + entry->path().filename().string());
+        out.setArg("children", CmpiArray(children));
+        return CMPI_RC_OK;
+    }
+
+    // Also a folder that cannot be removed is answered with success.
+    static CMPIrc deleteHostDirectory(FnLogger& trace, const CmpiArgs& in, CmpiArgs&) {
+        const std::string path = in.getArg("directoryName").asString();
+        trace.log("directoryName %s", path.c_str());
+        return HostFile::remove(path, permitted) < 0 ? CMPI_RC_ERR_ACCESS_DENIED : CMPI_RC_OK;
+    }
+};
+
+} // namespace
+
+CMPI_PROVIDER(qorFileProvider, FileProvider)

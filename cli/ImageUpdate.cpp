@@ -1,0 +1,205 @@
+// IMAGEUPDATE and EXPANDERUPGRADE update the firmware of drives and enclosures.
+#include <optional>
+#include <string>
+#include <utility>
+
+#include "RaidModel/Interface/SES2EnclosureDevice.h"
+#include "cli/ZentFunction.h"
+#include "storlib/util/StorOs.h"
+
+namespace {
+
+class Download : public ZentFunction {
+protected:
+    using ZentFunction::ZentFunction;
+
+    void checkChunk(const Adapter& adapter, std::uint32_t chunk) {
+        if (chunk > adapter.getMaxPassthroughBufferSize())
+            refuse("Chunk size specified in the command is greater than the max supported value of %d bytes.\n",
+                   adapter.getMaxPassthroughBufferSize());
+    }
+};
+
+// Keeps the drive's other requests waiting while it lives.
+class Quiet {
+public:
+    Quiet(Adapter& adapter, HardDrive& drive) : adapter(adapter), drives{drive.getAddr()} {}
+    ~Quiet() { end(); }
+    Quiet(const Quiet&) = delete;
+    Quiet& operator=(const Quiet&) = delete;
+
+    Ret begin() {
+        const Ret result = adapter.protectHardDriveSet(drives, false, true);
+        holds = result.getReturn() == 0;
+        return result;
+    }
+    Ret end() { return std::exchange(holds, false) ? adapter.protectHardDriveSet(drives, false, false) : Ret(); }
+
+private:
+    Adapter& adapter;
+    AddrCollection drives;
+    bool holds = false;
+};
+
+class ImageUpdate : public Download {
+public:
+    using Download::Download;
+
+    int execute(Words& words) override {
+        words.count(8, 13);
+        const std::uint32_t number = words.number();
+        words.choice({"DEVICE"});
+        const std::uint32_t channel = words.number(), target = words.number();
+        const std::uint32_t chunk = words.number();
+        if (!chunk) throw Stop{3};
+        const std::string file = words.word();
+        const std::optional<std::uint32_t> mode = words.maybeNumber();
+        words.take("forcelog");
+        const bool quiesce = !words.take("noquiesce"), rescan = words.take("RESCAN");
+        words.take("noprompt");
+        words.end();
+
+        Adapter& adapter = controller(number);
+        const Addr address = at(adapter, {channel, target});
+        device<PhysicalDevice>(address, "");
+        HardDrive* drive = find<HardDrive>(address);
+        if (!drive) return done(Ret(retNotSupported));
+        checkChunk(adapter, chunk);
+        print(
+            "\nUpdating a hard disk with an invalid image file may render the hard disk unusable. Please make sure you have the correct "
+            "image file.\n\nYou must restart the system for firmware updates to take effect.\n");
+        confirm();
+
+        constexpr std::int32_t sata = 1, sas = 4;
+        const std::int32_t interface = drive->getInterfaceType();
+        if (interface != sata && interface != sas) refuse("interface type not supported");
+        const Ret read = drive->readDriveFirmwareFile(file.c_str(), drive->getImageBuffer());
+        if (read.getReturn() != 0) return done(read);
+
+        Quiet quiet(adapter, *drive);
+        if (quiesce) {
+            const Ret protection = quiet.begin();
+            done(protection);
+            if (protection.getReturn() != 0) {
+                print("Failed\n");
+                return 1;
+            }
+        }
+        const auto modeByte = static_cast<unsigned char>(mode.value_or(interface == sata ? 3 : 7));
+        const Ret sent = interface == sata ? drive->upgradeSATADriveFirmware(file.c_str(), chunk, modeByte)
+                                           : drive->upgradeSASDriveFirmware(file.c_str(), chunk, modeByte);
+        done(sent);
+        const bool succeeded = sent.getReturn() == 0;
+        constexpr std::int32_t restart = 10000; // ms that a drive needs with its new firmware
+        if (succeeded && quiesce) MilliSleep(restart);
+        if (const Ret released = quiet.end(); released.getReturn() != 0) {
+            done(released);
+            print("Unprotect failed on the HardDrive set\n");
+            return 16;
+        }
+        if (succeeded && rescan && adapter.rescanMarker != 1) run.library->syncRescan(adapter.getAddr());
+        print(succeeded ? "Succeeded\n" : "Failed\n");
+        return succeeded ? 7 : 2;
+    }
+};
+
+class ExpanderUpgrade : public Download {
+public:
+    using Download::Download;
+
+    int execute(Words& words) override {
+        enum Type { expander, manufacturing, cpld };
+        constexpr std::uint32_t usualChunk = 65536;
+        words.count(8, 11);
+        const std::uint32_t number = words.number();
+        words.choice({"ENCLOSURE"});
+        const std::uint32_t channel = words.number(), target = words.number();
+        const std::uint32_t chunk = words.maybeNumber().value_or(usualChunk);
+        if (!chunk) throw Stop{3};
+        const auto type = static_cast<Type>(words.choice({"expander", "mfg", "cpld"}));
+        const std::string file = words.word();
+        const std::uint32_t mode = words.maybeNumber().value_or(2);
+        if (mode != 2 && mode != 6 && mode != 7) invalid("Invalid expander upgrade mode (%d) specified in the command.\n", mode);
+        words.take("noprompt");
+        words.end();
+
+        Adapter& adapter = controller(number);
+        auto& enclosure =
+            device<SES2EnclosureDevice>(at(adapter, {channel, target}), "The device specified is not an enclosure device.\n\n");
+        checkChunk(adapter, chunk);
+        if (same(enclosure.getModel(), "Virtual SGPIO")) refuse("Expander upgrade is not supported on a Virtual SGPIO enclosure device.\n");
+        unsigned char bufferID = type == manufacturing;
+        if (type == expander) {
+            constexpr std::uint32_t expectedBuffer = 19; // of the first status descriptor
+            const Buffer status = enclosure.getPage0E();
+            if (status.Size() <= expectedBuffer) refuse("\nCould not find download microcode status page for the SES enclosure\n");
+            bufferID = status.getByte(expectedBuffer);
+        }
+        if (enclosure.readSESFirmwareFile(file.c_str(), *enclosure.getSESImageBuffer()).getReturn() != 0)
+            refuse("\nReading the expander firmware/manufacturing image file failed\n");
+        print(
+            "\nUpdating the enclosure device with an invalid image file may render the enclosure device unusable. Please make sure you "
+            "have "
+            "the correct image file.\nYou must power cycle the system for firmware updates to take effect.\n");
+        confirm();
+
+        const Ret sent = type == cpld
+                             ? enclosure.upgradeSASExpanderCPLDImage(file.c_str(), chunk)
+                             : enclosure.upgradeSASExpanderFirmware(file.c_str(), chunk, static_cast<unsigned char>(mode), bufferID);
+        if (sent.getReturn() == 0) return 7;
+        constexpr const char* images[] = {"firmware", "manufacturing", "CPLD image"};
+        print("\nExpander %s upgrade failed\n", images[type]);
+        return 1;
+    }
+};
+
+} // namespace
+
+extern const CommandRow imageUpdateRow{
+    "IMAGEUPDATE",
+    make<ImageUpdate>,
+    " IMAGEUPDATE             | update physical device firmware\n",
+    " Physical  Device Usage : IMAGEUPDATE <Controller#> DEVICE <Channel# ID# ChunkSize# Filename> [Mode#] [Rescan] [noprompt]\n"
+    " ===================================================================================\n"
+    "\n"
+    "  DEVICE parameters\n"
+    "    Channel# ID#      : Channel and ID of the device whose firmware will be updated\n"
+    "    ChunkSize#        : ChunkSize# is the chunk size in bytes to be used for firmware update\n"
+    "    Filename          : Name of the device firmware update file\n"
+    "    Rescan            : Performs a rescan on available drives on the controller after the imageupdate is completed\n"
+    "\n"
+    "    Mode options for Physical Devices\n"
+    "    =================================\n"
+    "    Mode#             : Mode# is the mode to be used for device firmware update.\n"
+    "                        Default values used for supported devices are\n"
+    "                      : SATA 3-Download with offsets and save image for immediate and future use\n"
+    "                      : SAS  7-Download microcode with offsets, save, and activate\n"
+    "\n"
+    "    Example           : ... imageupdate 1 device 0 83 16384 ados.lod 3\n",
+};
+
+extern const CommandRow expanderUpgradeRow{
+    "EXPANDERUPGRADE",
+    make<ExpanderUpgrade>,
+    " EXPANDERUPGRADE         | updates expander firmware\n",
+    " Enclosure Device Usage : EXPANDERUPGRADE <Controller#> ENCLOSURE <Channel# ID#> [ChunkSize#] <UpgradeType> <Filename> [Mode#] "
+    "[noprompt]\n"
+    "\n"
+    "  ENCLOSURE DEVICE parameters\n"
+    "    ChunkSize#        : ChunkSize# is the chunk size in bytes to be used for  the Image update\n"
+    "                      : Default Value is 65536 Bytes\n"
+    "    UpgradeType       : Type of Upgrade to perform on the Enclosure Device\n"
+    "                      : EXPANDER - To upgrade the firmware image on the expander.\n"
+    "                      : MFG      - To upgrade the manufacturing image on the expander.\n"
+    "                      : CPLD     - To upgrade the CPLD image on the expander.\n"
+    "    Mode options for Enclosure Devices\n"
+    "    ==================================\n"
+    "    Mode              : Mode# is the mode to be used for Enclosure Device firmware update\n"
+    "\t\t\t    This is applicable for EXPANDER and MFG upgrade types. \n"
+    "\t\t\t    Please refer expander vendor manual for the supported mode options.\n"
+    "                      : 2 - Download Microcode Data ONLY, requires system reset or \n"
+    "                            power cycle to activate. This is the default mode.\n"
+    "                      : 6 - Download Microcode with offsets and activate.\n"
+    "                      : 7 - Download Microcode with offsets, save and activate.\n"
+    "\n",
+};

@@ -1,0 +1,62 @@
+#include "cli/Out.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "storlib/os/HostFile.h"
+
+std::string formatted(const char* format, va_list arguments) {
+    va_list again;
+    va_copy(again, arguments);
+    std::string text(static_cast<std::size_t>(std::max(std::vsnprintf(nullptr, 0, format, again), 0)), '\0');
+    va_end(again);
+    std::vsnprintf(text.data(), text.size() + 1, format, arguments);
+    return text;
+}
+
+std::string formatted(const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    std::string text = formatted(format, arguments);
+    va_end(arguments);
+    return text;
+}
+
+void Out::print(const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    write(formatted(format, arguments));
+    va_end(arguments);
+}
+
+FileOut::FileOut(const std::string& path) : stream(nullptr) {
+    const int file = HostFile::open(path, O_WRONLY | O_CREAT | O_TRUNC);
+    if (file >= 0 && !(stream = fdopen(file, "w"))) ::close(file);
+}
+
+void FileOut::write(std::string_view text) {
+    if (stream && std::fwrite(text.data(), 1, text.size(), stream) != text.size()) whole = false;
+    if (stream && !owned) std::fflush(stream); // a person waits for it
+}
+
+bool FileOut::close() {
+    if (stream && (owned ? std::fclose(stream) : std::fflush(stream)) != 0) whole = false;
+    stream = nullptr;
+    return whole;
+}
+
+std::string getFormattedString(unsigned level, std::string_view label, unsigned width) {
+    std::string field(width ? width - 1 : 0, ' ');
+    const std::size_t indent = std::min<std::size_t>(3 * level, field.size());
+    label = label.substr(0, field.size() - indent);
+    return field.replace(indent, label.size(), label);
+}
+
+void Fields::operator()(const char* label, const char* format, ...) const {
+    va_list arguments;
+    va_start(arguments, format);
+    out.write(getFormattedString(level, label, width) + ": " + formatted(format, arguments) + "\n");
+    va_end(arguments);
+}

@@ -1,0 +1,224 @@
+// PASSTHROUGH sends a SCSI command to a device.
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <string>
+#include <vector>
+
+#include "cli/ZentFunction.h"
+#include "storlib/os/HostFile.h"
+#include "storlib/util/SCSICommand.h"
+
+namespace {
+
+// Direction and length of common commands: a number of `width` bytes at `at` in the command block, times the unit.
+// clang-format off
+constexpr struct {
+    unsigned char code;
+    EnumDirection direction;
+    std::uint32_t at, width, unit;
+} operations[] = {
+    {0x00, directionNone, 0, 0, 0},
+    {0x1B, directionNone, 0, 0, 0},
+    {0x08, directionRead, 4, 1, 512},
+    {0x0A, directionWrite, 4, 1, 512},
+    {0x03, directionRead, 4, 1, 1},
+    {0x1A, directionRead, 4, 1, 1},
+    {0x15, directionWrite, 4, 1, 1},
+    {0x12, directionRead, 3, 2, 1},
+    {0x1C, directionRead, 3, 2, 1},
+    {0x1D, directionWrite, 3, 2, 1},
+    {0x25, directionRead, 0, 0, 8},
+    {0x28, directionRead, 7, 2, 512},
+    {0x2A, directionWrite, 7, 2, 512},
+    {0x2E, directionWrite, 7, 2, 512},
+    {0x3C, directionRead, 6, 3, 1},
+    {0x3B, directionWrite, 6, 3, 1},
+    {0x4D, directionRead, 7, 2, 1},
+    {0x5A, directionRead, 7, 2, 1},
+    {0x5E, directionRead, 7, 2, 1},
+    {0x4C, directionWrite, 7, 2, 1},
+    {0x55, directionWrite, 7, 2, 1},
+    {0x5F, directionWrite, 7, 2, 1},
+    {0x85, directionWrite, 6, 1, 512},
+    {0x88, directionRead, 10, 4, 512},
+    {0x8E, directionWrite, 10, 4, 512},
+    {0xA0, directionRead, 6, 4, 1},
+    {0xA8, directionRead, 6, 4, 512},
+    {0xAA, directionWrite, 6, 4, 512},
+    {0xAE, directionWrite, 6, 4, 512},
+};
+// clang-format on
+
+constexpr std::uint32_t senseLength = 30;
+
+struct Passthrough : ZentFunction {
+    using ZentFunction::ZentFunction;
+
+    int execute(Words& words) override {
+        words.count(7);
+        Adapter& adapter = controller(words.number());
+        const std::uint32_t channel = words.number();
+        const std::vector<std::uint32_t> devices = words.numbers();
+        loadCommand(words);
+
+        if (devices.empty()) return done(Ret());
+        for (const std::uint32_t device : devices) {
+            const auto* target = find<PhysicalDevice>(at(adapter, {channel, device}));
+            if (!target) continue;
+            if (length > adapter.getMaxPassthroughBufferSize())
+                refuse("Data length for the SCSI passthrough command is greater than the max supported value of %u bytes.\n",
+                       adapter.getMaxPassthroughBufferSize());
+            send(target->getAddr());
+        }
+        if (!run.returnCodes) refuse("The device specified does not exist.\n");
+        return 5;
+    }
+
+private:
+    void loadCommand(Words& words) {
+        constexpr struct {
+            const char* word;
+            EnumDirection direction;
+        } directions[] = {{"read", directionRead},       {"readwithsense", directionReadSense},
+                          {"write", directionWrite},     {"writewithsense", directionWriteSense},
+                          {"notransfer", directionNone}, {"notransferwithsense", directionNoneSense}};
+        const auto* typed = std::ranges::find_if(directions, [&](const auto& row) { return words.take(row.word); });
+        const auto typedLength = words.maybeNumber();
+        loadBlock(words);
+
+        const auto* known = std::ranges::find(operations, cdb[0], [](const auto& row) { return row.code; });
+        const bool isKnown = known != std::end(operations);
+        if (typed == std::end(directions) && !isKnown) throw Stop{3};
+        direction = typed != std::end(directions) ? typed->direction : known->direction;
+
+        const bool transfers = direction != directionNone && direction != directionNoneSense;
+        if (!typedLength && transfers && !isKnown) throw Stop{3};
+        if (typedLength)
+            length = *typedLength;
+        else if (transfers)
+            length = inferredLength(known->at, known->width, known->unit);
+
+        rawhex = words.take("rawhex");
+        if (writes()) file = words.word();
+    }
+
+    // The bytes between "[" and "]", which may touch the first and the last one.
+    void loadBlock(Words& words) {
+        std::vector<unsigned char> bytes;
+        std::string word = words.word();
+        if (!word.starts_with('[')) throw Stop{3};
+        word.erase(0, 1);
+        if (word.empty()) word = words.word();
+        for (bool closed = false;; word = words.word()) {
+            if ((closed = word.ends_with(']'))) word.pop_back();
+            if (!closed || !word.empty()) {
+                const std::uint32_t byte = word.empty() ? notANumber : asciiHex2int(word);
+                if (byte > 0xFF) throw Stop{3};
+                bytes.push_back(static_cast<unsigned char>(byte));
+            }
+            if (closed) break;
+        }
+        const std::size_t size = bytes.size();
+        if (size != 6 && size != 10 && size != 12 && size != 16) throw Stop{3};
+        cdb = Buffer(static_cast<std::uint32_t>(size), bytes.data());
+    }
+
+    std::uint64_t inferredLength(std::uint32_t at, std::uint32_t width, std::uint32_t unit) const {
+        if (width == 0) return unit;
+        std::uint64_t value = 0;
+        for (std::uint32_t i = at; i < at + width; ++i) value = value << 8 | cdb.getByte(i);
+        if (value == 0 && cdb.getByte(0) < 0x20 && unit == 512) value = 256; // the short forms of reading and writing
+        return value * unit;
+    }
+
+    bool reads() const { return direction == directionRead || direction == directionReadSense; }
+    bool writes() const { return direction == directionWrite || direction == directionWriteSense; }
+    bool wantsSense() const { return direction >= directionWriteSense && direction != directionNone; }
+
+    void send(const Addr& address) {
+        const std::size_t keep = run.returnCodes ? run.out.size() : 0; // what the devices before it answered
+        SCSICommand command(cdb, direction);
+        const auto size = static_cast<std::uint32_t>(length);
+        if (reads()) command.setReadData(Buffer(size));
+        if (writes()) command.setWriteData(dataFromFile(size));
+        if (wantsSense()) command.setSenseData(Buffer(senseLength));
+        if (!rawhex) {
+            print("CDB: ");
+            for (std::uint32_t i = 0; i < cdb.Size(); ++i) print("%02X ", cdb.getByte(i));
+            print("\n\n");
+        }
+        if (writes()) show("Bytes written to device: %u\n", size, command.getWriteData());
+        confirm("\nAre you sure you want to continue?\n", keep);
+
+        const Ret result = run.library->scsiPassThruCommand(address, command);
+        done(command.getScsiStatus() != 0 ? Ret(retFailure) : result); // the device refused it
+        if (reads()) show("Bytes read from device: %u\n", size, command.getReadData());
+        if (wantsSense()) {
+            print("\n");
+            show("Sense data bytes from device: %u\n", senseLength, command.getSenseData());
+        }
+        print("\n");
+    }
+
+    Buffer dataFromFile(std::uint32_t size) {
+        Buffer data(size);
+        const int source = HostFile::open(file, O_RDONLY);
+        if (source < 0) refuse("Data file not found.\n");
+        std::uint32_t count = 0;
+        ssize_t got = 0;
+        while (count < size && (got = ::read(source, data.Ptr() + count, size - count)) > 0) count += static_cast<std::uint32_t>(got);
+        ::close(source);
+        if (got < 0) refuse("Error reading data file.\n");
+        if (count < size) refuse("Insufficient data read from data file.\n");
+        print("Bytes read from data file: %u\n\n", count);
+        return data;
+    }
+
+    void show(const char* heading, std::uint32_t size, const Buffer& data) {
+        char* text = nullptr;
+        std::size_t length = 0;
+        std::FILE* stream = open_memstream(&text, &length);
+        if (!stream) return;
+        if (!rawhex) std::fprintf(stream, heading, size);
+        rawhex ? data.RawHexPrint(stream) : data.Print(stream);
+        std::fclose(stream);
+        run.out.write({text, length});
+        std::free(text);
+    }
+
+    EnumDirection direction = directionNone;
+    Buffer cdb;
+    std::uint64_t length = 0;
+    std::string file;
+    bool rawhex = false;
+};
+
+} // namespace
+
+extern const CommandRow passthroughRow{
+    "PASSTHROUGH",
+    make<Passthrough>,
+    " PASSTHROUGH             | sends a passthrough SCSI command to a device\n",
+    " Usage: PASSTHROUGH <Controller#> <Channel# ID#> <read|notransfer> [length] <[> <CDB> <]> [rawhex] [noprompt] [nologs]\n"
+    " Usage: PASSTHROUGH <Controller#> <Channel# ID#> <readwithsense|notransferwithsense> [length] <[> <CDB> <]> [rawhex] [noprompt] "
+    "[nologs]\n"
+    "        PASSTHROUGH <Controller#> <Channel# ID#> <write> [length] <[> <CDB> <]> <Filename> [rawhex] [noprompt]\n"
+    "        PASSTHROUGH <Controller#> <Channel# ID#> <writewithsense> [length] <[> <CDB> <]> <Filename> [rawhex] [noprompt]\n"
+    "        PASSTHROUGH <Controller#> <Channel# ID#1-ID#2> <read> [length] <[> <CDB> <]> [rawhex] [noprompt]\n"
+    "        PASSTHROUGH <Controller#> <Channel# ID#1, ID#2, #ID#3> <read> [length] <[> <CDB> <]> [rawhex] [noprompt]\n"
+    " ===================================================================================\n"
+    "\n"
+    " Sends a passthrough SCSI command.  The CDB bytes are \n"
+    " enclosed in square brackets, hex encoded, space-delimited,\n"
+    " and must number 6, 10, 12 or 16 bytes.  Read data may be redirected to a\n"
+    " file.  Write data is taken from the specified file.  Transfers are limited\n"
+    " to 2048 bytes.  Transfer lengths are inferred for common SCSI CDBs but\n"
+    " may be overridden using the length parameter.\n"
+    " rawhex      : Displays Hex Data only of the Passthrough Response\n"
+    " noprompt    : do not prompt for confirmation\n"
+    "\n",
+    Hidden,
+};

@@ -1,0 +1,37 @@
+// Questions about the storage tree that several commands and displays ask. They change nothing.
+#pragma once
+
+#include <cstdint>
+
+#include "RaidModel/Interface/FilterCollection.h"
+#include "cli/Words.h"
+#include "storlib/util/Addr.h"
+#include "storlib/util/ModelEnums.h"
+
+class Adapter;
+class HardDrive;
+class LogicalDrive;
+
+Addr at(const Adapter& adapter, std::uint32_t logicalDrive);
+Addr at(const Adapter& adapter, DeviceId device);
+
+std::uint32_t logicalDriveLimit(const Adapter& adapter);                    // logical devices have numbers below it
+bool isReconfiguring(const LogicalDrive& logicalDrive);                     // alone or beside a degraded or suboptimal state
+bool initializeInVantixEnable(Adapter& adapter);                            // the controller can take another drive
+bool isDriveInTransistMode(const Adapter& adapter, const HardDrive& drive); // a connector of it changes its mode
+bool controllerHasRAIDConnector(const Adapter& adapter);
+LogicalDrive* GetTessel(Adapter& adapter); // the SSD cache device with the lowest number; null: none
+
+enum TesselWriteCaching { tesselMissing, tesselReady, tesselNotOptimal, tesselNotRedundant, tesselUnsupported };
+TesselWriteCaching TesselWBCValidation(Adapter& adapter);
+
+bool hasFaultTolerance(int raidLevel, std::uint64_t paritySpace);
+const char* getPMStateDisplayString(const LogicalDrive& logicalDrive, int pmState);
+const char* getCoherencyCheckStatus(LogicalDrive* logicalDrive);
+const char* getPfa(const HardDrive& drive);
+const char* getWriteCacheMode(const HardDrive& drive);
+const char* getWriteCacheMode(const LogicalDrive& logicalDrive);
+const char* getWriteCacheSetting(const LogicalDrive& logicalDrive);
+const char* getReadCacheMode(const LogicalDrive& logicalDrive);
+const char* getReadCacheSetting(const LogicalDrive& logicalDrive);
+const char* getAdapterChannelType(Adapter& adapter);

@@ -1,0 +1,231 @@
+// ROMUPDATE, SEEPROM and CPLD update a controller, RESET restarts it.
+#include <algorithm>
+#include <cctype>
+#include <fstream>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "cli/Engine.h"
+#include "cli/Failure.h"
+#include "cli/ZentFunction.h"
+#include "storlib/util/HostPath.h"
+
+namespace {
+
+class RomUpdate : public ZentFunction {
+public:
+    using ZentFunction::ZentFunction;
+
+    int execute(Words& words) override {
+        const bool all = words.take("All");
+        const std::uint32_t number = all ? 0 : words.number();
+        const std::string baseName = words.word();
+        while (words.more()) {
+            if (words.take("newversion")) {
+                newBuild = words.number();
+            } else if (words.take("force")) {
+                force = true;
+            } else if (words.take("oneshot")) {
+                oneShot = true;
+            } else if (words.word() == "/SKip") {
+                skip = true;
+            } else {
+                throw Stop{3};
+            }
+        }
+        words.end();
+
+        std::vector<std::uint32_t> candidates; // adapter numbers
+        for (std::uint32_t i = 0; all && i < run.library->getNumAdapters(); ++i)
+            if (Adapter* adapter = find<Adapter>(Addr(i)); adapter && canFlash(*adapter)) candidates.push_back(i);
+        if (!all) {
+            if (!canFlash(controller(number))) throw Stop{2};
+            candidates.push_back(number - 1);
+        }
+        if (candidates.empty()) refuse("No controllers have been selected for update.\n");
+        const std::string image = findUfiFile(baseName);
+        print("\n");
+        confirm();
+        for (const std::uint32_t candidate : candidates)
+            if (Adapter* adapter = find<Adapter>(Addr(candidate))) update(*adapter, image);
+        // A controller for which the image is not meant does not count as a failure beside one that took it.
+        return failed ? 8 : updated ? 7 : notMeant ? 16 : 2;
+    }
+
+private:
+    bool canFlash(Adapter& adapter) {
+        const bool preserved = adapter.getFeature(featDDRCachePreservation) == 1 && adapter.getDDRCacheState() == 1;
+        if (preserved)
+            print("Controller %d cannot be flashed because the controller is in the preserved state.\n", adapter.getAdapterID() + 1);
+        return !preserved;
+    }
+
+    // The first file of the image set: the name as typed, then all upper and all lower case behind its folder.
+    std::string findUfiFile(const std::string& baseName) {
+        constexpr std::string_view first = "01.ufi", ending = ".ufi";
+        const std::string typed = baseName.find(first) == baseName.npos ? baseName + std::string(first) : baseName;
+        const std::size_t folder = typed.find_last_of("/\\") + 1, end = std::max(folder, typed.size() - ending.size());
+        std::string upper = typed, lower = typed;
+        std::transform(typed.begin() + folder, typed.begin() + end, upper.begin() + folder,
+                       [](unsigned char c) { return std::toupper(c); });
+        std::transform(typed.begin() + folder, typed.begin() + end, lower.begin() + folder,
+                       [](unsigned char c) { return std::tolower(c); });
+        for (const std::string& name : {typed, upper, lower})
+            if (std::ifstream(hostPath(name))) return name;
+        refuse("%s does not exist.\n", typed.c_str());
+    }
+
+    void update(Adapter& adapter, const std::string& image) {
+        const std::uint32_t number = adapter.getAdapterID() + 1;
+        if (newBuild && *newBuild < adapter.getBiosBuildNum() && !force) {
+            print("Cannot flash controller %d with downlevel firmware.  Use 'force' to override.\n", number);
+            return;
+        }
+        print("Updating %s %d firmware...", "controller", number);
+        const std::string action = actionOf(adapter);
+        const Ret result = run.library->upgradeControllerFirmware(adapter.getAddr(), image.c_str(), skip, oneShot);
+        run.returnCodes = result; // each controller has an event of its own
+        if (result.getReturn() == 0) {
+            updated = true;
+            print("Succeeded\nA new software image has been applied to %s %d.\n", "controller", number);
+            print("You must restart the system for firmware updates to take effect.\n");
+        } else {
+            const std::int32_t status = result.getAPIReturn();
+            const bool unfit = status == 587 || status == 590 || status == 745;
+            notMeant |= unfit;
+            failed |= !unfit && result.getReturn() != retNotSupported;
+            print("Failed\n%s\n", getErrorMessage(run, result).c_str());
+        }
+        print("\n");
+        writeEventLogEntry(run, 5, action);
+    }
+
+    std::string actionOf(const Adapter& adapter) const {
+        constexpr std::size_t longest = 32;
+        const char* version = adapter.getBiosVersion();
+        const std::uint32_t present = adapter.getBiosBuildNum(), next = newBuild.value_or(adapter.getFwBootBuildNum());
+        const std::string before = present ? formatted("%s (%d)", version, present) : *version ? version : "Unknown";
+        const std::string after = next ? std::to_string(next) : "Unknown";
+        return "Update: BIOS, " + ("Old version: " + before).substr(0, longest) + ", " + ("New version: " + after).substr(0, longest);
+    }
+
+    std::optional<std::uint32_t> newBuild;
+    bool force = false, oneShot = false, skip = false;
+    bool updated = false, notMeant = false, failed = false;
+};
+
+struct Reset : ZentFunction {
+    using ZentFunction::ZentFunction;
+
+    int execute(Words& words) override {
+        const std::uint32_t number = words.number();
+        words.end();
+        return done(run.library->resetController(controller(number).getAddr()));
+    }
+};
+
+struct Seeprom : ZentFunction {
+    using ZentFunction::ZentFunction;
+
+    int execute(Words& words) override {
+        const std::uint32_t number = words.number();
+        words.choice({"UPDATE"});
+        words.end();
+
+        Adapter& adapter = controller(number);
+        if (!adapter.getFeature(featSeepromUpdateFeature)) return done(Ret(retNotSupported));
+        confirm("WARNING: SEEPROM on the controller will be updated !\nDo you wish to continue?\n");
+        const Ret result = adapter.invokeCPLDCommand(cpldSeeprom, uartOn);
+        done(result);
+        return result.getReturn() == 0 ? 0 : 1;
+    }
+};
+
+struct Cpld : ZentFunction {
+    using ZentFunction::ZentFunction;
+
+    int execute(Words& words) override {
+        constexpr EnumCpldCommand flashUpdate{1}, forceReload{2};
+        const std::uint32_t number = words.number();
+        const EnumCpldCommand command = words.choice({"FLASHUPDATE", "FORCERELOAD"}) ? forceReload : flashUpdate;
+        words.end();
+
+        Adapter& adapter = controller(number);
+        if (!adapter.getFeature(featCpldUpdate)) return done(Ret(retNotSupported));
+        if (command == flashUpdate) {
+            print("WARNING: CPLD firmware will be updated on the controller from version %s to version %s !\n",
+                  u64ToString(adapter.getCpldLoadVersion()).c_str(), u64ToString(adapter.getCpldFlashVersion()).c_str());
+        } else {
+            print("WARNING: CPLD firmware will be reloaded. Controller will not be accessible until next reboot !\n");
+        }
+        confirm("Do you wish to continue?\n");
+        const Ret result = adapter.invokeCPLDCommand(command, uartOn);
+        done(result);
+        return result.getReturn() == 0 ? 0 : 1;
+    }
+};
+
+} // namespace
+
+extern const CommandRow romUpdateRow{
+    "ROMUPDATE",
+    make<RomUpdate>,
+    " ROMUPDATE               | updates controller firmware\n",
+    " Usage: ROMUPDATE <Controller#|all> <BaseName> [newversion <build#> [force]] [noprompt] [nologs]\n"
+    " ===================================================================================\n"
+    "\n"
+    " Updates controller firmware.\n"
+    "\n"
+    "    Controller# : The controller to which the update will be applied\n"
+    "    all         : Will apply the update to all controllers for which it is valid\n"
+    "    BaseName    : If you have a set of controller ROM images\n"
+    "                  this is the name of the ROM image basename\n"
+    "                  or the fully qualified name\n"
+    "    newverion   : optionally indicates presence of new firmware build number\n"
+    "    build#      : specified build number of new firmware image\n"
+    "                  mandatory if newversion parameter used\n"
+    "    force       : optional parameter forces a downlevel firmware update\n"
+    "                  only relevant if newversion parameter used\n"
+    "    noprompt    : do not prompt for confirmation\n"
+    "\n"
+    "    Examples    : ... romupdate 1 qorfw\n"
+    "                  ... romupdate 1 qorfw newversion 12345 force noprompt\n",
+};
+
+extern const CommandRow resetRow{
+    "RESET",
+    make<Reset>,
+    " RESET                   | resets a .ufi updated controller, avoiding required reboot\n",
+    " Usage: RESET <Controller#> [nologs]\n"
+    " ===================================================================================\n"
+    "\n"
+    " Resets controller with updated firmware to avoid required reboot.\n",
+    Hidden,
+};
+
+extern const CommandRow seepromRow{
+    "SEEPROM",
+    make<Seeprom>,
+    " SEEPROM                 | updates the SEEPROM on the controller\n",
+    " Usage: SEEPROM <Controller#> UPDATE [noprompt] [nologs]\n"
+    " ===================================================================================\n"
+    "\n"
+    " Updates the SEEPROM on the controller \n"
+    " Commands supported: UPDATE \n"
+    "          noprompt : Don't prompt for confirmation.\n",
+};
+
+extern const CommandRow cpldRow{
+    "CPLD",
+    make<Cpld>,
+    " CPLD                    | performs operations regarding CPLD\n",
+    " Usage: CPLD <Controller#> FLASHUPDATE [noprompt] [nologs] \n"
+    " Usage: CPLD <Controller#> FORCERELOAD [noprompt] [nologs] \n"
+    " ===================================================================================\n"
+    "\n"
+    " Invokes Controllers's CPLD version related commands\n"
+    " Commands supported: FLASHUPDATE \n"
+    "                   : FORCERELOAD \n"
+    "          noprompt : Don't prompt for confirmation.\n",
+};

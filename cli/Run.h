@@ -1,0 +1,32 @@
+// The state of one command line. Nothing outlives it.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "RaidLib/StorLibPlugin.h"
+#include "cli/Out.h"
+#include "cli/ZentLog.h"
+#include "storlib/util/Ret.h"
+
+struct CommandRow;
+
+struct Stop { // thrown by any check: the dispatch code that ends the line
+    int code;
+};
+
+struct Run {
+    Out& out;
+    std::vector<std::string> words; // with the program's name, without the trailing options
+    const CommandRow* command = nullptr;
+    std::unique_ptr<StorLibPlugin> library = nullptr;
+    std::optional<Ret> returnCodes = {}; // of the library calls: the first failure, else the last result
+    ZentLog log = {};
+    bool prompt = true;                    // cleared by "noprompt"
+    bool inputWarningFlag = false;         // the caller takes part in the handshake
+    int outputWarningFlag = 0;             // the kind of question that it gets back
+    bool terminal = false;                 // a person sits in front of the program
+    bool debug = false, developer = false; // marks in the program's name
+};

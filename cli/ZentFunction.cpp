@@ -1,0 +1,108 @@
+#include "cli/ZentFunction.h"
+
+#include <algorithm>
+
+#include "storlib/util/StorTypes.h"
+
+RaidObject* ZentFunction::object(const Addr& address) const {
+    System* system = run.library->getSystem();
+    return system ? system->getObject(address) : nullptr;
+}
+
+Adapter& ZentFunction::controller(std::uint32_t typed) {
+    if (!run.library->getSystem()) {
+        print("\nSystem Failure.\n");
+        throw Stop{1};
+    }
+    Adapter* adapter = typed ? find<Adapter>(Addr(typed - 1)) : nullptr;
+    if (!adapter) throw Stop{6};
+    return *adapter;
+}
+
+LogicalDrive& ZentFunction::logicalDrive(Adapter& adapter, std::uint32_t number, Bound bound) {
+    const std::uint32_t limit = bound == Bound::None       ? kUnset
+                                : bound == Bound::TopLevel ? adapter.getMaxTopLevelLogicalDrives()
+                                                           : logicalDriveLimit(adapter);
+    LogicalDrive* found = number < limit ? find<LogicalDrive>(at(adapter, number)) : nullptr;
+    if (!found) refuse("Logical device %u does not exist.\n", number);
+    return *found;
+}
+
+std::vector<DeviceId> ZentFunction::drives(Words& words, const char* repeated) {
+    std::vector<DeviceId> list;
+    while (words.more()) {
+        const DeviceId id = words.device();
+        if (std::ranges::find(list, id) != list.end()) invalid("%s", repeated);
+        list.push_back(id);
+    }
+    return list;
+}
+
+void ZentFunction::needRaidMode(Adapter& adapter) {
+    if (adapter.getFeature(featHBAMode) == 1 && adapter.getFunctionalMode() == modeHBA)
+        refuse("The operation is not allowed as the controller mode is set to HBA.\n");
+}
+
+void ZentFunction::needRaidConnector(Adapter& adapter) {
+    if (adapter.getFeature(featVantixSupport) == 1 && !controllerHasRAIDConnector(adapter))
+        refuse("Operation is not allowed as no connector on the controller is in RAID mode or the connector(s) is in transit.\n");
+}
+
+void ZentFunction::needFeature(Adapter& adapter, FeatureEnum feature) {
+    if (adapter.getFeature(feature) < 1) refuse("The requested feature is not supported on this controller.\n");
+    if (run.debug) print("The requested feature is supported and enabled.\n");
+}
+
+void ZentFunction::needTessel(Adapter& adapter) {
+    if (adapter.getFeature(featTessel3Supported) < 1) refuse("The controller does not support Tessel \n");
+}
+
+LogicalDrive& ZentFunction::tesselDevice(Adapter& adapter) {
+    LogicalDrive* tessel = GetTessel(adapter);
+    if (!tessel) refuse("Tessel volume not found\n");
+    return *tessel;
+}
+
+void ZentFunction::notPreserved(Adapter& adapter, const char* refusal) {
+    if (adapter.getFeature(featDDRCachePreservation) == 1 && adapter.getDDRCacheState() == 1) refuse("%s", refusal);
+}
+
+void ZentFunction::print(const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    run.out.write(formatted(format, arguments));
+    va_end(arguments);
+}
+
+void ZentFunction::refuse(const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    run.out.write(formatted(format, arguments));
+    va_end(arguments);
+    throw Stop{2};
+}
+
+void ZentFunction::invalid(const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    run.out.write(formatted(format, arguments));
+    va_end(arguments);
+    throw Stop{3};
+}
+
+void ZentFunction::confirm(const char* question, std::size_t keep) {
+    if (run.prompt && (run.terminal || run.inputWarningFlag)) {
+        print("%sPress y, then ENTER to continue or press ENTER to abort: ", question);
+        if (!run.terminal) {
+            run.outputWarningFlag = 1;
+            throw Stop{256};
+        }
+        if (!askYesNo(run)) throw Stop{2};
+    }
+    run.out.cut(keep);
+}
+
+int ZentFunction::done(const Ret& ret) {
+    if (!run.returnCodes || run.returnCodes->getReturn() == 0) run.returnCodes = ret;
+    return 5;
+}

@@ -1,0 +1,95 @@
+// The base of all commands: finding controllers and devices, refusals, questions, and the result of a library call.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "RaidModel/Interface/Adapter.h"
+#include "RaidModel/Interface/HardDrive.h"
+#include "RaidModel/Interface/LogicalDrive.h"
+#include "RaidModel/Interface/System.h"
+#include "cli/Queries.h"
+#include "cli/Run.h"
+#include "cli/Words.h"
+#include "storlib/util/Features.h"
+
+class ZentFunction {
+public:
+    explicit ZentFunction(Run& run) : run(run) {}
+    virtual ~ZentFunction() = default;
+    virtual int execute(Words&) { throw Stop{3}; } // the whole command; returns a dispatch code
+
+protected:
+    // Finding. The objects die with the next refresh of the snapshot.
+    Adapter& controller(std::uint32_t typed);                                        // counted from 1; 6 when there is none
+    enum class Bound { None, TopLevel, ByMode };                                     // numbers from here on do not exist
+    LogicalDrive& logicalDrive(Adapter& adapter, std::uint32_t number, Bound bound); // 2, "Logical device %u does not exist.\n"
+    template <class T>
+    T& device(const Addr& address, const char* otherClass); // 2, "The device specified does not exist.\n" or this text
+    template <class T>
+    T* find(const Addr& address);                                     // null also for an object of another class
+    std::vector<DeviceId> drives(Words& words, const char* repeated); // to the end of the line; 3 and this text for one named twice
+
+    // Guards: each refuses with its own line.
+    void needRaidMode(Adapter& adapter);
+    void needRaidConnector(Adapter& adapter);
+    void needFeature(Adapter& adapter, FeatureEnum feature);
+    void needTessel(Adapter& adapter);
+    LogicalDrive& tesselDevice(Adapter& adapter);
+    void notPreserved(Adapter& adapter, const char* refusal);
+
+    // Talking.
+    [[gnu::format(printf, 2, 3)]] void print(const char* format, ...);
+    [[noreturn, gnu::format(printf, 2, 3)]] void refuse(const char* format, ...);  // 2
+    [[noreturn, gnu::format(printf, 2, 3)]] void invalid(const char* format, ...); // 3, "Invalid arguments.\n" and the usage follow
+    // The question before something that cannot be undone. When the command goes on, the text after the first `keep` characters is
+    // taken back.
+    void confirm(const char* question = "\nAre you sure you want to continue?\n", std::size_t keep = 0);
+    int done(const Ret& ret); // 5, and the only way to it
+
+    Run& run;
+
+private:
+    RaidObject* object(const Addr& address) const;
+};
+
+template <class T>
+T* ZentFunction::find(const Addr& address) {
+    RaidObject* found = object(address);
+    return found && found->isInstanceOf(T::kClass.name) ? static_cast<T*>(found) : nullptr;
+}
+
+template <class T>
+T& ZentFunction::device(const Addr& address, const char* otherClass) {
+    if (T* found = find<T>(address)) return *found;
+    refuse("%s", find<PhysicalDevice>(address) ? otherClass : "The device specified does not exist.\n");
+}
+
+enum Trait : unsigned {
+    Hidden = 1,       // left out of the command list
+    RunsAlone = 2,    // without words after the keyword; others show their usage then
+    OneController = 4 // the snapshot holds the controller of the first word only
+};
+
+struct CommandRow {
+    const char* keyword;
+    std::unique_ptr<ZentFunction> (*make)(Run&);
+    const char* menuEntry;
+    const char* usage;
+    unsigned traits = 0;
+};
+
+template <class Command>
+std::unique_ptr<ZentFunction> make(Run& run) {
+    return std::make_unique<Command>(run);
+}
+
+struct NotAvailable : ZentFunction {
+    using ZentFunction::ZentFunction;
+    int execute(Words&) override {
+        print("This command is not available in this version.\n");
+        return 1;
+    }
+};

@@ -1,0 +1,127 @@
+// A log begins with a line that counts its messages and is moved to its backup file when it is full.
+#include "cli/ZentLog.h"
+
+#include <fcntl.h>
+#include <stdio_ext.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <filesystem>
+#include <system_error>
+
+#include "RaidLib/StorLib.h"
+#include "cli/Run.h"
+#include "cli/Words.h"
+#include "storlib/os/HostFile.h"
+#include "storlib/util/HostPath.h"
+
+namespace {
+
+constexpr std::size_t counterWidth = 4, longestMessage = 373;
+constexpr int lastCount = 2499;
+
+std::string counterLine(int count) { return formatted("%-*d\n", static_cast<int>(counterWidth), count); }
+
+bool startAnew(const std::string& path) {
+    const std::filesystem::path log = hostPath(path);
+    std::error_code failure;
+    std::filesystem::rename(log, std::filesystem::path(log).replace_extension(".bak"), failure);
+    return HostFile::append(path, counterLine(0)) == 0;
+}
+
+// Counts one more message.
+bool checkLogSize(const std::string& path) {
+    const int file = HostFile::open(path, O_RDWR);
+    if (file < 0) return errno == ENOENT && HostFile::append(path, counterLine(0)) == 0;
+    char start[16] = {};
+    const ssize_t size = pread(file, start, sizeof start - 1, 0);
+    int count = 0;
+    bool counted = size > 0 && std::sscanf(start, "%d", &count) == 1 && count >= 0 && count <= lastCount;
+    const bool full = !counted;
+    const std::string_view text(start), line = text.substr(0, text.find('\n'));
+    if (!full && line.size() == counterWidth) {
+        const std::string next = counterLine(count + 1);
+        counted = pwrite(file, next.data(), next.size(), 0) == static_cast<ssize_t>(next.size());
+    }
+    close(file);
+    if (full) return startAnew(path);
+    if (line.size() == counterWidth) return counted;
+    // The line of an older log is too short for a longer number.
+    std::string whole;
+    if (HostFile::read(path, whole) != 0) return false;
+    return HostFile::replace(path, counterLine(count + 1) + whole.substr(std::min(whole.size(), line.size() + 1))) == 0;
+}
+
+bool logMessage(const std::string& path, std::string_view text) {
+    char time[27];
+    return HostFile::append(path, StorLib::getTime(time) + std::string(text.substr(0, longestMessage)) + "\n") == 0;
+}
+
+// What was typed, up to the line's end.
+std::string typed(Run& run, std::size_t most) {
+    std::string answer;
+    for (int c = 0; answer.size() < most && c != '\n' && (c = std::getchar()) != EOF;) answer += static_cast<char>(c);
+    run.out.write("\n");
+    __fpurge(stdin);
+    return answer;
+}
+
+} // namespace
+
+int ZentLog::zentprintf(EnumOutputStream stream, std::string_view text) const {
+    const bool output = stream == streamOutput || stream == streamOutputAndEventLog || stream == streamAll;
+    const bool error = stream == streamError || stream == streamErrorAndErrorLog || stream == streamAll;
+    const bool events = stream == streamEventLog || stream == streamOutputAndEventLog || stream == streamAll;
+    const bool errors = stream == streamErrorLog || stream == streamErrorAndErrorLog || stream == streamAll;
+    const int length = static_cast<int>(text.size());
+    int result = 1;
+    const auto log = [&](const std::string& own, const char* name, std::FILE* complaints, bool silent) {
+        const std::string path = own.empty() ? logFilePath + name : own;
+        if (checkLogSize(path) && (silent || logMessage(path, text))) return;
+        std::fprintf(complaints, "Could not open log file: %s\n", path.c_str());
+        result = 2;
+    };
+    if (output) std::printf("%.*s\n", length, text.data());
+    if (events) log(userEventLog, "ZentEvt.log", stdout, false);
+    if (error) std::fprintf(stderr, "%.*s\n", length, text.data());
+    if (errors) log(userErrorLog, "ZentErr.log", stderr, disableZentLog);
+    return result;
+}
+
+void ZentLog::event(std::string_view text) const {
+    if (!disableZentLog) zentprintf(streamEventLog, text);
+}
+
+void ZentLog::logRet(const Ret& ret) const {
+    const auto line = [&](const char* name, std::int32_t value) {
+        zentprintf(streamErrorLog, formatted("   %-21s = 0x%x", name, static_cast<unsigned>(value)));
+    };
+    zentprintf(streamErrorLog, "** Return structure details **");
+    line("ReturnCode()", ret.getReturn());
+    const struct {
+        const char* name;
+        std::int32_t value;
+    } details[] = {
+        {"APIReturnCode()", ret.getAPIReturn()},
+        {"IOCTLReturnCode()", ret.getIOCTLReturn()},
+        {"RetryNumber()", ret.getRetryNumber()},
+        {"UnsignedReturnValue()", static_cast<std::int32_t>(ret.getUnsignedReturn())},
+        {"SignedReturnValue()", ret.getSignedReturn()},
+        {"SenseDataError()", ret.getSenseDataError()},
+        {"SenseKey()", ret.getSenseKey()},
+        {"SenseCode()", ret.getSenseCode()},
+        {"SenseCodeQualifier()", ret.getSenseCodeQualifier()},
+    };
+    for (const auto& detail : details)
+        if (detail.value != 0) line(detail.name, detail.value);
+}
+
+bool askYesNo(Run& run) { return run.terminal && same(typed(run, 2), "y\n"); }
+bool ConfirmYesNo(Run& run) { return run.terminal && same(typed(run, 4), "yes\n"); }
+
+bool userwarningYesNo(Run& run, const char* question) {
+    if (!run.terminal || !run.prompt) return true;
+    run.out.print("%sType 'yes', then ENTER to continue or press ENTER to abort: ", question);
+    return ConfirmYesNo(run);
+}

@@ -1,0 +1,108 @@
+// The commands that report configuration, versions, running tasks and slots, from their words to their text.
+#include "tests/cli/CommandLine.h"
+
+namespace {
+
+using ReportsTest = CommandLine;
+
+struct Expected {
+    const char* line;
+    int value;
+    std::vector<const char*> parts, absent;
+};
+
+void check(const Expected& row, const Answer& answer) {
+    EXPECT_EQ(answer.value, row.value) << row.line;
+    for (const char* part : row.parts) EXPECT_NE(answer.text.find(part), std::string::npos) << row.line << " lacks " << part;
+    for (const char* part : row.absent) EXPECT_EQ(answer.text.find(part), std::string::npos) << row.line << " has " << part;
+}
+
+constexpr const char *controllerPart = "Controller information\n", *logicalPart = "Logical device information\n",
+                     *physicalPart = "Physical Device information\n", *tesselPart = "Tessel information\n",
+                     *done = "\nCommand completed successfully.\n";
+
+TEST_F(ReportsTest, ShowsTheWantedSections) {
+    const Expected cases[] = {
+        {"GETCONFIG 1", 0, {controllerPart, logicalPart, physicalPart, done}, {}},
+        {"GETCONFIG 1 ad", 0, {controllerPart}, {logicalPart, physicalPart, tesselPart}},
+        {"GETCONFIG 1 LD", 0, {logicalPart, "number 0\n", "number 1\n", "number 2\n"}, {controllerPart, physicalPart}},
+        {"GETCONFIG 1 ld 1", 0, {"number 1\n"}, {"number 0\n", "number 2\n"}},
+        {"GETCONFIG 1 ld 7", 0, {"Logical device number 7 does not exist\n"}, {"No logical devices"}},
+        {"GETCONFIG 1 pd", 0, {physicalPart, "Device #0\n"}, {controllerPart, logicalPart}},
+        {"GETCONFIG 0", 6, {}, {controllerPart}},
+        {"GETCONFIG 2", 6, {}, {controllerPart}},
+        {"GETCONFIG 1 ld x", 3, {}, {logicalPart}},
+        {"GETCONFIG 1 ad extra", 3, {}, {controllerPart}},
+    };
+    for (const Expected& row : cases) check(row, line(row.line));
+    EXPECT_EQ(line("GETCONFIG 1").text, line("GETCONFIG 1 AL").text);
+}
+
+class ReportsOfAnEmptyControllerTest : public CommandLine {
+protected:
+    ReportsOfAnEmptyControllerTest() : CommandLine("empty") {}
+};
+
+TEST_F(ReportsOfAnEmptyControllerTest, SaysThatThereIsNothing) {
+    check({"", 0, {"Logical device number 0 does not exist\n   No logical devices configured\n"}, {}}, line("GETCONFIG 1 LD 0"));
+}
+
+class ReportsOfASmallControllerTest : public CommandLine {
+protected:
+    ReportsOfASmallControllerTest() : CommandLine("small") {}
+};
+
+TEST_F(ReportsOfASmallControllerTest, RefusesSectionsThatItCannotHave) {
+    check({"MC", 2, {"The controller does not support Tessel \n"}, {}}, line("GETCONFIG 1 MC"));
+    check({"CN", 2, {"CN option is not allowed in this controller.\n"}, {}}, line("GETCONFIG 1 CN"));
+    check({"AL", 0, {controllerPart, logicalPart, physicalPart}, {tesselPart, "Connector information"}}, line("GETCONFIG 1"));
+    check({"SLOTCONFIG", 2, {"There are no enclosures attached to controller# 1\n"}, {}}, line("SLOTCONFIG 1 0 MAP"));
+}
+
+TEST_F(ReportsTest, PrintsTheDocument) {
+    check({"GETXML", 0, {"<System", "</System>\n"}, {}}, line("GETXML"));
+    check({"GETXML anything", 0, {"<System"}, {}}, line("GETXML anything"));
+    check({"GETXML tabular", 0, {"System"}, {"<System"}}, line("GETXML tabular"));
+    check({"GETXML tabular x", 3, {}, {"<System"}}, line("GETXML tabular x"));
+    answers("500/2/43", "errno=5"); // a part cannot be read
+    check({"GETXML", 1, {"\nCommand failed.\n"}, {"<System"}}, line("GETXML"));
+}
+
+TEST_F(ReportsTest, ListsRunningTasks) {
+    EXPECT_EQ(line("GETSTATUS 1").text, std::string("Controllers found: 1\n   Current operation              : None\n") + done);
+    does({"task", "105", "1", "100"});
+    does({"time", "45"});
+    check({"GETSTATUS 1",
+           0,
+           {"Logical device Task:\n   Logical device                 : 1\n", "   Status                         : In Progress\n",
+            "   Percentage complete            : 45\n\n"},
+           {"None"}},
+          line("GETSTATUS 1"));
+}
+
+TEST_F(ReportsTest, ShowsVersions) {
+    check({"GETVERSION", 0, {"Controller #1\n==============\nFirmware                               : 7.2-0 (25000)\n", done}, {}},
+          line("GETVERSION"));
+    EXPECT_EQ(line("GETVERSION 1").text, line("GETVERSION").text);
+    EXPECT_EQ(line("GETVERSION 2").value, 6);
+    EXPECT_EQ(line("GETVERSION 1 2").value, 3);
+}
+
+TEST_F(ReportsTest, MapsTheSlotsOfAnEnclosure) {
+    does({"pull", "15"});
+    const Expected cases[] = {
+        {"SLOTCONFIG 1 0 map",
+         0,
+         {" SLOT CONFIGURATION #0:\n =======================\n\n",
+          "      Slot 3                      : 0,11 (Channel:Device), S/N:SN11, State:Online\n",
+          "      Slot 7                      : EMPTY\n"},
+         {}},
+        {"SLOTCONFIG 1 0 3", 0, {"      Device #3\n", "SN11"}, {"SN10"}},
+        {"SLOTCONFIG 1 0 7", 0, {"\nThere is no device in slot# 7 of enclosure# 0.\n"}, {}},
+        {"SLOTCONFIG 1 2 MAP", 2, {"\nThere is no enclosure with id 2.\n"}, {}},
+        {"SLOTCONFIG 1 0", 3, {}, {}},
+    };
+    for (const Expected& row : cases) check(row, line(row.line));
+}
+
+} // namespace

@@ -1,0 +1,116 @@
+// SAVECONFIG, PLAYCONFIG, BACKUP and RESTORE with their files and logs.
+#include <gmock/gmock.h>
+
+#include <regex>
+
+#include "tests/cli/Settings.h"
+
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+namespace {
+
+constexpr const char* saved = "\nCommand completed successfully. No reboot required.";
+
+class SavedConfig : public Settings {
+protected:
+    void deleteEverything() { EXPECT_EQ(line("DELETE 1 LOGICALDRIVE ALL noprompt").value, 0); }
+    std::size_t logicalDrives() const {
+        return std::ranges::count_if(uvosim::controller().ld, [](const auto& drive) { return drive.use == uvosim::LogDev::used; });
+    }
+};
+
+TEST_F(SavedConfig, ComesBackAfterEverythingWasDeleted) {
+    const std::size_t before = logicalDrives();
+    const Answer answer = line("SAVECONFIG cfg.xml /var/log/mine/cfg.log");
+    EXPECT_EQ(answer.value, 0);
+    EXPECT_EQ(answer.text,
+              "Controllers found: 1\n\nInput XML file path is not specified, Using the default.\n"
+              "\nThe Input XML Configuration file is  : /var/log/cfg.xml\n\nThe log file is  : /var/log/mine/cfg.log\n" +
+                  std::string(saved));
+    EXPECT_THAT(read("/var/log/mine/cfg.log"), EndsWith("     Configuration XML has been created. Return Code : 0\n"));
+    const std::string document = read("/var/log/cfg.xml");
+    EXPECT_TRUE(std::regex_search(document, std::regex("^<\\?xml version=\"1.0\" encoding=\"UTF-8\" \\?>\n<!-- \\w{3} \\d\\d\\w{3}\\d{4} "
+                                                       "\\(tz=-?\\d+\\) -->\n<!-- [\\d:.]{12}  qorconf: -->\n<!--    =====")));
+    EXPECT_THAT(document, EndsWith("</Controller>\n</System>\n"));
+
+    deleteEverything();
+    ASSERT_EQ(logicalDrives(), 0u);
+    const Answer played = line("PLAYCONFIG /var/log/cfg.xml play.log slotid");
+    EXPECT_EQ(played.value, 0);
+    EXPECT_THAT(played.text, EndsWith(saved));
+    EXPECT_EQ(logicalDrives(), before);
+    EXPECT_THAT(read("/var/log/play.log"),
+                EndsWith("   New configuration has been successfully applied based on input XML. No Reboot required. Return Code : 0\n"));
+
+    deleteEverything();
+    write("/var/log/ncq.xml", std::regex_replace(document, std::regex("sataNCQEnabled=\"true\""), "sataNCQEnabled=\"false\""));
+    const Answer reboot = line("PLAYCONFIG /var/log/ncq.xml");
+    EXPECT_EQ(reboot.value, 2);
+    EXPECT_THAT(reboot.text, EndsWith("\nCommand completed successfully. Reboot required."));
+}
+
+TEST_F(SavedConfig, ADamagedDocumentChangesNothing) {
+    ASSERT_EQ(line("SAVECONFIG").value, 0);
+    const std::string document = read("/var/log/saveconfig.xml");
+    deleteEverything();
+    write("/tmp/cut.xml", document.substr(0, document.find("<LogicalDrive")));
+    write("/tmp/other.xml", "<Sistem/>");
+    write("/tmp/empty.xml", "");
+    expectRefusals({
+        {"PLAYCONFIG /tmp/cut.xml force all", 1, "\nProblem in applying new configuration . Return Code : 1\n\nCommand failed."},
+        {"PLAYCONFIG /tmp/other.xml", 1, "\nProblem in applying new configuration . Return Code : 1\n"},
+        {"PLAYCONFIG /tmp/empty.xml", 1, "\nEmpty Input XML \n"},
+        {"PLAYCONFIG /tmp/missing.xml", 1, "\nCannot open input XML file \n"},
+        {"PLAYCONFIG /tmp/cut.txt", 1, "\nInvalid input XML file name.\n\n Usage: PLAYCONFIG"},
+        {"PLAYCONFIG /tmp/cut.xml slotid force", 1, "\nInvalid arguments.\n\nCommand failed."},
+        {"PLAYCONFIG /tmp/cut.xml all", 1, "\nInvalid arguments.\n\nCommand failed."},
+    });
+}
+
+TEST_F(SavedConfig, TheOldFileStaysWhenSavingFails) {
+    const struct {
+        const char *words, *file, *text;
+    } names[] = {
+        {"", "/var/log/saveconfig.xml", "\n Usage: SAVECONFIG"},
+        {" /tmp/out", "/tmp/out/saveconfig.xml", "\nInput XML file name is not specified, Using the default.\n"},
+        {" ./cfg.xml", "/var/log/saveconfig.xml", "\nInvalid input XML file name, Using the default.\n"},
+        {" cfg", "/var/log/saveconfig.xml", "\nInvalid input XML file name and path, Using the default\n"},
+        {" /no/such/cfg.xml", "/var/log/saveconfig.xml", "file is  : /var/log/saveconfig.xml\n"},
+    };
+    for (const auto& name : names) {
+        write("/var/log/saveconfig.xml", "");
+        const Answer answer = line(std::string("SAVECONFIG") + name.words);
+        EXPECT_THAT(answer.text, HasSubstr(name.text)) << name.words;
+        EXPECT_THAT(read(name.file), StartsWith("<?xml")) << name.words;
+    }
+    write("/var/log/old.xml", "old");
+    EXPECT_THAT(line("SAVECONFIG old.xml a.log more").text, EndsWith("\nCommand failed.\n"));
+    EXPECT_EQ(read("/var/log/old.xml"), "old");
+    std::filesystem::remove(folder + "/dev/uvo0");
+    EXPECT_THAT(executeCommand({"SAVECONFIG", "old.xml"}, false).text,
+                HasSubstr("\nProblem in creating Configuration XML. Return Code : 1\n"));
+    EXPECT_EQ(read("/var/log/old.xml"), "old");
+}
+
+TEST_F(SavedConfig, ControllersThatKeepTheirConfigurationToThemselvesLoseNothing) {
+    write("/tmp/short", std::string(0x20000 - 1, 'x'));
+    write("/tmp/whole", std::string(0x20000, 'x'));
+    expectRefusals({
+        {"BACKUP 1 /tmp/b", 1, "\nCommand failed.\n"},
+        {"BACKUP 2 /tmp/b", 2, "\nInvalid controller number.\nThe current configuration is not optimal.\n"},
+        {"RESTORE 1 /tmp/missing", 1, "Cannot open \"/tmp/missing\"\n"},
+        {"RESTORE 1 /tmp/short", 1, "Unable to read the configuration from \"/tmp/short\"\n"},
+        {"RESTORE 2 /tmp/whole", 6, "Invalid controller number.\n"},
+        {"RESTORE 1 /tmp/whole", 1, "\nCommand failed.\n"},
+    });
+    expectRefusals({{"RESTORE 1 /tmp/whole", 0, "will be lost!\nDo you wish to continue?\nPress y"}}, true);
+    does({"fail", "8"});
+    const Answer degraded = line("BACKUP 1 /tmp/b");
+    EXPECT_THAT(degraded.text, HasSubstr("Logical device 0 status: Degraded"));
+    EXPECT_THAT(degraded.text, HasSubstr("Physical device 0,8 status: Failed.\n"));
+    EXPECT_THAT(degraded.text, HasSubstr("The current configuration is not optimal.\n"));
+}
+
+} // namespace

@@ -1,0 +1,42 @@
+// Tables of command lines that change a setting, and of lines that are refused and must leave the controller as it is.
+#pragma once
+
+#include <cstring>
+#include <memory>
+
+#include "tests/cli/CommandLine.h"
+
+class Settings : public CommandLine {
+protected:
+    explicit Settings(const std::string& preset = "modern") : CommandLine(preset) {}
+
+    struct Change {
+        const char* line;
+        const char* again; // part of the refusal when the same is asked once more; that reads the setting back
+    };
+    void expectChanges(std::initializer_list<Change> rows) {
+        for (const Change& row : rows) {
+            const Answer first = line(row.line), second = line(row.line);
+            EXPECT_EQ(first.value, 0) << row.line << "\n" << first.text;
+            EXPECT_NE(second.value, 0) << row.line;
+            EXPECT_NE(second.text.find(row.again), std::string::npos) << row.line << "\n" << second.text;
+        }
+    }
+
+    struct Refusal {
+        const char* line;
+        int value;
+        const char* text; // part of it
+    };
+    void expectRefusals(std::initializer_list<Refusal> rows, bool ask = false) {
+        for (const Refusal& row : rows) {
+            const auto before = std::make_unique<uvosim::State>(uvosim::controller());
+            const Answer answer = line(row.line, ask);
+            EXPECT_EQ(answer.warningType, ask) << row.line;
+            EXPECT_EQ(answer.value, row.value) << row.line << "\n" << answer.text;
+            EXPECT_NE(answer.text.find(row.text), std::string::npos) << row.line << "\n" << answer.text;
+            const uvosim::State& after = uvosim::controller();
+            EXPECT_EQ(std::memcmp(before.get(), &after, sizeof after), 0) << row.line;
+        }
+    }
+};

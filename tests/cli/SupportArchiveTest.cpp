@@ -1,0 +1,102 @@
+// The folder tree that a support engineer gets: which sources it holds, where it lies, and what it must not touch.
+#include <filesystem>
+
+#include "tests/cli/CommandLine.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+struct SupportArchive : CommandLine {
+    SupportArchive() {
+        for (const char* path : {"/data/logs.d", "/usr/Halbrun/logs"}) fs::create_directories(folder + path);
+        write("/var/log/messages", "from the host");
+        write("/usr/Halbrun/logs/the-cimadapter.1", "adapter");
+        write("/usr/Halbrun/logs/other", "");
+    }
+    bool exists(const std::string& file) const { return fs::exists(folder + file); }
+    // The subfolders of an archive, in order.
+    std::string collected(const std::string& archive) const {
+        std::vector<std::string> names;
+        std::error_code failure;
+        for (const auto& entry : fs::directory_iterator(folder + archive, failure)) names.push_back(entry.path().filename());
+        std::ranges::sort(names);
+        std::string list;
+        for (const std::string& name : names) list += name + " ";
+        return list;
+    }
+};
+
+constexpr const char* everything = "Agent Basecode CIM Firmware GUI Qorconf Storlib ";
+
+TEST_F(SupportArchive, HoldsTheLogsOfAllSources) {
+    does({"fail", "9"});
+    const Answer answer = line("SAVESUPPORTARCHIVE");
+    EXPECT_EQ(answer.value, 0);
+    EXPECT_NE(answer.text.find("The path is not specified, Using the default."), std::string::npos);
+    EXPECT_NE(answer.text.find("The logs are saved in relevant folders in /var/log/Support\n"), std::string::npos) << answer.text;
+    EXPECT_EQ(collected("/var/log/Support"), everything);
+
+    const std::pair<const char*, const char*> contents[] = {
+        {"CIM/messages", "from the host"},
+        {"CIM/the-cimadapter.1", "adapter"},
+        {"Firmware/Controller 1 Device_log.txt", "<ControllerLog controllerID=\"0\" type=\"0\""},
+        {"Firmware/Controller 1 Deaddrives.txt", "      type ......"},
+        {"Firmware/Controller 1 Event_log.txt", "type=\"6\""},
+        {"Firmware/Controller 1 Logs.txt", "[100]: line 100\n"},
+        {"Firmware/Controller 1 Monitor_log.txt", "[100]: line 100\n"},
+        {"Firmware/Controller 1 Stats.txt", "      statslog "},
+        {"Firmware/Controller 1 SmartStats.xml", "</PhysicalDriveSmartStats>\n</SmartStats>"},
+        {"Firmware/Controller 1 Config.txt", "Tessel information\n"},
+        {"Firmware/Controller 1 Phy_log.txt", "Expander ID : 1\n"},
+        {"Firmware/Controller 1 Phy_log.txt", "to a failed drive, channel: 0 device: 9\n"},
+        {"Firmware/Controller 1 PerformanceMode.cfg", "Performance Mode"},
+        {"Basecode/Controller 1 Boot.txt", ""},
+        {"Storlib/qorconfig.xml", "</System>"},
+    };
+    for (const auto& [file, text] : contents) {
+        const std::string path = std::string("/var/log/Support/") + file;
+        EXPECT_TRUE(exists(path)) << path;
+        EXPECT_NE(read(path).find(text), std::string::npos) << path;
+    }
+    EXPECT_TRUE(exists("/var/log/Support/Firmware/Controller 1 Monitor_log.csv"));
+    EXPECT_FALSE(exists("/var/log/Support/CIM/other"));
+    EXPECT_EQ(fs::file_size(folder + "/var/log/Support/Basecode/Controller 1 Core.bin"), 5000u);
+}
+
+TEST_F(SupportArchive, TakesSourcesAndAPath) {
+    const struct {
+        const char* words;
+        int value;
+        const char* archive;
+        const char* collected;
+    } cases[] = {
+        {"storlib Firmware", 0, "/var/log/Support", "Firmware Storlib "},
+        {"/data CIM", 0, "/data/Support", "CIM "},
+        {"/data/logs.d", 0, "/data/logs.d/Support", everything},
+        {"/missing Agent", 0, "/var/log/Support", "Agent "},
+        {"/var/log/Support/old GUI", 0, "/var/log/Support", "GUI "}, // is removed before anything is written
+        {"abc", 3, "/var/log/Support", "old "},
+        {"CIM /data", 3, "/var/log/Support", "old "},
+    };
+    for (const auto& row : cases) {
+        fs::remove_all(folder + "/var/log/Support");
+        fs::create_directories(folder + "/var/log/Support/old");
+        EXPECT_EQ(line(std::string("SAVESUPPORTARCHIVE ") + row.words).value, row.value) << row.words;
+        EXPECT_EQ(collected(row.archive), row.collected) << row.words;
+    }
+}
+
+TEST_F(SupportArchive, GoesOnWithoutWhatCannotBeRead) {
+    answers("500/21/2", "errno=5"); // the error counters of drives
+    fs::create_directories(folder + "/data/Support");
+    fs::create_directory_symlink(folder + "/usr", folder + "/data/Support/CIM"); // planted
+    const Answer answer = line("SAVESUPPORTARCHIVE /data CIM Firmware");
+    EXPECT_EQ(answer.value, 0);
+    EXPECT_NE(answer.text.find("There was an error in capturing Controller 1 Device_log.txt Firmware log file.\n"), std::string::npos)
+        << answer.text;
+    EXPECT_FALSE(exists("/usr/messages"));
+    EXPECT_TRUE(exists("/data/Support/Firmware/Controller 1 Config.txt"));
+}
+
+} // namespace
