@@ -1,0 +1,267 @@
+// The adapter's life, its failure convention, and the requests for instances and methods.
+#include "CIM_Providers/adapter/CMPIAdapter.h"
+
+#include <algorithm>
+#include <fstream>
+#include <iterator>
+#include <sstream>
+
+#include "CIM_Providers/adapter/CMPIHelper.h"
+#include "CIM_Providers/framework/FrameworkFacade.h"
+#include "storlib/util/HostPath.h"
+
+namespace qor::cim::adap::cmpi {
+
+using namespace fwf;
+
+namespace {
+
+std::atomic<bool> closed = false;
+
+#define FAILURES(operation)                                                               \
+    {                                                                                     \
+        "CMPIAdapter::" operation "() caught CIMException: ErrCode = %d, ErrMessage= %s", \
+            "CMPIAdapter::" operation "() caught Anonymous Exception"                     \
+    }
+
+CIMObjectPath classPath(const char* operation, const CMPIObjectPath* path, bool keys) {
+    CIMObjectPath result = CMPIHelper::CMPIObjectPathToFrameworkObjectPath(path, keys);
+    if (result.getClassName().empty()) {
+        WyxLogMsg(2, "Failed to convert CMPI ObjectPath to CIM ObjectPath");
+        throw CIMException(24, "Failed to convert CMPI ObjectPath to CIM ObjectPath");
+    }
+    WyxLogMsg(5, "CMPIAdapter::%s ClassName:%s", operation, result.getClassName().c_str());
+    return result;
+}
+
+// The name under which the object manager knows the caller, without what follows a blank.
+std::string callerOf(const Request& request) {
+    CMPIStatus status = {CMPI_RC_OK, nullptr};
+    CMPIData entry = {CMPI_null, CMPI_nullValue, {}};
+    if (!CMIsNullObject(request.context)) entry = CMGetContextEntry(request.context, CMPIPrincipal, &status);
+    if (status.rc != CMPI_RC_OK || entry.type != CMPI_string || CMIsNullValue(entry) || CMIsNullObject(entry.value.string))
+        throw CIMException(1, "Failed to get context entry type CMPIPrinciple");
+    const char* const name = CMGetCharsPtr(entry.value.string, &status);
+    if (status.rc != CMPI_RC_OK || !name) throw CIMException(1, "Failed to get CharsPtr from string username");
+    const std::string user = name;
+    return user.substr(0, user.find(' '));
+}
+
+void requireAdministrator(const std::string& user) {
+    if (!CMPIAdapter::VerifyUserRole(user)) throw CIMException(2, user + " : is not a member of Administrator/root");
+}
+
+// Converts and returns one object after the other, then closes the result.
+template <class Objects, class Convert, class Give>
+void returnAll(const Request& request, const Objects& objects, const char* operation, const char* failure, Convert convert, Give give) {
+    for (const auto& object : objects) {
+        const auto* const converted = convert(object);
+        if (!CMIsNullObject(converted)) {
+            give(request.result, converted);
+            continue;
+        }
+        WyxLogMsg(2, "%s", failure);
+        setStatus(request, CMPI_RC_ERR_FAILED, failure);
+        WyxTrace(("Exiting CMPIAdapter::" + std::string(operation) + "() with error").c_str());
+    }
+    CMReturnDone(request.result);
+}
+
+// No class takes or loses instances on request. One without a plugin refuses nothing, and must not seem to have done it.
+[[noreturn]] void refuse() { throw CIMException(7, " :: Not supported"); }
+
+} // namespace
+
+void setStatus(const Request& request, CMPIrc code, const std::string& message) {
+    if (request.status) *request.status = {code, request.broker ? CMNewString(request.broker, message.c_str(), nullptr) : nullptr};
+}
+
+void answered(const Request& request, const FailureTexts& texts, const std::function<void()>& body) {
+    try {
+        body();
+    } catch (const CIMException& e) {
+        setStatus(request, CMPIHelper::ConvertFrameWorkErrorCodeToCmpiErrorCode(e.getErrCode()), e.getErrMessage());
+        if (texts.cimException) WyxLogMsg(2, texts.cimException, static_cast<int>(e.getErrCode()), e.getErrMessage().c_str());
+    } catch (...) {
+        setStatus(request, CMPI_RC_ERR_FAILED, texts.unknown);
+        if (texts.anonymous) WyxLogMsg(2, "%s", texts.anonymous);
+    }
+}
+
+CMPIAdapter* CMPIAdapter::getInstance() {
+    static CMPIAdapter& adapter = *new CMPIAdapter;
+    return closed ? nullptr : &adapter;
+}
+
+CMPIAdapter::CMPIAdapter() {
+    WyxTrace("Entering CMPIAdapter::CMPIAdapter()");
+    WyxTrace("Exiting CMPIAdapter::CMPIAdapter()");
+}
+
+void CMPIAdapter::deleteInstance() {
+    if (closed.exchange(true)) return;
+    const WyxTraceScope trace("CMPIAdapter::~CMPIAdapter()", "Entering", "Exiting");
+    FrameworkFacade::getInstance().close();
+}
+
+bool CMPIAdapter::initialize() {
+    WyxTrace("Entering CMPIAdapter initialize()");
+    FrameworkFacade& facade = FrameworkFacade::getInstance();
+    facade.registerForEvent(DeliverIndication);
+    WyxLogMsg(4, "CALLBACK REGISTRATION Successful.");
+    const bool started = facade.initialize();
+    if (started)
+        WyxLogMsg(5, "Successfully initialized FrameworkFacade");
+    else
+        WyxLogMsg(2, "Failed to initialize FrameworkFacade");
+    if (!initializeSMISProfileRegObjPaths()) return false;
+    WyxTrace("Exiting CMPIAdapter initialize()");
+    return started;
+}
+
+bool CMPIAdapter::initializeSMISProfileRegObjPaths() {
+    char host[256] = "";
+    if (WyxGetHostName(host, sizeof host) != 0) {
+        WyxLogMsg(2, "CMPIAdapter::initializeSMISProfileRegObjPaths - Unable to get HostName");
+        return false;
+    }
+    const auto profile = [&](const char* id) {
+        return CIMObjectPath(host, "root/interop", "QOR_RegisteredProfile", {property<std::string>("InstanceID", id, true)});
+    };
+    const CIMObjectPath smis = profile("SNIA+SMI-S+1.5.0"), server = profile("SNIA+Server+1.5.0");
+    Instances foundSmis, foundServer;
+    try {
+        FrameworkFacade::getInstance().getCIMInstance(smis, foundSmis);
+        FrameworkFacade::getInstance().getCIMInstance(server, foundServer);
+    } catch (const CIMException&) {
+        return false;
+    }
+    if (foundSmis.size() == 1 && foundServer.size() == 1) return true;
+    WyxLogMsg(2, "No Instances Found For ObjecthPaths %s and %s", smis.toString().c_str(), server.toString().c_str());
+    return false;
+}
+
+void CMPIAdapter::ReturnInstances(const Request& request, const char** properties, const Instances& instances) {
+    returnAll(
+        request, instances, "ReturnInstances", "Failed to convert CIM Instance to CMPI Instance",
+        [&](const CIMInstance& instance) { return CMPIHelper::FrameworkInstanceToCMPIInstance(instance, request.broker, properties); },
+        request.result->ft->returnInstance);
+}
+
+void CMPIAdapter::ReturnObjectPaths(const Request& request, const Paths& paths) {
+    returnAll(
+        request, paths, "ReturnObjectPaths", "Failed to convert CIM ObjectPath to CMPI ObjectPath",
+        [&](const CIMObjectPath& path) { return CMPIHelper::FrameworkObjectPathToCMPIObjectPath(path, request.broker); },
+        request.result->ft->returnObjectPath);
+}
+
+void CMPIAdapter::GetInstance(const Request& request, const CMPIObjectPath* path, const char** properties) {
+    const WyxTraceScope trace("CMPIAdapter::GetInstance", "Entering ", "Exiting");
+    setContext(request.context);
+    answered(request, FAILURES("GetInstance"), [&] {
+        Instances found;
+        FrameworkFacade::getInstance().getCIMInstance(classPath("GetInstance", path, true), found);
+        ReturnInstances(request, properties, found);
+    });
+}
+
+void CMPIAdapter::EnumInstances(const Request& request, const CMPIObjectPath* path, const char** properties) {
+    const WyxTraceScope trace("CMPIAdapter::EnumInstances", "Entering", "Exiting");
+    setContext(request.context);
+    answered(request, FAILURES("EnumInstances"), [&] {
+        Instances found;
+        FrameworkFacade::getInstance().enumerateInstances(classPath("EnumInstances", path, false), found);
+        ReturnInstances(request, properties, found);
+    });
+}
+
+void CMPIAdapter::EnumInstanceNames(const Request& request, const CMPIObjectPath* path) {
+    const WyxTraceScope trace("CMPIAdapter::EnumInstanceNames", "Entering", "Exiting");
+    setContext(request.context);
+    answered(request, FAILURES("EnumInstanceNames"), [&] {
+        Paths found;
+        FrameworkFacade::getInstance().enumerateInstanceNames(classPath("EnumInstanceNames", path, false), found);
+        ReturnObjectPaths(request, found);
+    });
+}
+
+void CMPIAdapter::CreateInstance(const Request& request, const CMPIObjectPath* path, const CMPIInstance* instance) {
+    const WyxTraceScope trace("CMPIAdapter::CreateInstance", "Entering", "Exiting");
+    answered(request, FAILURES("CreateInstance"), [&] {
+        const CIMObjectPath target = classPath("CreateInstance", path, true);
+        FrameworkFacade::getInstance().createInstance(target, CMPIHelper::CMPIInstanceToFrameworkInstance(instance, target));
+        refuse();
+    });
+}
+
+void CMPIAdapter::DeleteInstance(const Request& request, const CMPIObjectPath* path) {
+    const WyxTraceScope trace("CMPIAdapter::DeleteInstance", "Entering", "Exiting");
+    answered(request, {}, [&] {
+        FrameworkFacade::getInstance().deleteInstance(classPath("DeleteInstance", path, true));
+        refuse();
+    });
+}
+
+void CMPIAdapter::ModifyInstance(const Request& request, const CMPIObjectPath* path, const CMPIInstance* instance,
+                                 const char** properties) {
+    const WyxTraceScope trace("CMPIAdapter::ModifyInstance", "Entering", "Exiting");
+    answered(request, {}, [&] {
+        requireAdministrator(callerOf(request));
+        const CIMObjectPath target = classPath("ModifyInstance", path, true);
+        const CIMInstance changed = CMPIHelper::CMPIInstanceToFrameworkInstance(instance, target);
+        FrameworkFacade::getInstance().modifyInstance(target, changed, CMPIHelper::ConvertChartoStringVector(properties));
+    });
+}
+
+void CMPIAdapter::InvokeMethod(const Request& request, const CMPIObjectPath* path, const char* method, const CMPIArgs* in, CMPIArgs* out) {
+    const WyxTraceScope trace("CMPIAdapter::InvokeMethod", "Entering", "Exiting");
+    WyxLogMsg(5, "CMPIAdapter::InvokeMethod:%s", method);
+    const auto answer = [&](std::uint32_t result) {
+        CMPIValue value = {};
+        value.uint32 = result;
+        CMReturnData(request.result, &value, CMPI_uint32);
+        CMReturnDone(request.result);
+    };
+    const auto invoke = [&] {
+        const CIMObjectPath target = CMPIHelper::CMPIObjectPathToFrameworkObjectPath(path, true);
+        const CIMMethodParam given = CMPIHelper::CMPIArgsToFrameWorkMethodParam(in);
+        CIMMethodParam results;
+        const std::uint32_t result = FrameworkFacade::getInstance().invokeMethod(target, method, given, results);
+        constexpr std::uint32_t passedOn[] = {0, 5, 6, 24, 25}; // the client tells these apart
+        if (std::find(std::begin(passedOn), std::end(passedOn), result) == std::end(passedOn)) {
+            WyxLogMsg(2, "InvokeMethod returns error = %d", static_cast<int>(result));
+            throw CIMException(1, " :: Operation Failed");
+        }
+        const WyxTraceScope forming("CMPIAdapter::FormArguments()", "Entering", "Exiting");
+        CMPIHelper::FrameworkArgumentsToCMPIArguments(results, out, request.broker);
+        answer(result);
+    };
+    answered(request, {}, [&] {
+        const std::string user = callerOf(request);
+        char host[256] = "";
+        WyxGetHostName(host, sizeof host);
+        WyxLogMsg(5, "UserName = %s, HostName = \\\\%s", user.c_str(), host);
+        requireAdministrator(user);
+        try {
+            invoke();
+        } catch (const CIMException& e) {
+            answer(e.getErrCode());
+            setStatus(request, CMPI_RC_ERR_FAILED, e.getErrMessage());
+        }
+    });
+}
+
+// Administrators are the users whose own group is the host's group 0. The file is read anew each time.
+bool CMPIAdapter::VerifyUserRole(const std::string& user) {
+    if (user.empty()) return false;
+    std::ifstream users(hostPath("/etc/passwd"));
+    for (std::string line; std::getline(users, line);) {
+        std::istringstream fields(line);
+        std::string name, password, id, group;
+        std::getline(std::getline(std::getline(std::getline(fields, name, ':'), password, ':'), id, ':'), group, ':');
+        if (fields && name == user && group == "0") return true;
+    }
+    return false;
+}
+
+} // namespace qor::cim::adap::cmpi

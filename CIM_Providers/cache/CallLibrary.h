@@ -1,0 +1,27 @@
+// What all functions in front of the storage library share: the trace, the library, the copy of its record and the result code.
+#pragma once
+
+#include "CIM_Providers/cache/QorRIRIfUtil.h"
+#include "CIM_Providers/cache/QorRIRInterface.h"
+#include "RaidLib/StorLibPlugin.h"
+#include "storlib/util/Addr.h"
+#include "storlib/util/Ret.h"
+
+// The call may throw a result code instead: the record then stays as it was.
+template <class Call>
+_FSAIF_Return callLibrary(const char* name, Ret& result, Call call) {
+    const rirMethodTrace trace(name);
+    try {
+        result = call(QorRIRInterface::getInstance().getStorLibPlugin());
+        return result.getReturn() == 0 ? FSAIF_SUCCESS : FSAIF_FW_FAILURE;
+    } catch (_FSAIF_Return code) {
+        return code;
+    } catch (...) {
+        return FSAIF_UNKNOWN_ERROR;
+    }
+}
+
+// Some functions do not tell a missing library from any other mishap.
+inline _FSAIF_Return hide21(_FSAIF_Return code) { return code == FSAIF_NO_LIBRARY ? FSAIF_UNKNOWN_ERROR : code; }
+
+inline Addr addressOf(const _pdiskIdf& d) { return {d.controller, kUnset, kUnset, d.channel, d.device, kUnset64, kUnset, kUnset}; }

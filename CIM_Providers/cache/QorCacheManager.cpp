@@ -1,0 +1,195 @@
+// Storing and reading view instances, and renewing them behind the clients' back.
+#include "CIM_Providers/cache/QorCacheManager.h"
+
+#include <algorithm>
+#include <mutex>
+#include <utility>
+
+#include "CIM_Providers/os/Wyx.h"
+
+using namespace qor::cim::fwf;
+
+namespace {
+
+using Keys = std::vector<CIMProperty>;
+
+thread_local bool building = false; // this thread fills the other repository
+
+// Whole instances compare name, type, key flag and value; views compare type and value.
+bool matches(const CIMInstance& stored, const std::string& prefix, const Keys& keys) {
+    return std::all_of(keys.begin(), keys.end(), [&](const CIMProperty& key) {
+        if (!prefix.empty()) {
+            const CIMProperty* theirs = stored.getPropertyByName(prefix + key.name());
+            return theirs && key.subclassEqualsViewclass(*theirs);
+        }
+        const CIMProperty* theirs = key.isKey ? stored.getKeyPropertyByName(key.name()) : stored.getPropertyByName(key.name());
+        return theirs && theirs->equals(key);
+    });
+}
+
+// False: no property of this view.
+bool view(const CIMInstance& stored, const std::string& prefix, bool keysOnly, CIMInstance& out) {
+    bool found = prefix.empty();
+    for (const CIMProperty& property : stored.properties()) {
+        if (!property.name().starts_with(prefix)) continue;
+        found = true;
+        if (keysOnly && !(prefix.empty() ? property.isKey : property.isClassKey)) continue;
+        CIMProperty own = property;
+        own.setName(property.name().substr(prefix.size()));
+        if (!prefix.empty()) own.isKey = property.isClassKey;
+        out.addProperty(std::move(own));
+    }
+    return found;
+}
+
+int missingType(_eQORObjectType type) {
+    WyxLogMsg(2, "QOR_CM_DEVTYPE_NOT_EXIST--Device Type:: %d", static_cast<int>(type));
+    return 3;
+}
+
+class OperationTrace {
+public:
+    explicit OperationTrace(const char* name) : m_name(name) { write("ENTER:: "); }
+    ~OperationTrace() { write("EXIT:: "); }
+    OperationTrace(const OperationTrace&) = delete;
+    OperationTrace& operator=(const OperationTrace&) = delete;
+
+private:
+    void write(const char* marker) const { WyxTrace((std::string(marker) + m_name).c_str()); }
+    const char* const m_name;
+};
+
+} // namespace
+
+QorCacheManager& QorCacheManager::getInstance(bool current) {
+    static QorCacheManager &published = *new QorCacheManager, &other = *new QorCacheManager;
+    return current && !building ? published : other;
+}
+
+QorCacheManager::Instances QorCacheManager::instances(_eQORObjectType type) const {
+    const std::shared_lock lock(m_lock);
+    const auto found = m_repository.find(type);
+    return found == m_repository.end() ? Instances() : found->second;
+}
+
+int QorCacheManager::getRepositoryObject(_eQORObjectType type, const std::string& prefix, const Keys& keys, bool keysOnly,
+                                         std::vector<CIMInstance>& out) const {
+    std::shared_lock lock(m_lock);
+    const auto entry = m_repository.find(type);
+    if (entry == m_repository.end()) return missingType(type);
+    const Instances all = entry->second;
+    lock.unlock();
+    for (const auto& stored : all) {
+        if (!matches(*stored, prefix, keys)) continue;
+        CIMInstance found;
+        if (prefix.empty() && !(keysOnly && keys.empty()))
+            out.push_back(*stored);
+        else if (view(*stored, prefix, keysOnly && keys.empty(), found))
+            out.push_back(std::move(found));
+    }
+    if (keys.empty() || !out.empty()) return 0;
+    WyxLogMsg(2, "QOR_CM_ENTRY_NOT_EXISTS--%s--Device Type:: %d", prefix.empty() ? "View CLass" : "SubView Class", static_cast<int>(type));
+    return 1;
+}
+
+int QorCacheManager::addObjInstance(_eQORObjectType type, const CIMInstance& instance) {
+    const std::unique_lock lock(m_lock);
+    Instances& all = m_repository[type];
+    if (std::any_of(all.begin(), all.end(), [&](const auto& stored) { return matches(*stored, "", instance.keys()); })) {
+        WyxLogMsg(2, "QOR_CM_ENTRY_ALREADY_EXIST--Device Type:: %d", static_cast<int>(type));
+        return 2;
+    }
+    all.push_back(std::make_shared<const CIMInstance>(instance));
+    return 0;
+}
+
+int QorCacheManager::deleteObjectInstance(_eQORObjectType type, const Keys& keys) {
+    const std::unique_lock lock(m_lock);
+    const auto entry = m_repository.find(type);
+    if (entry == m_repository.end()) return missingType(type);
+    Instances& all = entry->second;
+    const auto found = std::ranges::find_if(all, [&](const auto& stored) { return matches(*stored, "", keys); });
+    if (!keys.empty() && !all.empty()) {
+        if (found == all.end()) {
+            WyxLogMsg(2, "QOR_CM_ENTRY_NOT_EXISTS--Device Type:: %d", static_cast<int>(type));
+            return 1;
+        }
+        all.erase(found);
+    }
+    if (keys.empty() || all.empty()) m_repository.erase(entry);
+    return 0;
+}
+
+int QorCacheManager::modifyObjectInstance(_eQORObjectType type, const Keys& keys, const Keys& newValues) {
+    const std::unique_lock lock(m_lock);
+    const auto entry = m_repository.find(type);
+    if (entry == m_repository.end()) return missingType(type);
+    bool found = entry->second.empty();
+    for (auto& stored : entry->second) {
+        if (!matches(*stored, "", keys)) continue;
+        found = true;
+        CIMInstance changed = *stored;
+        for (const CIMProperty& value : newValues) {
+            CIMProperty* own = changed.getPropertyByName(value.name());
+            if (!own) {
+                WyxLogMsg(2, "QOR_CM_ENTRY_NOT_EXISTS mod prop not found");
+                return 1;
+            }
+            own->setPropValue(own->getType(), value);
+        }
+        stored = std::make_shared<const CIMInstance>(std::move(changed));
+    }
+    if (found) return 0;
+    WyxLogMsg(2, "QOR_CM_ENTRY_NOT_EXISTS Key don't matched");
+    return 1;
+}
+
+int QorCacheManager::swapObjectInstance(_eQORObjectType type, std::vector<CIMInstance>& instances) {
+    const OperationTrace trace("swapObjectInstance");
+    Instances replacement;
+    for (const CIMInstance& instance : instances) replacement.push_back(std::make_shared<const CIMInstance>(instance));
+    const std::unique_lock lock(m_lock);
+    const auto [entry, added] = m_repository.try_emplace(type);
+    entry->second.swap(replacement);
+    if (added) return 0;
+    instances.clear();
+    for (const auto& old : replacement) instances.push_back(*old);
+    return 0;
+}
+
+int QorCacheManager::flushCache() {
+    const OperationTrace trace("flushCache");
+    const std::unique_lock lock(m_lock);
+    m_repository.clear();
+    return 0;
+}
+
+void QorCacheManager::copyNewCachetoOldCache() {
+    QorCacheManager &published = getInstance(true), &other = getInstance(false);
+    std::shared_lock reading(published.m_lock);
+    auto copy = published.m_repository;
+    reading.unlock();
+    const std::unique_lock lock(other.m_lock);
+    other.m_repository.swap(copy);
+}
+
+CacheBuild::CacheBuild() {
+    QorCacheManager::copyNewCachetoOldCache();
+    building = true;
+}
+
+CacheBuild::~CacheBuild() { building = false; }
+
+void CacheBuild::publish() {
+    QorCacheManager& other = QorCacheManager::getInstance(true);
+    building = false;
+    QorCacheManager& published = QorCacheManager::getInstance(true);
+    const auto exchange = [](QorCacheManager& cache, auto& repository) {
+        const std::unique_lock lock(cache.m_lock);
+        cache.m_repository.swap(repository);
+    };
+    decltype(other.m_repository) travelling;
+    exchange(other, travelling);
+    exchange(published, travelling);
+    exchange(other, travelling);
+}

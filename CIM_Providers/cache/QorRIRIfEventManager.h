@@ -1,0 +1,100 @@
+// The threads that turn events of the monitor into indications and refreshes of the instance cache.
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <cstdint>
+#include <ctime>
+#include <deque>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "CIM_Providers/os/Wyx.h"
+
+struct NRMEvent;
+
+// A request for a refresh of the instance cache.
+struct uPollEvent {
+    static constexpr std::uint32_t whole = 0x10, jobs = 0x01;
+
+    std::uint32_t flags = 0;
+    std::int32_t adapterId = 0;
+    bool fromMonitor = false; // the library's snapshot is newer than the change; otherwise a whole refresh takes a new one
+};
+
+class RirIfEventManager {
+public:
+    static RirIfEventManager& getInstance(); // never destroyed
+
+    // Each starts its thread, once. False: no thread.
+    bool initEventListener();
+    bool initEventProcessThread();
+    bool initSmartPropertiesProcessThread();
+    // Each tells its thread to end and waits for it.
+    bool terminateEventListener();
+    bool terminateEventProcessThread();
+    bool terminateSmartPropertiesProcessThread();
+    void requestStop(); // of all threads; waits for none
+
+    // Held while a method runs and while a refresh is asked for; taken before the storage library's guard.
+    std::recursive_mutex eventProcessorMutex;
+
+    // Hands a request to the event-processing thread, after the callback has seen it. False: there is no callback.
+    bool invokeCallBack(const uPollEvent& event);
+    void setCallBack(std::function<void(const uPollEvent&)> callback);
+    void resetCallBack();
+    bool isCallBackValid() const;
+    void pushEvent(const uPollEvent& event);
+    int popEvent(uPollEvent& event); // -1: there is none
+
+    // Refreshes the cache: all of it, or with `keep` the jobs alone. False: there is no controller or no library.
+    bool eventUpdateCache(bool keep, bool newSnapshot = false);
+
+    // Asks the controllers themselves for their events, which the monitor then does not see: for a provider without a monitor.
+    int pollForEvent();                                     // runs until the threads shall end; 0
+    bool forceCacheUpdate(uPollEvent& event, int interval); // sets the flags that their events call for; false: none
+
+    // An event and the two texts of its batch.
+    struct Indication {
+        std::shared_ptr<const NRMEvent> event;
+        std::shared_ptr<const std::string> configuration, smart;
+
+        bool deliver() const; // false: there is nobody to take it
+    };
+    void accumulateEvent(Indication indication); // at most 49 are kept
+    bool isAccumulatedEventsReadyForDelivery() const;
+    void deliverAccumulatedEvents();
+
+    // While set, indications are kept and sent once more when it is cleared: by the first client that lists jobs, for good.
+    static inline std::atomic<bool> enableQorEventBuffer = true;
+
+private:
+    RirIfEventManager();
+    using Body = void (RirIfEventManager::*)();
+    template <Body body>
+    bool start(WyxThreadHandle& thread, const char* failure);
+    static bool join(WyxThreadHandle& thread);
+    bool pause(int seconds); // false: the threads shall end
+
+    void listen();
+    void takeBatch();
+    void processEvents();
+    void rirProcessEvent(const uPollEvent& event);
+    void refreshSmart();
+
+    WyxThreadHandle m_listenerThread = nullptr, m_processThread = nullptr, m_smartThread = nullptr;
+
+    mutable std::mutex m_callbackMutex;
+    std::function<void(const uPollEvent&)> m_callback;
+
+    std::mutex m_queueMutex; // of the next three
+    std::condition_variable m_queueChanged;
+    std::deque<uPollEvent> m_queue;
+    bool m_stop = false; // every thread but the listener ends
+    std::atomic<std::time_t> m_lastRefreshTime = 0;
+
+    mutable std::mutex m_bufferMutex;
+    std::deque<Indication> m_buffer;
+};

@@ -1,0 +1,102 @@
+// Requests become refreshes of the instance cache.
+#include <algorithm>
+#include <utility>
+
+#include "CIM_Providers/cache/QorRIRIfEventManager.h"
+#include "CIM_Providers/cache/QorRIRInterface.h"
+#include "CIM_Providers/cache/QorRIRPluginRegManager.h"
+#include "CIM_Providers/monitor/QORRaidEventMonitor.h"
+#include "RaidModel/Interface/Adapter.h"
+#include "storlib/util/StorEvent.h"
+
+void RirIfEventManager::processEvents() {
+    const WyxTraceScope trace("rirEventProcessThread");
+    for (bool stop = false; !stop;) {
+        std::deque<uPollEvent> requests;
+        {
+            std::unique_lock lock(m_queueMutex);
+            m_queueChanged.wait(lock, [this] { return m_stop || !m_queue.empty(); });
+            requests.swap(m_queue);
+            stop = m_stop;
+        }
+        uPollEvent all{0, 0, true};
+        for (const uPollEvent& request : requests) {
+            WyxLogMsg(5, "[EventProcesr]Received event AdapterID:%d-EventType:%X", request.adapterId, request.flags);
+            all.flags |= request.flags;
+            all.fromMonitor = all.fromMonitor && request.fromMonitor;
+        }
+        if (stop)
+            WyxLogMsg(4, "[OXUIF] Event processor thread is terminating");
+        else
+            rirProcessEvent(all);
+    }
+}
+
+void RirIfEventManager::rirProcessEvent(const uPollEvent& event) {
+    const rirMethodTrace trace("rirProcessEvent");
+    m_lastRefreshTime = std::time(nullptr);
+    for (const std::uint32_t kind : {uPollEvent::whole, uPollEvent::jobs})
+        if ((event.flags & kind) && !eventUpdateCache(kind == uPollEvent::jobs, kind == uPollEvent::whole && !event.fromMonitor))
+            WyxLogMsg(2, "Failed to update whole cache for RIR_EM_CONFIG_CHANGE");
+}
+
+bool RirIfEventManager::eventUpdateCache(bool keep, bool newSnapshot) {
+    const WyxTraceScope trace("eventUpdateCache");
+    try {
+        if (QorRIRInterface::getInstance().initialize(true, keep, newSnapshot) != FSAIF_SUCCESS) {
+            WyxLogMsg(2, "Failed to update whole cache");
+            return false;
+        }
+        compareLrcObjects();
+    } catch (...) {
+        WyxLogMsg(2, "Exception........");
+    }
+    return true;
+}
+
+void RirIfEventManager::refreshSmart() {
+    const rirMethodTrace trace("rirSmartPropertiesProcessThread");
+    const auto interval = [] {
+        const auto monitor = QORRaidEventMonitor::getInstance().getMonitor();
+        const int seconds = monitor ? monitor->getSmartRefreshTime() : 0;
+        return seconds < 1 ? 20 : seconds;
+    };
+    while (pause(interval())) QorRIRInterface::getInstance().refreshSmartProperties();
+    WyxTrace(debug_smis_log("rirSmartPropertiesProcessThread", "EXIT-SMIS::"));
+}
+
+int RirIfEventManager::pollForEvent() {
+    std::uint32_t interval = 5;
+    if (WyxGetRefreshInterval(&interval) != 0) {
+        WyxLogMsg(2, "Cache Refresh Config File Not found or in Wrong Format");
+        interval = 5;
+    }
+    while (isCallBackValid() && pause(1)) {
+        uPollEvent event;
+        if (!forceCacheUpdate(event, static_cast<int>(interval))) continue;
+        const std::scoped_lock lock(eventProcessorMutex);
+        if (!invokeCallBack(event)) break;
+    }
+    return 0;
+}
+
+bool RirIfEventManager::forceCacheUpdate(uPollEvent& event, int interval) {
+    constexpr std::uint32_t jobProgress = 0x8000;
+    constexpr std::uint32_t changeNothing[] = {0x1,     0x2,      0x10,     0x40,     0x80,      0x200,     0x400,     0x800,     0x10000,
+                                               0x80000, 0x100000, 0x400000, 0x800000, 0x1000000, 0x2000000, 0x8000000, 0x80000000};
+    const std::scoped_lock guard(QorRIRInterface::getStorlibGuard());
+    const QorRIRInterface& interface = QorRIRInterface::getInstance();
+    const bool due = std::time(nullptr) - m_lastRefreshTime >= interval && interface.hasLibrary();
+    for (std::uint32_t i = 0; due && i < interface.controllerCount(); ++i) {
+        StorEventCollection list(0, 8, 0);
+        if (Adapter* adapter = interface.getAdapter(i)) adapter->getEvents(list);
+        for (std::uint32_t n = 0; n < list.events.NumEntries(); ++n) {
+            const auto code = static_cast<std::uint32_t>(list.events[static_cast<std::int32_t>(n)].eventCode);
+            if (code == jobProgress)
+                event.flags |= uPollEvent::jobs;
+            else if (std::ranges::find(changeNothing, code) == std::end(changeNothing))
+                event.flags |= uPollEvent::whole;
+        }
+    }
+    return event.flags != 0;
+}

@@ -1,0 +1,123 @@
+// The cache build and the shutdown.
+#include "CIM_Providers/cache/QorRIRInterface.h"
+
+#include <utility>
+
+#include "CIM_Providers/cache/QorCacheManager.h"
+#include "CIM_Providers/cache/QorRIRIfEventManager.h"
+#include "CIM_Providers/cache/Readers.h"
+#include "CIM_Providers/monitor/QORRaidEventMonitor.h"
+#include "CIM_Providers/monitor/StorlibGuard.h"
+#include "CIM_Providers/os/Wyx.h"
+#include "RaidLib/StorLibPlugin.h"
+#include "RaidModel/Interface/Adapter.h"
+#include "RaidModel/Interface/System.h"
+#include "storlib/util/Features.h"
+
+using qor::cim::fwf::CIMInstance;
+
+namespace {
+
+void FSAIF_PutSignature() {
+    WyxLogMsg(1, "[OXUIF]BUILD_NUMBER         :   %d", 0);
+    WyxLogMsg(1, "[OXUIF]BUILD_TIME_STAMP     :   %s %s", __DATE__, __TIME__);
+}
+
+} // namespace
+
+QorRIRInterface::QorRIRInterface() {
+    WyxLogInit("rirIf");
+    const rirMethodTrace trace("QorRIRInterface");
+}
+
+QorRIRInterface& QorRIRInterface::getInstance() {
+    static QorRIRInterface& interface = *new QorRIRInterface;
+    return interface;
+}
+
+std::recursive_mutex& QorRIRInterface::getStorlibGuard() { return storlibGuard; }
+
+void QorRIRInterface::attach(std::shared_ptr<StorLibPlugin> library) {
+    const std::scoped_lock guard(storlibGuard);
+    m_storLib = std::move(library);
+}
+
+StorLibPlugin& QorRIRInterface::getStorLibPlugin() const {
+    if (!m_storLib) throw FSAIF_NO_LIBRARY;
+    return *m_storLib;
+}
+
+RaidObject* QorRIRInterface::getObject(const Addr& address) const {
+    System* const system = getStorLibPlugin().getSystem();
+    return system ? system->getObject(address) : nullptr;
+}
+
+Adapter* QorRIRInterface::getAdapter(std::uint32_t controller) const { return dynamic_cast<Adapter*>(getObject(Addr(controller))); }
+
+_FSAIF_Return QorRIRInterface::initialize(bool refresh, bool jobsOnly, bool newSnapshot) {
+    const rirMethodTrace trace("initialize");
+    const std::scoped_lock guard(storlibGuard);
+    if (!refresh) attach(QORRaidEventMonitor::getInstance().getQorLib());
+    if (!m_storLib) return FSAIF_NO_LIBRARY;
+    if (newSnapshot || !m_storLib->getSystem()) m_storLib->getSystemConfig(); // when it is refused, the present one serves
+    build(refresh, jobsOnly, false);
+    if (m_numControllers == 0) {
+        WyxLogMsg(2, "[OXUIF] No Controllers Found!");
+        return FSAIF_NO_CONTROLLER;
+    }
+    if (notInitialized.exchange(false)) WyxLogMsg(4, "QorRIRInterface::initialize() - Setting the Not Initialized to FALSE");
+    return FSAIF_SUCCESS;
+}
+
+_FSAIF_Return QorRIRInterface::refreshSmartProperties() {
+    const rirMethodTrace trace("refreshSmartProperties");
+    const std::scoped_lock guard(storlibGuard);
+    if (!m_storLib) return FSAIF_NO_LIBRARY;
+    build(false, false, m_vantixEnabled);
+    return FSAIF_SUCCESS;
+}
+
+void QorRIRInterface::build(bool refresh, bool jobsOnly, bool refreshVantix) {
+    CacheBuild build;
+    QorCacheManager& cache = QorCacheManager::getInstance(true);
+    FSAIF_PutSignature();
+    std::vector<CIMInstance> none;
+    if (!refresh) {
+        cache.flushCache();
+    } else {
+        if (!jobsOnly) {
+            for (const int type : {0, 2, 1, 3, 4, 6, 7, 8, 9, 10, 11, 13, 5}) cache.deleteObjectInstance(_eQORObjectType(type), {});
+            cache.swapObjectInstance(QOR_PHYSICAL_DEVICE, none); // there, though empty
+        }
+        cache.deleteObjectInstance(QOR_JOB, {});
+    }
+
+    // Only "none found" counts as none; after any other failure the last count holds.
+    constexpr int noneFound = 3;
+    std::uint32_t count = 0;
+    if (const Ret result = m_storLib->getControllerCount(count); result.getReturn() == 0 || result.getAPIReturn() == noneFound)
+        m_numControllers = count;
+    m_vantixEnabled = false;
+    for (std::uint32_t i = 0; i < m_numControllers; ++i) {
+        View view;
+        updateAdapterinfo(i, view, refresh, jobsOnly, refreshVantix);
+        const Adapter* adapter = getAdapter(i);
+        m_vantixEnabled = adapter && adapter->getFeature(featVantixSupport) != 0;
+        if (!jobsOnly) cache.addObjInstance(QOR_CONTROLLER, view);
+    }
+    build.publish();
+}
+
+_FSAIF_Return QorRIRInterface::terminate() {
+    const rirMethodTrace trace("terminate");
+    RirIfEventManager& events = RirIfEventManager::getInstance();
+    QORRaidEventMonitor& monitor = QORRaidEventMonitor::getInstance();
+    monitor.requestStop();
+    events.requestStop();
+    events.terminateEventListener();
+    events.terminateEventProcessThread();
+    if (m_vantixEnabled) events.terminateSmartPropertiesProcessThread();
+    attach(nullptr);
+    monitor.stop();
+    return FSAIF_SUCCESS;
+}

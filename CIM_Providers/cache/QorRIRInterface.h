@@ -1,0 +1,58 @@
+// The provider's one object in front of the storage library: cache build, extrinsic methods, changes of settings, shutdown.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "CIM_Providers/cache/QorRIRIfUtil.h"
+#include "CIM_Providers/framework/CIMTypes.h"
+
+class Adapter;
+class Addr;
+class RaidObject;
+class StorLibPlugin;
+
+class QorRIRInterface {
+public:
+    static QorRIRInterface& getInstance(); // never destroyed
+    static std::recursive_mutex& getStorlibGuard();
+
+    // Builds the instance cache. A first build takes the library from the monitor and renews everything; a refresh keeps the settings,
+    // with jobsOnly all but the jobs. 0: there are controllers; 9: there are none; 21: there is no library.
+    _FSAIF_Return initialize(bool refresh = false, bool jobsOnly = false, bool newSnapshot = false);
+    _FSAIF_Return refreshSmartProperties(); // everything, with newly read device properties
+    _FSAIF_Return terminate();              // called with no lock held; ends every thread behind it
+
+    // Runs the routine of this name; 1 when there is none.
+    _FSAIF_Return execute(const qor::cim::fwf::CIMObjectPath& path, const std::string& method, const qor::cim::fwf::CIMMethodParam& in,
+                          qor::cim::fwf::CIMMethodParam& out);
+    // The names of keys and properties carry the prefix of the view.
+    _FSAIF_Return modifyInstance(_eQORObjectType type, const std::vector<qor::cim::fwf::CIMProperty>& keys,
+                                 const std::vector<qor::cim::fwf::CIMProperty>& properties);
+
+    // The library that everything here uses; null: none. The first build attaches the monitor's.
+    void attach(std::shared_ptr<StorLibPlugin> library);
+    bool hasLibrary() const { return m_storLib != nullptr; }
+    // Under the storage library's guard, as are the lookups in its snapshot. They throw FSAIF_NO_LIBRARY when there is none.
+    StorLibPlugin& getStorLibPlugin() const;
+    StorLibPlugin& getStorLib() const { return getStorLibPlugin(); }
+    RaidObject* getObject(const Addr& address) const; // null: there is no such object
+    Adapter* getAdapter(std::uint32_t controller) const;
+
+    std::uint32_t controllerCount() const { return m_numControllers; }
+
+    // Until the first build that found a controller. The events of that time are dropped.
+    static inline std::atomic<bool> notInitialized = true;
+
+private:
+    QorRIRInterface();
+    void build(bool refresh, bool jobsOnly, bool refreshVantix);
+
+    std::shared_ptr<StorLibPlugin> m_storLib; // guarded by the storage library's guard
+    std::atomic<std::uint32_t> m_numControllers = 0;
+    std::atomic<bool> m_vantixEnabled = false; // of the controller that the latest build read last
+};

@@ -1,0 +1,43 @@
+// Who hears of changes of cached objects: controllers, devices, logical drives, enclosures, their elements and jobs. A comparison tells
+// them how what clients read now differs from what the last build replaced.
+#pragma once
+
+#include <map>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "CIM_Providers/framework/Plugin.h"
+
+class RirIfPluginManagr {
+public:
+    using Properties = std::vector<qor::cim::fwf::CIMProperty>;
+    using EventObserver = qor::cim::fwf::EventObserver;
+
+    static RirIfPluginManagr& getInstance(); // never destroyed
+
+    void pushPluginVec(_eQORObjectType type, EventObserver* observer); // the observer stays its owner's
+    EventObserver* peekPluginVec(_eQORObjectType type, std::size_t index) const;
+
+    // Each calls the observers of its type, in the order in which they came, with the keys that name the object.
+    void deliverAdapterEventToPlugins(_eQOREventType event, std::uint32_t controller, const Properties& changed) const;
+    void deliverPdEventToPlugins(_eQOREventType event, const _pdiskIdf& disk, const Properties& changed) const;
+    void deliverContainerEventToPlugins(_eQOREventType event, const _vdiskIdf& drive, const Properties& changed) const;
+    void deliverEnclEventToPlugins(_eQOREventType event, const std::string& tag, const Properties& changed) const;
+    void deliverSESElementEventToPlugins(_eQOREventType event, const std::string& device, const Properties& changed) const;
+    void deliverJobProgressEventToPlugins(_eQOREventType event, const Properties& keys, const Properties& changed) const;
+
+private:
+    RirIfPluginManagr() = default;
+    void deliver(const char* name, _eQORObjectType type, _eQOREventType event, const Properties& keys, const Properties& changed) const;
+
+    mutable std::mutex m_mutex;
+    std::map<_eQORObjectType, std::vector<EventObserver*>> m_observers;
+};
+
+void comparePdisks();
+void compareVdisks();
+void compareAdapters();
+void compareEnclosureObjects();
+void compareSESObjects();
+void compareLrcObjects(); // jobs; it tells QOR_ConcreteJob as well, and runs after each refresh

@@ -1,0 +1,101 @@
+// How the drives are carved up: each drive as a whole, the pieces of it that logical drives use, what is free, and the extent that the
+// pieces of one logical drive compose.
+#include "CIM_Providers/framework/BuiltPlugin.h"
+#include "CIM_Providers/framework/CachedPlugin.h"
+#include "CIM_Providers/framework/CommonFunctions.h"
+#include "CIM_Providers/framework/PluginsManager.h"
+
+namespace qor::cim::fwf {
+
+namespace {
+
+// Selections of chunks.
+constexpr std::uint8_t none = 0, freeSpace = 1, metadata = 2, used = 4;
+
+// An enumeration lists the chunks of one selection on all drives; a get finds one of another selection.
+template <std::uint8_t listed, std::uint8_t found>
+void chunks(const CIMObjectPath& request, Instances& raw) {
+    if (request.keys().empty()) {
+        if (listed != none) CommonFunctions::GetPDChunks({}, listed, raw);
+        return;
+    }
+    const CIMProperty key = request.getKey("DeviceID");
+    if (key.name().empty()) throw CIMException(20, "Key is not proper for  %s getInstance", request.getClassName().c_str());
+    const std::string id = key.text();
+    const auto disk = _pdiskIdf::parse(id.substr(0, id.rfind('_'))); // the start address follows
+    if (!disk) return;
+    Instances ofDrive;
+    CommonFunctions::GetPDChunks({"", "", "QOR_DiskDriveView", {property<std::string>("DDDeviceID", disk->text(), true)}}, found, ofDrive);
+    for (const CIMInstance& chunk : ofDrive) {
+        if (Raw(chunk).text("DeviceID") != id) continue;
+        WyxLogMsg(4, "Returning required Concrete Extent");
+        return raw.push_back(chunk);
+    }
+}
+
+void copyChunk(const Raw& chunk, Built& out) {
+    for (const CIMProperty& property : chunk.entry().properties()) out.add(property);
+}
+
+std::string poolOfExtent(const std::string& id) {
+    const auto pool = _vdiskIdf::parse(id);
+    return pool ? pool->text() : "";
+}
+
+template <class T>
+T need(const Raw& pool, const char* name, const char* missing) {
+    if (const auto value = pool.get<T>(name)) return *value;
+    throw CIMException(1, "PROP_SP_VIEW_%s not found", missing);
+}
+
+void composite(const Raw& pool, Built& out) {
+    const auto id = need<std::string>(pool, "SPInstanceID", "SP_INSTANCEID");
+    const auto drive = _vdiskIdf::parse(id).value_or(_vdiskIdf());
+    out.key("SystemCreationClassName", "QOR_ControllerComputerSystem");
+    out.key("CreationClassName", "QOR_CompositeExtent");
+    out.key("SystemName", controllerName(drive.controller));
+    out.key("DeviceID", id);
+    out.add<std::string>("ElementName", "CompositeExtent_" + drive.text());
+    out.add<bool>("Primordial", false);
+    const auto blocks = need<std::uint64_t>(pool, "SPDataSpace", "SP_DATA_SPACE");
+    out.add<std::uint64_t>("NumberOfBlocks", blocks);
+    out.add<std::uint64_t>("ConsumableBlocks", blocks);
+    out.add<std::uint64_t>("BlockSize", 512);
+    out.add<std::uint16_t>("DataRedundancy", need<std::uint16_t>(pool, "SCDataRedundancyDefault", "SC_DATA_REDUNDANCY_DEF"));
+    out.add<std::uint16_t>("PackageRedundancy", need<std::uint16_t>(pool, "SCPackageRedundancyMax", "SC_PACKAGE_REDUNDANCY_DEF"));
+    out.add<bool>("NoSinglePointOfFailure", need<bool>(pool, "SCNoSinglePointOfFailureDefault", "SC_NO_SINGLE_FAILURE_DEF"));
+    out.add<std::uint64_t>("ExtentStripeLength", pool.u16("SCExtentStripeLengthDefault"));
+    out.add<bool>("IsConcatenated", false);
+    out.add<bool>("IsBasedOnUnderlyingRedundancy", need<std::uint32_t>(pool, "SPRAIDLevel", "SP_RAID_LEVEL") != raidLevel0);
+    out.add<std::vector<std::uint16_t>>("ExtentStatus", {0});
+    need<std::uint16_t>(pool, "SPOperationalStatus", "SP_OPER_STATUS");
+    out.copy<std::vector<std::uint16_t>>("OperationalStatus", pool, "SPOperationalStatus");
+}
+
+constexpr MethodRule anyMethod[] = {{}}; // every name succeeds without effect
+
+constexpr CachedRow cached[] = {
+    {.cls = "QOR_PrimordialStorageExtent", .type = QOR_PHYSICAL_DEVICE, .prefix = "SE", .modify = Modify::Accepted, .methods = anyMethod},
+};
+
+constexpr BuiltRow built[] = {
+    {.cls = "QOR_ConcreteStorageExtent", .entries = chunks<used, used | metadata>, .build = copyChunk},
+    // Free space is found where a client asks for an extent that it was told of, but never listed.
+    {.cls = "QOR_RemainingStorageExtent", .entries = chunks<none, freeSpace>, .build = copyChunk},
+    {.cls = "QOR_CompositeExtent",
+     .type = QOR_STORAGE_POOL,
+     .key = "DeviceID",
+     .rawKey = "SPInstanceID",
+     .rawText = poolOfExtent,
+     .keyRequired = true,
+     .build = composite},
+};
+
+} // namespace
+
+void addExtents(Registry& registry) {
+    registry.add(cached);
+    registry.add(built);
+}
+
+} // namespace qor::cim::fwf

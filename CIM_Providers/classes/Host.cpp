@@ -1,0 +1,82 @@
+// The machine that the provider runs on: computer system, physical package, and the association between them.
+#include "CIM_Providers/classes/Host.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "CIM_Providers/framework/BuiltPlugin.h"
+#include "CIM_Providers/framework/MatchedAssociation.h"
+#include "CIM_Providers/framework/PluginsManager.h"
+
+namespace qor::cim::fwf {
+
+std::optional<std::string> hostName() {
+    char name[256] = "";
+    const std::uint32_t status = WyxGetHostName(name, sizeof name);
+    if (status == 0) return name;
+    WyxLogMsg(2, "%s :: OsNeutralLib WyxGetHostName returned error %d.", "getKeyAttributes", status);
+    return std::nullopt;
+}
+
+std::string hostAddress() {
+    constexpr char loopback[] = "127.0.0";
+    WyxHostAddressList found = {};
+    if (WyxGetHostIPAddress(&found) != 0) return "";
+    for (std::size_t i = 0; i < std::min<std::size_t>(found.count, std::size(found.address)); ++i) {
+        const std::string address(found.address[i], strnlen(found.address[i], sizeof found.address[i]));
+        if (address.find(loopback) == std::string::npos) return address;
+        WyxLogMsg(4, "Ip Address %s %s", address.c_str(), loopback);
+    }
+    return "";
+}
+
+namespace {
+
+std::string requiredName() {
+    if (const auto name = hostName()) return *name;
+    throw CIMException(1, "Failed to retrieve Host Name.");
+}
+
+void buildSystem(const Raw&, Built& out) {
+    out.key("CreationClassName", "QOR_HostComputerSystem");
+    out.key("Name", requiredName());
+    out.add<std::string>("Version", "9.08");
+    out.add<std::string>("NameFormat", "Other");
+    out.add<std::vector<std::uint16_t>>("OperationalStatus", {2}); // OK
+    out.add<std::vector<std::uint16_t>>("Dedicated", {0});         // not dedicated
+    out.add<std::string>("ElementName", hostAddress());
+}
+
+void buildPackage(const Raw&, Built& out) {
+    out.key("CreationClassName", "QOR_HostPhysicalPackage");
+    out.key("Tag", requiredName());
+}
+
+constexpr MethodLines lines = {"Entering QOR_HostComputerSystem::invokeMethod()", "Exiting QOR_HostComputerSystem::invokeMethod()"};
+constexpr const char *login[] = {"SaveConfig", "VerifyUser"}, *configuration[] = {"RestoreConfig", "GetXmlConfig"};
+constexpr MethodRule methods[] = {
+    {.names = login, .result = [](std::uint32_t r) { return r == 24 || r == 25 ? r : zeroOr<4>(r); }, .lines = &lines},
+    {.names = configuration, .result = zeroOr<4>, .lines = &lines},
+    {.answer = answerRole, .lines = &lines},
+};
+
+constexpr BuiltRow built[] = {
+    {.cls = "QOR_HostComputerSystem", .entries = oneEntry, .build = buildSystem, .methods = methods},
+    {.cls = "QOR_HostPhysicalPackage", .entries = oneEntry, .build = buildPackage},
+};
+
+constexpr MatchedRow matched[] = {
+    {"QOR_HostComputerSystemPackage",
+     "CIM_ComputerSystemPackage",
+     {"QOR_HostPhysicalPackage", "Antecedent", "Tag"},
+     {"QOR_HostComputerSystem", "Dependent", "Name"}},
+};
+
+} // namespace
+
+void addHost(Registry& registry) {
+    registry.add(built);
+    registry.add(matched);
+}
+
+} // namespace qor::cim::fwf

@@ -1,0 +1,101 @@
+// The tasks that controllers run, as jobs, and for five minutes those that have ended.
+#include <ctime>
+#include <mutex>
+
+#include "CIM_Providers/framework/BuiltPlugin.h"
+#include "CIM_Providers/framework/CachedPlugin.h"
+#include "CIM_Providers/framework/OwnAssociation.h"
+#include "CIM_Providers/framework/PluginsManager.h"
+
+namespace qor::cim::fwf {
+
+namespace {
+
+// What the cache last knew of the jobs that have ended, in the order of their end.
+class EndedJobs {
+public:
+    void add(CIMInstance job) {
+        const std::scoped_lock lock(m_mutex);
+        m_jobs.push_back(std::move(job));
+        dropOld();
+    }
+    Instances all() {
+        const std::scoped_lock lock(m_mutex);
+        dropOld();
+        return m_jobs;
+    }
+
+private:
+    void dropOld() {
+        constexpr std::uint64_t kept = 300; // seconds
+        const auto now = static_cast<std::uint64_t>(std::time(nullptr));
+        std::erase_if(m_jobs, [&](const CIMInstance& job) { return Raw(job).u64("LastTimeOfModification").value_or(0) + kept < now; });
+    }
+
+    std::mutex m_mutex;
+    Instances m_jobs;
+};
+
+EndedJobs& endedJobs() {
+    static EndedJobs& jobs = *new EndedJobs;
+    return jobs;
+}
+
+void received(_eQOREventType event, const Properties& changed) {
+    WyxLogMsg(4, "QOR_ConcreteJob :: JOB Indication received !!");
+    if (event != QOR_DELETED) return;
+    CIMInstance job;
+    for (const CIMProperty& property : changed) job.addProperty(property);
+    if (Raw(job).text("InstanceID").value_or("").empty()) return void(WyxLogMsg(2, "Failed to get plugin for Completed Job Object"));
+    endedJobs().add(std::move(job));
+}
+
+// A controller says no more of a task than how far it had come.
+void completed(const CIMObjectPath& request, Instances& out) {
+    constexpr std::uint16_t nearlyDone = 94;
+    for (const CIMInstance& ended : endedJobs().all()) {
+        const Raw job(ended);
+        const std::uint16_t percent = job.u16("PercentComplete").value_or(0);
+        Built built({request.getHostName(), request.getNameSpace(), "QOR_CompletedJob"});
+        for (const char* name : {"InstanceID", "Name"}) built.key(name, job.text(name).value_or(""));
+        for (const char* name : {"TypeAndSubTypeOfOperation", "DeviceTypeAndID"}) built.copy<std::string>(name, job, name);
+        built.copy<std::vector<std::uint16_t>>("OperationalStatus", job, "OperationalStatus");
+        built.add<std::string>("JobStatus", percent > nearlyDone ? "Completed" : "Failed");
+        if (const auto start = job.text("StartTime")) built.add<DateAndTime>("StartTime", DateAndTime(*start));
+        built.copy<std::uint64_t>("LastTimeOfModification", job, "LastTimeOfModification");
+        built.copy<bool>("DeleteOnCompletion", job, "DeleteOnCompletion");
+        built.add<std::uint16_t>("PercentComplete", percent > nearlyDone ? 100 : percent);
+        built.copy<std::uint16_t>("LocalOrUtcTime", job, "LocalOrUtcTime");
+        out.push_back(built.instance());
+    }
+}
+
+constexpr const char* control[] = {"RequestStateChange", "ChangeTaskPriority"};
+constexpr MethodRule methods[] = {{.names = control, .result = zeroOr<3>, .unlisted = 3}};
+
+constexpr CachedRow cached[] = {
+    {.cls = "QOR_ConcreteJob",
+     .type = QOR_JOB,
+     .modify = Modify::Sent,
+     .methods = methods,
+     .eventClass = "QOR_ConcreteJob",
+     .received = received},
+};
+
+constexpr BuiltRow built[] = {{.cls = "QOR_CompletedJob", .whole = completed}};
+
+// Which elements a job affects is not known: always empty.
+constexpr OwnRow own[] = {
+    {"QOR_AffectedJobElement", "CIM_AffectedJobElement", {"", "AffectedElement"}, {"", "AffectingElement"}},
+    {"QOR_OwningJobElement", "CIM_OwningJobElement", {"", "OwningElement"}, {"", "OwnedElement"}},
+};
+
+} // namespace
+
+void addJobs(Registry& registry) {
+    registry.add(cached);
+    registry.add(built);
+    registry.add(own);
+}
+
+} // namespace qor::cim::fwf

@@ -1,0 +1,265 @@
+// Hot spares: the service that assigns them, the redundancy sets that they protect, and the extents in those sets.
+#include <algorithm>
+#include <string_view>
+
+#include "CIM_Providers/cache/QorCacheManager.h"
+#include "CIM_Providers/cache/QorRIRInterface.h"
+#include "CIM_Providers/classes/Controller.h"
+#include "CIM_Providers/framework/BuiltPlugin.h"
+#include "CIM_Providers/framework/CommonFunctions.h"
+#include "CIM_Providers/framework/MatchedAssociation.h"
+#include "CIM_Providers/framework/OwnAssociation.h"
+#include "CIM_Providers/framework/PluginsManager.h"
+
+namespace qor::cim::fwf {
+
+namespace {
+
+using Numbers = std::vector<std::uint16_t>;
+
+constexpr char smi[] = "root/wyx/qor/smi_15", poolView[] = "QOR_ConcreteStoragePoolView", extentClass[] = "QOR_ConcreteStorageExtent",
+               dedicatedSet[] = "QOR_DedicatedStorageRedundancySet", globalSet[] = "QOR_GlobalStorageRedundancySet";
+constexpr std::uint16_t noGroup = 0xffff, spareChunk = 3;
+
+std::string afterFirst(const std::string& id) { return CommonFunctions::getStringAt(id, 2); }
+std::string controllerOf(const std::string& id) { return "qorController_" + afterFirst(id); }
+
+[[noreturn]] void failed(const char* line) {
+    WyxLogMsg(4, "%s", line);
+    throw CIMException(1, "Mehtod call failed");
+}
+
+void service(const Raw& controller, Built& out) {
+    out.key("SystemCreationClassName", "QOR_ControllerComputerSystem");
+    const auto name = controller.text("Name");
+    if (!name) return;
+    out.key("SystemName", *name);
+    out.key("Name", "SpareConfigService_" + afterFirst(*name));
+    out.key("CreationClassName", "QOR_SpareConfigurationService");
+}
+
+void capabilities(const Raw& controller, Built& out) {
+    if (const auto name = controller.text("Name")) out.key("InstanceID", "SpareConfigurationCapabilities_" + afterFirst(*name));
+    out.add<bool>("SystemConfiguredSpares", false);
+    out.add<bool>("AutomaticFailOver", true);
+    out.add<std::uint32_t>("MaximumSpareStorageExtents", 0);
+    out.add<Numbers>("SupportedASynchronousActions", {4, 5, 6, 7});
+    out.add<Numbers>("SupportedSynchronousActions", {2, 3});
+}
+
+void addSet(std::uint16_t status, Built& out) {
+    out.add<std::uint16_t>("RedundancyStatus", status);
+    out.add<Numbers>("TypeOfSet", {5}); // spared
+    out.add<std::uint32_t>("MinNumberNeeded", 0);
+    out.add<std::uint32_t>("MaxNumberSupported", 0);
+}
+
+CIMObjectPath poolPath(const CIMObjectPath& request, const std::string& id) {
+    return {request.getHostName(), request.getNameSpace(), poolView, {property<std::string>("SPInstanceID", id, true)}};
+}
+
+// A pool is redundant while a spare waits beside its groups.
+void poolSet(const Raw& pool, Built& out) {
+    constexpr std::uint16_t redundant = 2, lost = 4;
+    const std::string id = pool.text("InstanceID").value_or("");
+    CIMMethodParam found;
+    if (QorRIRInterface::getInstance().execute(poolPath({}, id), "GetVDPartition", {}, found) != 0)
+        failed("GetPartition failed to get Concrete Extent");
+    const CIMProperty* const list = found.getArgumentByName("Partition");
+    const std::vector<CIMInstance> extents = list ? list->getInstanceValue().values : std::vector<CIMInstance>();
+    const auto isSpare = [](const CIMInstance& extent) {
+        return Raw(extent).u16("ChunkType") == spareChunk && Raw(extent).u16("GroupNum") == noGroup;
+    };
+    out.key("InstanceID", "RedundancySet_" + id);
+    addSet(std::ranges::any_of(extents, isSpare) ? redundant : lost, out);
+}
+
+// The classes with one collection for each controller.
+template <bool isSet>
+void ofControllers(const CIMObjectPath& request, Instances& out) {
+    for (const CIMInstance& controller : controllerEntries("CS")) {
+        const auto name = Raw(controller).text("Name");
+        if (!name) continue;
+        const std::string id = (isSet ? "GlobalRedundancySet_" : "FailOverExtentsCollection_") + afterFirst(*name);
+        Built collection(request);
+        collection.key("InstanceID", id);
+        collection.add<std::string>("ElementName", id);
+        if (isSet) addSet(0, collection);
+        out.push_back(collection.instance());
+    }
+}
+
+CIMObjectPath setPath(const CIMObjectPath& request, const char* cls, const std::string& id) {
+    return {request.getHostName(), smi, cls, {property<std::string>("InstanceID", id, true)}};
+}
+
+// The set that a pool's extents belong to: its own, or the one of all pools that a global spare can help. Empty: none.
+std::string setOf(const OwnRow& row, const Raw& pool) {
+    constexpr std::uint32_t raid0 = 0, simpleVolume = 15;
+    const std::string id = pool.text("SPInstanceID").value_or("");
+    if (row.antecedent.cls == std::string_view(dedicatedSet)) return "RedundancySet_" + id;
+    const auto level = pool.u32("SPRAIDLevel");
+    return !level || level == raid0 || level == simpleVolume ? "" : "GlobalRedundancySet_" + CommonFunctions::getStringAt(id, 1);
+}
+
+// Each pool with its set; an empty identifier asks for all sets.
+template <class Take>
+void poolsOf(const OwnRow& row, const std::string& wanted, Take take) {
+    for (const auto& pool : QorCacheManager::getInstance(true).instances(QOR_STORAGE_POOL)) {
+        const std::string set = setOf(row, Raw(*pool));
+        if (!set.empty() && (wanted.empty() || set == wanted)) take(Raw(*pool).text("SPInstanceID").value_or(""), set);
+    }
+}
+
+Instances extentsOf(const CIMObjectPath& request, const std::string& pool) {
+    constexpr std::uint8_t inGroup = 4;
+    Instances extents;
+    CommonFunctions::GetVDChunks(poolPath(request, pool), inGroup, extents);
+    for (CIMInstance& extent : extents) extent.setPath({request.getHostName(), request.getNameSpace(), extentClass});
+    return extents;
+}
+
+CIMInstance pairOf(const OwnRow& row, const CIMObjectPath& request, const CIMObjectPath& from, const CIMObjectPath& to) {
+    CIMInstance pair = associationInstance({request.getHostName(), smi, row.cls}, row.antecedent, from, row.dependent, to);
+    if (row.cls == std::string_view("QOR_GlobalIsSpare")) {
+        pair.addProperty(property<std::uint16_t>("SpareStatus", 2));       // hot standby
+        pair.addProperty(property<std::uint16_t>("FailoverSupported", 2)); // automatic
+    }
+    return pair;
+}
+
+// A get repeats the references of the request.
+void requested(const OwnRow& row, const CIMObjectPath& request, Instances& out) {
+    const auto from = request.getKey(row.antecedent.role).first<CIMObjectPath>(),
+               to = request.getKey(row.dependent.role).first<CIMObjectPath>();
+    if (from && to) out.push_back(pairOf(row, request, *from, *to));
+}
+
+void members(const OwnRow& row, const CIMObjectPath& request, Instances& out) {
+    poolsOf(row, "", [&](const std::string& pool, const std::string& set) {
+        for (const CIMInstance& extent : extentsOf(request, pool))
+            out.push_back(pairOf(row, request, setPath(request, row.antecedent.cls, set), extent.getPath()));
+    });
+}
+
+// Whether role and result allow the walk at all.
+bool allowed(const OwnRow& row, const Walk& walk) {
+    const std::string source = walk.source.getClassName();
+    const auto isEnd = [&](const End& end) { return source == end.cls && walk.role == end.role; };
+    const auto isResult = [&](const End& end) {
+        return walk.resultClass == CommonFunctions::toLower(end.cls) && walk.resultRole == end.role;
+    };
+    return (walk.role.empty() || isEnd(row.antecedent) || isEnd(row.dependent)) &&
+           (walk.resultRole.empty() || walk.resultClass.empty() || isResult(row.antecedent) || isResult(row.dependent));
+}
+
+// Between a set and its extents without a walk over all pairs.
+void memberWalk(const OwnRow& row, const Walk& walk, Instances& out) {
+    if (!allowed(row, walk)) return;
+    const std::string source = walk.source.getClassName();
+    if (source == row.antecedent.cls) {
+        const std::string set = walk.source.getKey("InstanceID").text();
+        if (set.empty()) return;
+        poolsOf(row, set, [&](const std::string& pool, const std::string&) {
+            for (CIMInstance& extent : extentsOf(walk.source, pool)) out.push_back(std::move(extent));
+        });
+    } else if (source == extentClass) {
+        const Instances found = instancesAt(walk.source);
+        const auto group = found.empty() ? std::nullopt : Raw(found[0]).u16("GroupNum");
+        if (!group) failed("Dependent ObjectPath Corrupted");
+        const auto owner = Raw(found[0]).text("PoolId");
+        if (*group == noGroup || !owner) return;
+        poolsOf(row, "", [&](const std::string& pool, const std::string& set) {
+            if (pool != *owner) return;
+            const Instances sets = instancesAt(setPath(walk.source, row.antecedent.cls, set));
+            if (!sets.empty()) out.push_back(sets[0]);
+        });
+    }
+}
+
+void globalSpares(const OwnRow& row, const CIMObjectPath& request, Instances& out) {
+    constexpr std::uint8_t globalSpare = 8;
+    Instances spares;
+    CommonFunctions::GetPDChunks({request.getHostName(), request.getNameSpace(), "QOR_DiskDriveView"}, globalSpare, spares);
+    for (const CIMInstance& spare : spares)
+        if (const auto system = Raw(spare).text("SystemName"))
+            out.push_back(pairOf(row, request, spare.getPath(), setPath(request, globalSet, "GlobalRedundancySet_" + afterFirst(*system))));
+}
+
+constexpr const char* actions[] = {"AssignSpares", "UnassignSpares", "CheckParityConsistency", "RebuildStorageExtent", "RepairParity"};
+constexpr MethodLines lines = {"Entering QORSpareConfigurationService::invokeMethod", "Exiting QORSpareConfigurationService::invokeMethod",
+                               4};
+constexpr MethodRule methods[] = {{.names = actions, .result = zeroOr<4>, .unlisted = 1, .lines = &lines}};
+
+constexpr BuiltRow built[] = {
+    {.cls = "QOR_SpareConfigurationService",
+     .type = QOR_CONTROLLER,
+     .prefix = "CS",
+     .key = "Name",
+     .rawKey = "Name",
+     .rawText = controllerOf,
+     .build = service,
+     .spelling = Spelling::ExactElseNothing,
+     .methods = methods},
+    {.cls = "QOR_SpareConfigurationCapabilities",
+     .type = QOR_CONTROLLER,
+     .prefix = "CS",
+     .key = "InstanceID",
+     .rawKey = "Name",
+     .rawText = controllerOf,
+     .build = capabilities,
+     .spelling = Spelling::ExactElseNothing},
+    {.cls = dedicatedSet,
+     .type = QOR_STORAGE_POOL,
+     .prefix = "SP",
+     .key = "InstanceID",
+     .rawKey = "InstanceID",
+     .rawText = afterFirst,
+     .build = poolSet,
+     .spelling = Spelling::ExactElseNothing},
+    {.cls = globalSet, .whole = ofControllers<true>, .spelling = Spelling::ExactElseNothing, .lines = "QORGlobalStorageRedundancySet"},
+    {.cls = "QOR_FailoverStorageExtentsCollection",
+     .whole = ofControllers<false>,
+     .spelling = Spelling::ExactElseNothing,
+     .lines = "QORFailOverStorageExtentsCollection"},
+};
+
+// clang-format off
+constexpr MatchedRow matched[] = {
+    {"QOR_HostedSpareConfigurationService", "CIM_HostedService",
+     {"QOR_ControllerComputerSystem", "Antecedent", "Name", Cut::Field2},
+     {"QOR_SpareConfigurationService", "Dependent", "Name", Cut::Field2}},
+    {"QOR_SpareConfCapElementCapabilities", "CIM_ElementCapabilities",
+     {"QOR_ControllerComputerSystem", "ManagedElement", "Name", Cut::Field2},
+     {"QOR_SpareConfigurationCapabilities", "Capabilities", "InstanceID", Cut::Field2}},
+    {"QOR_DedicatedHostedCollection", "CIM_HostedCollection",
+     {"QOR_ControllerComputerSystem", "Antecedent", "Name", Cut::Field2},
+     {"QOR_DedicatedStorageRedundancySet", "Dependent", "InstanceID", Cut::Field2Field1}},
+    {"QOR_GlobalStorageRedundancyCollection", "CIM_HostedCollection",
+     {"QOR_ControllerComputerSystem", "Antecedent", "Name", Cut::Field2},
+     {"QOR_GlobalStorageRedundancySet", "Dependent", "InstanceID", Cut::Field2}},
+    {"QOR_FailoverMemberOfCollection", "CIM_MemberOfCollection",
+     {"QOR_FailoverStorageExtentsCollection", "Collection"}, {"QOR_StorageExtent", "Member"}}, // extents without instances
+    {"QOR_FailoverHostedCollection", "CIM_HostedCollection",
+     {"QOR_ControllerComputerSystem", "Antecedent", "Name", Cut::Field2},
+     {"QOR_FailoverStorageExtentsCollection", "Dependent", "InstanceID", Cut::Field2}},
+};
+
+constexpr OwnRow own[] = {
+    {"QOR_GlobalIsSpare", "CIM_IsSpare", {extentClass, "Antecedent"}, {globalSet, "Dependent"}, globalSpares, requested},
+    {"QOR_DedicatedMemberOfCollection", "CIM_MemberOfCollection", {dedicatedSet, "Collection"}, {extentClass, "Member"},
+     members, requested, memberWalk, "QORDedicatedMemberOfCollection"},
+    {"QOR_GlobalMemberOfCollection", "CIM_MemberOfCollection", {globalSet, "Collection"}, {extentClass, "Member"},
+     members, requested, memberWalk, "QORGlobalMemberOfCollection"},
+};
+// clang-format on
+
+} // namespace
+
+void addSparing(Registry& registry) {
+    registry.add(built);
+    registry.add(matched);
+    registry.add(own);
+}
+
+} // namespace qor::cim::fwf

@@ -1,0 +1,130 @@
+// Reading the instance cache, changing settings through it, and telling subscribers of changes in it.
+#include "CIM_Providers/framework/CachedPlugin.h"
+
+#include <mutex>
+
+#include "CIM_Providers/cache/QorCacheManager.h"
+#include "CIM_Providers/cache/QorRIRIfEventManager.h"
+#include "CIM_Providers/cache/QorRIRInterface.h"
+#include "CIM_Providers/framework/FrameworkFacade.h"
+
+namespace qor::cim::fwf {
+
+namespace {
+
+void logEmpty(const char* operation, const CIMObjectPath& path) {
+    WyxLogMsg(4, "%s :: Empty list returned for class %s", operation, path.getClassName().c_str());
+}
+
+} // namespace
+
+void CachedPlugin::getCIMInstance(const CIMObjectPath& path, Instances& out) {
+    Instances found;
+    QorCacheManager::getInstance(true).getRepositoryObject(m_row.type, m_row.prefix, path.keys(), false, found);
+    const std::string cls = path.getClassName();
+    if (found.empty()) return logEmpty("getCIMInstance", path);
+    if (found.size() > 1) {
+        WyxLogMsg(4, "%s :: more than one instances returned for class %s", "getCIMInstance", cls.c_str());
+        throw CIMException(20, "Key is not proper for  %s getInstance", cls.c_str());
+    }
+    found[0].setPath(path);
+    out.push_back(std::move(found[0]));
+}
+
+void CachedPlugin::enumerateInstances(const CIMObjectPath& path, Instances& out) {
+    std::unique_lock guard(QorRIRInterface::getStorlibGuard()); // waits for a running build
+    const QorCacheManager& cache = QorCacheManager::getInstance(true);
+    guard.unlock();
+    if (m_row.type == QOR_JOB) RirIfEventManager::enableQorEventBuffer = false;
+
+    Instances found;
+    cache.getRepositoryObject(m_row.type, m_row.prefix, path.keys(), false, found);
+    if (found.empty()) logEmpty("enumerateInstances", path);
+    for (CIMInstance& instance : found) {
+        instance.setPath(path);
+        out.push_back(std::move(instance));
+    }
+}
+
+void CachedPlugin::enumerateInstanceNames(const CIMObjectPath& path, Paths& out) {
+    Instances found;
+    QorCacheManager::getInstance(true).getRepositoryObject(m_row.type, m_row.prefix, path.keys(), true, found);
+    if (found.empty()) logEmpty("enumerateInstanceNames", path);
+    for (CIMInstance& instance : found) {
+        instance.setPath(path);
+        out.push_back(instance.getPath());
+    }
+}
+
+void CachedPlugin::modifyInstance(const CIMObjectPath& path, const CIMInstance& instance, const std::vector<std::string>& properties) {
+    if (m_row.modify == Modify::Refused) return AbstractProviderPlugin::modifyInstance(path, instance, properties);
+    if (m_row.modify == Modify::Accepted) return;
+
+    const std::string cls = path.getClassName();
+    Properties keys = path.keys(), changes;
+    if (m_row.key) {
+        CIMProperty key = path.getKey(m_row.key);
+        if (key.name().empty()) {
+            WyxLogMsg(2, "%s :: %s Modify Not supported", "modifyInstance", cls.c_str());
+            throw CIMException(7, " :: Not supported");
+        }
+        key.setName(m_row.viewKey);
+        keys = {key};
+    }
+    for (const std::string& name : properties) {
+        const CIMProperty* change = instance.getPropertyByName(name);
+        if (!change) throw CIMException(7, " :: Not supported");
+        changes.push_back(*change);
+        changes.back().setName(m_row.prefix + name);
+    }
+    if (const auto result = QorRIRInterface::getInstance().modifyInstance(m_row.type, keys, changes); result != 0) {
+        WyxLogMsg(2, "%s :: modifyInstance failed on %s with error %d", "modifyInstance", cls.c_str(), static_cast<int>(result));
+        throw CIMException(1, "Modify Instance Failed");
+    }
+}
+
+std::uint32_t CachedPlugin::invokeMethod(const CIMObjectPath& path, const std::string& method, const CIMMethodParam& in,
+                                         CIMMethodParam& out) {
+    return forwardMethod(m_row.methods, path, method, in, out);
+}
+
+void CachedPlugin::EventNotify(_eQORObjectType type, _eQOREventType event, const std::string&, const Properties& keys,
+                               const Properties& changed) {
+    if (m_row.received)
+        m_row.received(event, changed);
+    else
+        WyxLogMsg(4, "Indication received");
+    if (!m_row.eventClass) return void(WyxLogMsg(4, "getConcreteClassName: Method Not Defined"));
+    if (keys.empty()) return void(WyxLogMsg(4, "ViewClass Key corrupted"));
+    Properties classKeys = keys;
+    if (m_row.eventKeys) {
+        classKeys.clear();
+        if (!m_row.eventKeys(keys, classKeys)) return void(WyxLogMsg(4, "Failed to extract key Properties"));
+    }
+
+    char host[256] = "";
+    WyxGetHostName(host, sizeof host);
+    constexpr const char *nameSpace = "root/wyx/qor/smi_15", *classes[] = {"CIM_InstCreation", "CIM_InstDeletion", "CIM_InstModification"};
+    const char* const cls = classes[event];
+    const CIMObjectPath source(host, nameSpace, m_row.eventClass, classKeys);
+    CIMInstance indication;
+    indication.setPath({host, nameSpace, cls});
+    if (event != QOR_DELETED) {
+        // With a prefix the cache wants the keys under their names in the class.
+        const std::string prefix = m_row.prefix;
+        Instances found;
+        QorCacheManager::getInstance(true).getRepositoryObject(type, prefix, prefix.empty() ? keys : classKeys, false, found);
+        if (found.empty()) return void(WyxLogMsg(4, "Empty instance vector"));
+        found[0].setPath(source);
+        indication.addProperty(property<CIMInstance>("SourceInstance", found[0]));
+    }
+    indication.addProperty(property<std::string>("SourceInstanceModelPath", source.toString()));
+    indication.addProperty(property<std::string>("SourceInstanceHost", host));
+    indication.addProperty(property<std::uint16_t>("PerceivedSeverity", 6));
+    if (FrameworkFacade::getInstance().notify(indication))
+        WyxLogMsg(4, "Successfully Delivered Indication of classname = %s", cls);
+    else
+        WyxLogMsg(2, "Failed To Deliver Indication of classname = %s", cls);
+}
+
+} // namespace qor::cim::fwf

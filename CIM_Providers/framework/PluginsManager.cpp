@@ -1,0 +1,64 @@
+// Filling, publishing and searching the registry.
+#include "CIM_Providers/framework/PluginsManager.h"
+
+#include "CIM_Providers/framework/AssociationPlugin.h"
+#include "CIM_Providers/framework/CommonFunctions.h"
+
+namespace qor::cim::fwf {
+
+PluginsManager& PluginsManager::getInstance() {
+    static PluginsManager& manager = *new PluginsManager;
+    return manager;
+}
+
+PluginsManager::PluginsManager() : m_registry(std::make_shared<Registry>()) {
+    WyxTrace("Entering PluginsManager::PluginsManager()");
+    WyxTrace("Exiting PluginsManager::PluginsManager()");
+    WyxLogMsg(5, "Returning successfully formed PluginsManager singleton object");
+}
+
+bool PluginsManager::initialize(bool selective) {
+    const WyxTraceScope trace("PluginsManager::initialize()", "Entering", "Exiting");
+    const auto filled = std::make_shared<Registry>(selective);
+    registerAll(*filled);
+    if (selective) WyxLogMsg(4, "%s :: SELECTIVE INITIALIZATION.", "initialize");
+    publish(filled);
+    return true;
+}
+
+void PluginsManager::publish(std::shared_ptr<const Registry> registry) {
+    if (!registry) registry = std::make_shared<Registry>();
+    const std::scoped_lock lock(m_mutex);
+    m_registry.swap(registry); // the plugins of the old one go after the lock
+}
+
+std::shared_ptr<const Registry> PluginsManager::registry() const {
+    const std::scoped_lock lock(m_mutex);
+    return m_registry;
+}
+
+std::shared_ptr<AbstractProviderPlugin> PluginsManager::getPlugin(const std::string& className) const {
+    const auto all = registry();
+    const auto found = all->plugins().find(CommonFunctions::toLower(className));
+    if (found != all->plugins().end()) return {all, found->second.get()};
+    WyxLogMsg(2, "Plugin not initialized for %s.", className.c_str());
+    return nullptr;
+}
+
+std::vector<std::string> PluginsManager::getPluginNames() const {
+    const auto all = registry();
+    std::vector<std::string> names;
+    for (const auto& [key, plugin] : all->plugins()) names.push_back(key);
+    return names;
+}
+
+std::vector<std::string> PluginsManager::getAssociationPluginKeys() const {
+    const auto all = registry();
+    std::vector<std::string> names;
+    if (all->selective()) return names;
+    for (const auto& [key, plugin] : all->plugins())
+        if (dynamic_cast<const AbstractAssociationProviderPlugin*>(plugin.get())) names.push_back(key);
+    return names;
+}
+
+} // namespace qor::cim::fwf

@@ -1,0 +1,104 @@
+// Keys of the object path, and the early end of a routine.
+#include "CIM_Providers/methods/Call.h"
+
+#include <algorithm>
+#include <cstdarg>
+#include <cstdio>
+#include <cstdlib>
+
+#include "CIM_Providers/framework/CommonFunctions.h"
+#include "CIM_Providers/framework/FrameworkFacade.h"
+
+using qor::cim::fwf::CIMInstance;
+using qor::cim::fwf::CIMObjectPath;
+using qor::cim::fwf::CommonFunctions;
+
+void refuse(_FSAIF_Return code, const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    char* text = nullptr;
+    if (vasprintf(&text, format, arguments) >= 0) {
+        WyxLogMsg(2, "%s", text);
+        std::free(text);
+    }
+    va_end(arguments);
+    throw code;
+}
+
+std::optional<std::string> Call::key(const char* name) const {
+    const auto found = std::ranges::find(path.keys(), name, &qor::cim::fwf::CIMProperty::name);
+    return found == path.keys().end() ? std::nullopt : found->first<std::string>();
+}
+
+void Call::missingKey() const {
+    if (routine.missingKey)
+        WyxLogMsg(4, "%s", routine.missingKey);
+    else
+        WyxLogMsg(4, "%s exits with without calling RIR Func", routine.name);
+    throw FSAIF_CACHE_OBJECT_NOT_FOUND;
+}
+
+// The name of a controller, or a pool of it, depending on the class that hands the method on.
+std::uint16_t Call::controller(bool last) const {
+    std::optional<std::uint16_t> found;
+    for (const auto& key : path.keys()) {
+        if (found && !last) break;
+        if (key.name() == "CSName" || key.name() == "Name") found = parseController(key.text());
+        if (key.name() != "SPInstanceID") continue;
+        if (const auto pool = _vdiskIdf::parse(key.text())) found = static_cast<std::uint16_t>(pool->controller);
+    }
+    if (!found && (routine.traits & NeedsKey)) missingKey();
+    return found.value_or(0);
+}
+
+_pdiskIdf Call::disk() const {
+    const auto found = _pdiskIdf::parse(key("DDDeviceID").value_or(""));
+    if (!found) missingKey();
+    if (routine.traits & (Trace | Enter))
+        WyxLogMsg(4, " %s for PD - %u_%u_%u", routine.name, found->controller, found->channel, found->device);
+    return *found;
+}
+
+_vdiskIdf Call::volume() const {
+    const auto found = _vdiskIdf::parse(key("SPInstanceID").value_or(""));
+    if (!found) missingKey();
+    if (routine.traits & Trace) WyxLogMsg(4, " %s for PD - %u_%u", routine.name, found->controller, found->drive);
+    return *found;
+}
+
+std::uint16_t Call::serviceController() const {
+    const auto service = instanceOf(path);
+    const auto* name = service ? service->getPropertyByName("SystemName") : nullptr;
+    const auto found = name ? parseController(name->text()) : std::nullopt;
+    if (!found) refuse(FSAIF_INVALID_PARAM, "No storage configuration service : %s", path.toString().c_str());
+    return *found;
+}
+
+std::optional<CIMInstance> instanceOf(const CIMObjectPath& path) {
+    std::vector<CIMInstance> found;
+    try {
+        qor::cim::fwf::FrameworkFacade::getInstance().getCIMInstance(path, found);
+    } catch (const qor::cim::fwf::CIMException&) { // keys that name nothing
+    }
+    if (found.size() != 1) return std::nullopt;
+    return found.front();
+}
+
+std::optional<_pdiskIdf> diskOfExtent(const std::string& deviceID) {
+    std::size_t end = 0;
+    for (int field = 0; field < 3 && end != std::string::npos; ++field) end = deviceID.find('_', end + (field > 0));
+    return _pdiskIdf::parse(deviceID.substr(0, end));
+}
+
+// "0_RAID_5" and "0_3" begin with it; "StorageSetting_Generated_0" and "ConcretePool_GeneratedSetting_0_3" have it behind two words.
+std::string controllerOfSetting(const std::string& instanceID) {
+    const bool generated = !instanceID.empty() && (instanceID[0] < '0' || instanceID[0] > '9');
+    return CommonFunctions::getStringAtPosition(instanceID, generated ? 3 : 1, '_');
+}
+
+std::string levelOfSetting(const CIMInstance& setting) {
+    const auto* name = setting.getPropertyByName("ElementName");
+    std::string level = name ? name->text() : "";
+    std::ranges::replace(level, '_', ' ');
+    return level;
+}

@@ -1,0 +1,128 @@
+// One run of an extrinsic method: what its routine reads from the object path and the inputs, and how it ends early. Routines hold the
+// event-processor mutex and the storage library's guard, and keep no state between calls.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "CIM_Providers/cache/QorRIRIfUtil.h"
+#include "CIM_Providers/framework/CIMTypes.h"
+#include "CIM_Providers/os/Wyx.h"
+#include "storlib/util/Ret.h"
+
+class Call;
+using Routine = _FSAIF_Return(Call& call);
+
+enum RoutineTrait : unsigned {
+    Refresh = 1,  // after success the cache is rebuilt
+    NeedsKey = 2, // a path without a readable controller ends it with 13; for the others it means controller 0
+    // Lines of the log that are made of the routine's name.
+    Trace = 4,
+    Enter = 8,
+    Success = 16,
+};
+
+struct routineInfo {
+    const char* method;
+    Routine* run;
+    const char* name; // of the routine
+    unsigned traits = 0;
+    const char* success = nullptr; // other lines after the call
+    const char* failure = nullptr;
+    const char* missingKey = nullptr; // instead of the one made of its name
+};
+
+// A result code that is thrown ends the routine with it, and without its line for success or failure.
+[[noreturn]] void refuse(_FSAIF_Return code, const char* format, ...) __attribute__((format(printf, 2, 3))); // logs at level 2
+
+class Call {
+public:
+    using CIMObjectPath = qor::cim::fwf::CIMObjectPath;
+    using CIMMethodParam = qor::cim::fwf::CIMMethodParam;
+
+    Call(const routineInfo& routine, const CIMObjectPath& path, const CIMMethodParam& inputs, CIMMethodParam& outputs)
+        : routine(routine), path(path), inputs(inputs), outputs(outputs) {}
+
+    std::optional<std::string> key(const char* name) const; // the first text of the first key of this name
+
+    // The object that the path names. Without a disk or logical drive: 13.
+    std::uint16_t controller(bool last = false) const; // last: of several keys the last one counts
+    _pdiskIdf disk() const;
+    _vdiskIdf volume() const;
+    [[noreturn]] void missingKey() const;
+
+    // Of the storage configuration service that the path names; 4 when there is no such service.
+    std::uint16_t serviceController() const;
+
+    // An input of another CIM type counts as missing.
+    template <class T>
+    std::optional<std::vector<T>> list(const char* name) const {
+        const qor::cim::fwf::CIMProperty* input = inputs.getArgumentByName(name);
+        const qor::cim::fwf::CIMValue<T>* held = input ? input->holder<T>() : nullptr;
+        if (!held) return std::nullopt;
+        return std::vector<T>(held->values.begin(), held->values.end());
+    }
+    template <class T>
+    std::optional<T> find(const char* name) const {
+        const qor::cim::fwf::CIMProperty* input = inputs.getArgumentByName(name);
+        return input ? input->first<T>() : std::nullopt;
+    }
+    // Ends the routine with this line, if any, when the input is missing.
+    template <class T>
+    T in(const char* name, const char* missing, std::uint32_t level = 4, _FSAIF_Return code = FSAIF_INVALID_PARAM) const {
+        if (const std::optional<T> value = find<T>(name)) return *value;
+        if (missing) WyxLogMsg(level, "%s", missing);
+        throw code;
+    }
+
+    template <class T>
+    void out(const char* name, const std::type_identity_t<T>& value, bool isKey = false) {
+        outputs.addArgument(qor::cim::fwf::property<T>(name, value, isKey));
+    }
+
+    const routineInfo& routine;
+    const CIMObjectPath& path;
+    const CIMMethodParam& inputs;
+    CIMMethodParam& outputs;
+    Ret ret; // of the storage library
+};
+
+// The instance of this path, when there is exactly one.
+std::optional<qor::cim::fwf::CIMInstance> instanceOf(const qor::cim::fwf::CIMObjectPath& path);
+// The drive on which an extent lies; its DeviceID may go on behind the drive's numbers.
+std::optional<_pdiskIdf> diskOfExtent(const std::string& deviceID);
+
+// A storage setting as the goal of a request.
+std::string controllerOfSetting(const std::string& instanceID);        // its number as text
+std::string levelOfSetting(const qor::cim::fwf::CIMInstance& setting); // "RAID 5"; empty: it names none
+
+// clang-format off
+Routine
+    getSupportedRoutines, FsaifExSchedule, FsaifExNothing,
+    // volumes
+    FsaifExCreateVD, FsaifExModifyVD, FsaifExDeleteVD, FsaifExDeleteMultipleVD, FsaifExVerifyVD, FsaifExInitVD,
+    FsaifExForceOnlineLogicalDrive, FsaifExLocateVirtualDisk,
+    // pools, spares and extents
+    FsaifExCreateOrModifyStoragePool, FsaifExAssignSpare, FsaifExUnassignSpare, FsaifExCheckParityConsistency, FsaifExRepairParity,
+    FsaifExRebuildStorageExtent, FsaifExGetPDChunk, FsaifExGetVDChunk, FsaifExGetAvailableExtents, FsaifExDeleteStoragePool,
+    FsaifExCreateSetting,
+    // drives
+    FsaifExInitPD, FsaifExUninitializePD, FsaifExForceOffline, FsaifExSecureErase, FsaifExCreateJBOD, FsaifExDeleteJBOD,
+    FsaifExStartPDTask, FsaifExSetPDWriteCacheMode, FsaifExLocatePhysicalDisk, FsaifExProtectHardDriveSet,
+    FsaifExUninitializeHardDriveSet, FsaifExFlashSasHarddrive, FsaifExFlashSATADriveMicrocode, FsaifExRescan,
+    // the SSD cache pool
+    FsaifExAddDrivetoTesselPool, FsaifExRemoveDrivetoTesselPool, FsaifExClearTesselPool, FsaifExHasTesselDirtyData,
+    FsaifExSetTesselFetchRate, FsaifExSetTesselDirtyPageThreshold, FsaifExSetTesselWrite, FsaifExSetTesselBgCheck,
+    FsaifExStartTesselCoherencyCheck, FsaifExSetTesselRWFactor, FsaifExSetTesselWriteDisableAll, FsaifExGetMaxNumTesselAssignedDrives,
+    FsaifExGetNumTesselAssignedDrives,
+    // controllers, enclosures and tasks
+    FsaifExSetAdvancedStats, FsaifExResetAdvancedStats, FsaifExSetDefTaskPrio, FsaifExSetAlarmState, FsaifExSetFunctionalMode,
+    FsaifExSetConnectorFunctionalMode, FsaifExSetGlobalPhysicalDevicesWriteCachePolicy, FsaifExSetGlobalMaxSASPhyLinkRate,
+    FsaifExGetPerfModeParams, FsaifExLocateEnclosure, FsaifExFlashExpanderImage, FsaifExInstallOrUpgradeFirmware, FsaifExGetFeatureList,
+    FsaifExJobRequestedStateChange, FsaifExJobTaskPriorityChange,
+    // logs, configuration and files
+    FsaifExGetControllerLog, FsaifExGetControllerBaseCodeLog, FsaifExClearControllerLog, FsaifExSaveConfig, FsaifExClearConfig,
+    FsaifExRestoreConfig, FsaifExGetXmlConfig, FsaifExVerifyUser, FsaifExCreateFile, FsaifExCreateSequencedFiles, FsaifExDeleteFile,
+    FsaifExAppendFile, FsaifExReadFile, FsaifExGetFile;
+// clang-format on

@@ -1,0 +1,103 @@
+// Methods about extents and pools: the pieces of drives and logical drives, free space, settings, and deleting a pool.
+#include <algorithm>
+#include <string>
+
+#include "CIM_Providers/cache/QorCacheManager.h"
+#include "CIM_Providers/cache/QorRIRIfOperations.h"
+#include "CIM_Providers/framework/CommonFunctions.h"
+#include "CIM_Providers/methods/Call.h"
+
+using namespace qor::cim::fwf;
+using std::string;
+
+namespace {
+
+template <class Owner>
+_FSAIF_Return partition(Call& call, const Owner& owner) {
+    std::vector<CIMInstance> extents;
+    const _FSAIF_Return result = RirIfExGetChunkDetails(owner, extents);
+    if (result != FSAIF_SUCCESS) return result; // a part of the list could pass for the whole
+    const CIMObjectPath path(call.path.getHostName(), call.path.getNameSpace(), "QOR_StorageExtent");
+    for (CIMInstance& extent : extents) extent.setPath(path);
+    call.out<std::vector<CIMInstance>>("Partition", extents);
+    return FSAIF_SUCCESS;
+}
+
+// How many free extents the RAID level of the goal needs at least.
+std::size_t neededExtents(const Call& call, const string& pool) {
+    const auto goals = call.list<CIMObjectPath>("Goal");
+    if (!goals || goals->size() != 1 || goals->front().keys().empty()) {
+        WyxLogMsg(4, "Goal is empty, returning all available extents");
+        return 1;
+    }
+    const CIMObjectPath& path = goals->front();
+    const string text = path.toString();
+    if (controllerOfSetting(path.getKey("InstanceID").text()) != pool)
+        refuse(FSAIF_INVALID_PARAM, "Supplied Goal controllerID mismatches with Primordial Storage Pool controllerID");
+    WyxLogMsg(4, "Using the configuration, supplied by goal : %s", text.c_str());
+    const auto goal = instanceOf(path);
+    if (!goal) refuse(FSAIF_INVALID_PARAM, "Could Not Retrieve the supplied goal instance : %s", text.c_str());
+    if (!goal->getPropertyByName("ElementName"))
+        refuse(FSAIF_INVALID_PARAM, "Could Not Retrieve RAID Level from supplied goal : %s", text.c_str());
+    const string level = levelOfSetting(*goal);
+    if (std::ranges::find(raidLevelNames, level) == std::end(raidLevelNames))
+        refuse(FSAIF_INVALID_PARAM, "Invalid RAID Level obtained from supplied goal : %s", text.c_str());
+    return level == "RAID 1" ? 2 : 1;
+}
+
+} // namespace
+
+_FSAIF_Return FsaifExGetPDChunk(Call& call) { return partition(call, call.disk()); }
+_FSAIF_Return FsaifExGetVDChunk(Call& call) { return partition(call, call.volume()); }
+
+_FSAIF_Return FsaifExGetAvailableExtents(Call& call) {
+    const WyxTraceScope trace("QorRIRIfExecute::FsaifExGetAvailableExtents()", "Entering", "Exiting");
+    const auto pool = instanceOf(call.path);
+    const CIMProperty* id = pool ? pool->getPropertyByName("InstanceID") : nullptr;
+    if (!id) return FSAIF_INVALID_PARAM;
+    const std::size_t needed = neededExtents(call, id->text());
+
+    std::vector<CIMObjectPath> available;
+    for (const auto& view : QorCacheManager::getInstance(true).instances(QOR_PHYSICAL_DEVICE)) {
+        const CIMProperty* name = view->getPropertyByName("DDDeviceID");
+        const auto disk = _pdiskIdf::parse(name ? name->text() : "");
+        std::vector<CIMInstance> extents;
+        if (!disk || std::to_string(disk->controller) != id->text() || RirIfExGetChunkDetails(*disk, extents) != FSAIF_SUCCESS) continue;
+        for (const CIMInstance& extent : extents)
+            if (extent.getPropertyByName("ChunkType")->first<std::uint16_t>() == chunkFree)
+                available.emplace_back(call.path.getHostName(), call.path.getNameSpace(), "QOR_RemainingStorageExtent", extent.keys());
+    }
+    if (available.size() >= needed) call.out<std::vector<CIMObjectPath>>("AvailableExtents", available);
+    return FSAIF_SUCCESS;
+}
+
+_FSAIF_Return FsaifExDeleteStoragePool(Call& call) {
+    const WyxTraceScope trace("QorRIRIfExecute::FsaifExDeleteStoragePool()", "Entering", "Exiting");
+    const std::uint16_t controller = call.serviceController();
+    const auto pools = call.list<CIMObjectPath>("Pool");
+    if (!pools || pools->size() != 1) {
+        WyxLogMsg(4, "Pool is empty, Mandatory Parameter");
+        return FSAIF_INVALID_PARAM;
+    }
+    const auto drive = _vdiskIdf::parse(pools->front().getKey("InstanceID").text());
+    if (!drive || drive->controller != controller)
+        refuse(FSAIF_INVALID_PARAM, "Supplied Pool controllerID mismatches with StorageConfigurationService controllerID");
+    WyxLogMsg(4, "Deleting the supplied storagepool : %s", pools->front().toString().c_str());
+    return fsaifDeleteLogicalDrive(*drive, call.ret);
+}
+
+_FSAIF_Return FsaifExCreateSetting(Call& call) {
+    const WyxTraceScope trace("QorRIRIfExecute::FsaifExCreateSetting()", "Entering", "Exiting");
+    const auto type = call.in<std::uint16_t>("SettingType", "SettingType is empty, it is a mandatory field", 2);
+    const auto capabilities = instanceOf(call.path);
+    if (!capabilities) return FSAIF_SUCCESS;
+
+    const string name = CommonFunctions::toLower(capabilities->getClassName());
+    const bool concrete = name == "qor_concretestoragepoolcapabilities";
+    if (!concrete && name != "qor_primordialstoragepoolcapabilities") return FSAIF_FAIL;
+    CIMObjectPath setting;
+    const auto kind = concrete ? QOR_CONCRETE_GENERATED_SETTING : QOR_PRIMORDIAL_GENERATED_SETTING;
+    if (addAStorageSettingInstance(type, *capabilities, kind, setting) != 1) return FSAIF_FAIL;
+    call.out<CIMObjectPath>("NewSetting", setting);
+    return FSAIF_SUCCESS;
+}

@@ -1,0 +1,135 @@
+// Creating a pool, which is a logical drive, a RAID volume or a JBOD, and changing one.
+#include <optional>
+#include <string>
+
+#include "CIM_Providers/methods/Call.h"
+#include "CIM_Providers/methods/StorLibCreate.h"
+#include "CIM_Providers/methods/StorLibModify.h"
+
+using namespace qor::cim::fwf;
+using std::string;
+
+namespace {
+
+// An object path as text: "host:class.name="value",name="value"", with or without a part before the class.
+CIMObjectPath parsePath(const string& text) {
+    constexpr auto none = string::npos;
+    std::size_t end = text.find('=');
+    const std::size_t colon = text.rfind(':', end), start = colon == none ? 0 : colon + 1, dot = text.find('.', start);
+    if (end == none || dot > end) throw FSAIF_INVALID_PARAM;
+    std::vector<CIMProperty> keys;
+    for (std::size_t name = dot + 1;; name = end + 2, end = text.find('=', name)) {
+        const std::size_t quote = end == none ? none : text.find('"', end + 2);
+        if (quote == none || text[end + 1] != '"') throw FSAIF_INVALID_PARAM;
+        keys.push_back(property<string>(text.substr(name, end - name), text.substr(end + 2, quote - end - 2), true));
+        end = quote;
+        if (end + 1 == text.size()) break;
+        if (text[end + 1] != ',') throw FSAIF_INVALID_PARAM;
+    }
+    return {"", "", text.substr(start, dot - start), keys};
+}
+
+template <class T>
+std::vector<T> required(const Call& call, const char* name) {
+    const auto values = call.list<T>(name);
+    if (!values) refuse(FSAIF_INVALID_PARAM, "%s is empty, it is a mandatory field", name);
+    return *values;
+}
+
+// The name of the wanted RAID level; empty without a goal.
+string levelOfGoal(const Call& call, const string& controller) {
+    const auto goals = call.list<CIMObjectPath>("Goal");
+    if (!goals || goals->size() != 1) {
+        WyxLogMsg(4, "Goal is empty, using default configuration of source storagepool : %s", call.path.toString().c_str());
+        return "";
+    }
+    const CIMObjectPath& goal = goals->front();
+    if (controllerOfSetting(goal.getKey("InstanceID").text()) != controller)
+        refuse(FSAIF_INVALID_PARAM, "Supplied Goal controllerID mismatches with StorageConfigurationService controllerID");
+    WyxLogMsg(4, "Using the configuration, supplied by goal : %s", goal.toString().c_str());
+    const auto setting = instanceOf(goal);
+    return setting ? levelOfSetting(*setting) : "";
+}
+
+// A RAID volume is built from concrete pools, whose logical drives these are; anything else from the one primordial pool.
+std::vector<std::uint32_t> memberDrives(const Call& call, std::uint16_t controller, const string& level) {
+    const std::vector<string> pools = required<string>(call, "InPools");
+    std::vector<std::uint32_t> drives;
+    if (level == "RAID VOLUME") {
+        for (const string& text : pools) {
+            const auto drive = _vdiskIdf::parse(parsePath(text).getKey("InstanceID").text());
+            if (!drive || drive->controller != controller)
+                refuse(FSAIF_INVALID_PARAM,
+                       "Supplied Concrete InPool controllerID mismatches with StorageConfigurationService controllerID");
+            drives.push_back(drive->drive);
+        }
+        return drives;
+    }
+    if (pools.size() != 1) refuse(FSAIF_INVALID_PARAM, "Number of InPools is greater than available primordial pools");
+    if (parsePath(pools.front()).getKey("InstanceID").text() != std::to_string(controller))
+        refuse(FSAIF_INVALID_PARAM, "Supplied Primordial InPool controllerID mismatches with StorageConfigurationService controllerID");
+    return drives;
+}
+
+// The logical drive to change; none: a new one is wanted.
+std::optional<std::uint32_t> poolToModify(const Call& call, std::uint16_t controller) {
+    const auto pools = call.list<CIMObjectPath>("Pool");
+    if (!pools || pools->size() != 1) {
+        WyxLogMsg(4, "Pool is empty, creating a new storagepool");
+        return std::nullopt;
+    }
+    const auto drive = _vdiskIdf::parse(pools->front().getKey("InstanceID").text());
+    if (!drive || drive->controller != controller)
+        refuse(FSAIF_INVALID_PARAM, "Supplied Pool controllerID mismatches with StorageConfigurationService controllerID");
+    WyxLogMsg(4, "Modifying the supplied storagepool : %s", pools->front().toString().c_str());
+    return drive->drive;
+}
+
+std::vector<CIMInstance> memberExtents(const Call& call, std::uint16_t controller) {
+    std::vector<CIMInstance> extents;
+    for (const string& text : required<string>(call, "InExtents")) {
+        const CIMObjectPath named = parsePath(text);
+        const string id = named.getKey("DeviceID").text();
+        if (const auto disk = diskOfExtent(id); !disk || disk->controller != controller) {
+            WyxLogMsg(2, "Supplied InExtent class Name is not equal to : %s , OR, ", "QOR_RemainingStorageExtent");
+            refuse(FSAIF_INVALID_PARAM, "Supplied InExtent controllerID mismatches with StorageConfigurationService controllerID : %s",
+                   text.c_str());
+        }
+        const CIMObjectPath path(
+            call.path.getHostName(), call.path.getNameSpace(), named.getClassName(),
+            {property<string>("DeviceID", id, true), property<string>("SystemName", named.getKey("SystemName").text(), true),
+             property<string>("CreationClassName", "QOR_StorageExtent", true),
+             property<string>("SystemCreationClassName", "QOR_ControllerComputerSystem", true)});
+        const auto extent = instanceOf(path);
+        if (!extent) refuse(FSAIF_INVALID_PARAM, "Could Not Retrieve Extent : %s", text.c_str());
+        extents.push_back(*extent);
+    }
+    return extents;
+}
+
+void succeeds(std::uint32_t code, const char* failure) {
+    if (code != 0) refuse(FSAIF_FAIL, "%s", failure);
+}
+
+} // namespace
+
+_FSAIF_Return FsaifExCreateOrModifyStoragePool(Call& call) {
+    const WyxTraceScope trace("QorRIRIfExecute::FsaifExCreateOrModifyStoragePool()", "Entering", "Exiting");
+    const std::uint16_t controller = call.serviceController();
+    const string name = call.find<string>("ElementName").value_or(""), level = levelOfGoal(call, std::to_string(controller));
+    const std::vector<std::uint32_t> drives = memberDrives(call, controller, level);
+    const auto bytes = call.in<std::uint64_t>("Size", "Size is empty, it is a mandatory field", 2);
+    const std::optional<std::uint32_t> pool = poolToModify(call, controller);
+    const std::vector<CIMInstance> extents = memberExtents(call, controller);
+
+    if (pool) {
+        StorLibModify plan;
+        succeeds(plan.loadArguments(controller, *pool, bytes, level, extents), "StorLibModify : LoadArguments Failed");
+        succeeds(plan.executeModify(), "StorLibModify : Execute Pool/VD Failed");
+    } else {
+        StorLibCreate plan;
+        succeeds(plan.loadArguments(bytes, name, controller, level, extents, drives), "StorLibCreate : LoadArguments Failed");
+        succeeds(plan.executeCreate(), "StorLibCreate : Execute Pool/VD Failed");
+    }
+    return FSAIF_SUCCESS;
+}

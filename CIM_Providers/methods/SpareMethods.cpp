@@ -1,0 +1,173 @@
+// Methods of the spare configuration service: hot spares, and checks and repairs of parity. Every input is checked before anything
+// changes.
+#include <cstdlib>
+#include <string>
+
+#include "CIM_Providers/cache/QorRIRIfOperations.h"
+#include "CIM_Providers/framework/CommonFunctions.h"
+#include "CIM_Providers/framework/FrameworkFacade.h"
+#include "CIM_Providers/methods/Call.h"
+
+using namespace qor::cim::fwf;
+using std::string;
+
+namespace {
+
+// The controller's number as text, from "SpareConfigService_0".
+string serviceOf(const Call& call, const char* missing) {
+    const auto name = call.key("Name");
+    if (!name) {
+        WyxLogMsg(2, "%s%s", call.routine.name, missing);
+        throw FSAIF_INVALID_PARAM;
+    }
+    return CommonFunctions::getStringAt(*name, 2);
+}
+
+string spareService(const Call& call) {
+    const string service = serviceOf(call, " :: ObjectPath passed does not contain key Name");
+    WyxLogMsg(5, "WYXSpareConfigurationService objectpath received is:%s", call.path.toString().c_str());
+    return service;
+}
+
+// The first path of an input, unless the client has sent none.
+std::optional<CIMObjectPath> reference(const CIMProperty& input) {
+    const CIMValue<CIMObjectPath>* held = input.holder<CIMObjectPath>();
+    if (!held || held->isNull || held->values.empty()) return std::nullopt;
+    return held->values.front();
+}
+
+PdiskList disksOf(const Call& call, const string& service) {
+    PdiskList disks;
+    const CIMProperty* input = call.inputs.getArgumentByName("InExtents");
+    if (!input) return disks;
+    if (input->getType() != PDT_REFERENCE_ARRAY)
+        refuse(FSAIF_INVALID_PARAM, "User passed InExtents is Invalid data type.String array is expected");
+    const CIMValue<CIMObjectPath> extents = input->getObjectPathValue();
+    if (extents.isNull) refuse(FSAIF_INVALID_PARAM, "User has to pass InExtents");
+    for (const CIMObjectPath& extent : extents.values) {
+        if (extent.keys().empty())
+            refuse(FSAIF_INVALID_PARAM, "%s :: Invalid Storage Extent Passed, Extent has no key properties.", call.routine.name);
+        const string id = extent.getKey("DeviceID").text();
+        const auto disk = diskOfExtent(id);
+        const string controller = CommonFunctions::getStringAt(id, 1);
+        if (id.empty()) refuse(FSAIF_INVALID_PARAM, "Invalid Inextent Passed, No DeviceID");
+        if (!disk || controller != service)
+            refuse(FSAIF_INVALID_PARAM, "%s :: Invalid Parameter, Extent Controller ID : %s, Service Controller ID : %s does not match",
+                   call.routine.name, controller.c_str(), service.c_str());
+        disks.push_back(*disk);
+    }
+    return disks;
+}
+
+void needReference(const CIMProperty& input) {
+    if (input.getType() != PDT_REFERENCE)
+        refuse(FSAIF_INVALID_PARAM, "User passed \"%s\" is Invalid data type.Reference is expected", input.name().c_str());
+}
+
+std::optional<CIMObjectPath> target(const Call& call, const char* wrongType) {
+    const CIMProperty* input = call.inputs.getArgumentByName("Target");
+    if (!input) return std::nullopt;
+    if (input->getType() != PDT_REFERENCE) refuse(FSAIF_INVALID_PARAM, "%s", wrongType);
+    const auto path = reference(*input);
+    if (!path) refuse(FSAIF_INVALID_PARAM, "%s :: User passed NULL Target.", call.routine.name);
+    return path;
+}
+
+constexpr const char* noService = " :: Invalid SpareConfigurationService object passes, Key property Name missing.";
+
+// A composite extent has the number of its logical drive; any other extent is a piece of a drive that a logical drive uses.
+std::optional<_vdiskIdf> driveOfExtent(const string& id) {
+    if (const auto drive = _vdiskIdf::parse(id)) return drive;
+    const auto disk = diskOfExtent(id);
+    std::vector<CIMInstance> extents;
+    if (!disk || RirIfExGetChunkDetails(*disk, extents) != FSAIF_SUCCESS) return std::nullopt;
+    for (const CIMInstance& extent : extents) {
+        const CIMProperty* pool = extent.getPropertyByName("PoolId");
+        if (pool && extent.getPropertyByName("DeviceID")->text() == id) return _vdiskIdf::parse(pool->text());
+    }
+    return std::nullopt;
+}
+
+_FSAIF_Return checkParity(Call& call, bool repair) {
+    const string service = serviceOf(call, noService),
+                 wrongType = string(call.routine.name) + " :: User passed Invalid data type for Target.ObjectPath is expected";
+    const auto extent = target(call, wrongType.c_str());
+    const auto drive = extent ? driveOfExtent(extent->getKey("DeviceID").text()) : std::nullopt;
+    if (!drive || std::to_string(drive->controller) != service) return FSAIF_INVALID_PARAM;
+    return fsaifSynchronizeLogicalDrive(*drive, repair, call.ret);
+}
+
+} // namespace
+
+_FSAIF_Return FsaifExAssignSpare(Call& call) {
+    const string service = spareService(call);
+    const CIMProperty* input = call.inputs.getArgumentByName("RedundancySet");
+    if (!input) {
+        WyxLogMsg(5, "[] RedundancySet not present at all");
+        return FSAIF_INVALID_PARAM;
+    }
+    needReference(*input);
+    const auto set = reference(*input);
+    if (!set) {
+        WyxLogMsg(5, "[] RedundancySet present, but value passed as NULL");
+        return FSAIF_INVALID_PARAM;
+    }
+    WyxLogMsg(5, "[] RedundancySet present, with valid value = %s", set->toString().c_str());
+    const PdiskList disks = disksOf(call, service);
+
+    const bool global = !set->keys().empty() && CommonFunctions::getStringAt(set->keys().front().text(), 1) == "GlobalRedundancySet";
+    if (global) return fsaifCreateSpare(disks, call.ret);
+    const auto drive = _vdiskIdf::parse(CommonFunctions::getStringAt(set->getKey("InstanceID").text(), 2));
+    if (!drive || std::to_string(drive->controller) != service)
+        refuse(FSAIF_INVALID_PARAM, "Invalid RedundancySet passed, belongs to different controller");
+    return fsaifCreateSpare(disks, call.ret, drive->drive);
+}
+
+// Goes on after a failure, and answers with the first one.
+_FSAIF_Return FsaifExUnassignSpare(Call& call) {
+    const string service = spareService(call);
+    const PdiskList disks = disksOf(call, service);
+    std::optional<string> pool;
+    if (const CIMProperty* input = call.inputs.getArgumentByName("InPool")) {
+        needReference(*input);
+        const auto path = reference(*input);
+        const CIMProperty id = path ? path->getKey("InstanceID") : CIMProperty();
+        if (!id.name().empty()) pool = id.text();
+    }
+    const auto drive = pool ? _vdiskIdf::parse(*pool) : std::nullopt;
+    if (pool && (!drive || std::to_string(drive->controller) != service))
+        refuse(FSAIF_INVALID_PARAM, "Invalid InPool passed, belongs to different controller");
+
+    _FSAIF_Return result = FSAIF_SUCCESS;
+    for (const _pdiskIdf& disk : disks) {
+        const _FSAIF_Return code = drive ? fsaifUnassignPoolSpare(disk, call.ret, static_cast<std::uint16_t>(drive->drive))
+                                         : fsaifUnassignGlobalSpare(disk, call.ret);
+        if (result == FSAIF_SUCCESS) result = code;
+    }
+    return result;
+}
+
+_FSAIF_Return FsaifExCheckParityConsistency(Call& call) { return checkParity(call, false); }
+_FSAIF_Return FsaifExRepairParity(Call& call) { return checkParity(call, true); }
+
+// Checks what it is asked for; the controller rebuilds without being told.
+_FSAIF_Return FsaifExRebuildStorageExtent(Call& call) {
+    const int service = std::atoi(serviceOf(call, noService).c_str());
+    const auto extent = target(call, "User passed Invalid data type for Target.ObjectPath is expected").value_or(CIMObjectPath());
+    if (extent.getClassName() != "QOR_StorageExtent")
+        refuse(FSAIF_INVALID_PARAM, "%s :: Parameter Target invalid, %s passed, QOR_StorageExtent expected.", call.routine.name,
+               extent.getClassName().c_str());
+    WyxLogMsg(4, "%s :: StorageExtent recieved : %s", call.routine.name, extent.toString().c_str());
+
+    std::vector<CIMObjectPath> concrete;
+    FrameworkFacade::getInstance().associatorsNames(extent, "QOR_ConcretePoolConcreteDependency", concrete, "", "",
+                                                    "QOR_ConcreteStorageExtent");
+    string pool;
+    for (const CIMObjectPath& path : concrete)
+        if (const CIMProperty id = path.getKey("InstanceID"); !id.name().empty()) pool = id.text();
+    int controller = 0;
+    if (std::sscanf(pool.c_str(), "%d", &controller) != 1) return FSAIF_INVALID_PARAM;
+    if (controller != service)
+        refuse(FSAIF_INVALID_PARAM, "Storage Extent Controller id : %d, Service Controller id : %d, do not match.", controller, service);
+    return FSAIF_SUCCESS;
+}

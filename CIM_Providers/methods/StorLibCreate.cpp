@@ -1,0 +1,343 @@
+// The layout itself comes from the layout engine; here are the request, the refusals and the settings of a new drive.
+#include "CIM_Providers/methods/StorLibCreate.h"
+
+#include <algorithm>
+#include <set>
+
+#include "CIM_Providers/cache/QorCacheManager.h"
+#include "CIM_Providers/cache/QorRIRInterface.h"
+#include "CIM_Providers/methods/Call.h"
+#include "RaidLib/StorLibPlugin.h"
+#include "RaidModel/Implementation/Qor/QorLayout.h"
+#include "RaidModel/Interface/Adapter.h"
+#include "RaidModel/Interface/FilterCollection.h"
+#include "RaidModel/Interface/HardDrive.h"
+#include "RaidModel/Interface/LogicalDrive.h"
+#include "storlib/util/Progress.h"
+
+using qor::cim::fwf::CIMInstance;
+using std::string;
+
+namespace {
+
+struct Traced : WyxTraceScope {
+    explicit Traced(const string& operation) : WyxTraceScope("StorLibCreate::" + operation + "()", "Entering", "Exiting") {}
+};
+
+StorLibPlugin& library() { return QorRIRInterface::getInstance().getStorLibPlugin(); }
+
+Addr at(const Adapter& adapter, std::uint32_t logicalDrive) {
+    return {adapter.getAdapterID(), kUnset, logicalDrive, kUnset, kUnset, kUnset64, kUnset, kUnset};
+}
+
+bool hasLegs(EnumRaidLevel level) { return layout::getMinChunks(level, 2) != layout::getMinChunks(level, 1); }
+
+} // namespace
+
+// ---- What both planners share ----
+
+Adapter& plannedController(std::uint32_t controller) {
+    Adapter* adapter = QorRIRInterface::getInstance().getAdapter(controller);
+    if (!adapter) refuse(FSAIF_FAIL, "Failed To Obtain Adapter object's reference");
+    return *adapter;
+}
+
+HardDrive* hardDriveAt(std::uint32_t controller, const ChunkSpec& place) {
+    return dynamic_cast<HardDrive*>(QorRIRInterface::getInstance().getObject(
+        {controller, kUnset, kUnset, place.getChannelID(), place.getDeviceID(), kUnset64, kUnset, kUnset}));
+}
+
+LogicalDrive* logicalDriveAt(std::uint32_t controller, std::uint32_t number) {
+    return dynamic_cast<LogicalDrive*>(
+        QorRIRInterface::getInstance().getObject({controller, kUnset, number, kUnset, kUnset, kUnset64, kUnset, kUnset}));
+}
+
+bool isMorphing(const LogicalDrive& drive) {
+    const int state = drive.getState();
+    return state == logicalReconfiguring || state == logicalDegradedReconfiguring || state == logicalSuboptimalReconfiguring;
+}
+
+std::vector<ChunkSpec> drivesOf(const std::vector<CIMInstance>& extents) {
+    std::vector<ChunkSpec> drives;
+    std::set<string> seen;
+    for (const CIMInstance& extent : extents) {
+        const auto* id = extent.getPropertyByName("DeviceID");
+        const auto disk = diskOfExtent(id ? id->text() : "");
+        if (!disk) refuse(FSAIF_FAIL, "Could Not Obtain DeviceID of Chunk");
+        if (seen.insert(disk->text()).second) drives.emplace_back(disk->channel, disk->device, 0, 0, 0, chunkSegment);
+    }
+    return drives;
+}
+
+std::vector<std::optional<layout::Drive>> candidates(const Adapter& adapter, const std::vector<ChunkSpec>& drives,
+                                                     const LogicalDrive* source) {
+    std::vector<std::optional<layout::Drive>> result;
+    for (const ChunkSpec& place : drives) {
+        HardDrive* drive = hardDriveAt(adapter.getAdapterID(), place);
+        result.push_back(drive ? std::optional(driveOf(*drive, source)) : std::nullopt);
+    }
+    return result;
+}
+
+std::uint64_t blocksOf(std::uint64_t bytes, std::uint32_t blockSize) {
+    constexpr std::uint64_t megabyte = 1 << 20;
+    return bytes / megabyte * (megabyte / (blockSize == 4096 ? 4096 : 512));
+}
+
+void refuseLayout(int code, const layout::Plan& plan) {
+    switch (code) {
+        case 1:
+            refuse(FSAIF_FAIL, "Invalid Num Of Disks");
+        case 2:
+            refuse(FSAIF_FAIL, "NOT ENOUGH SPACE");
+        case 3:
+            refuse(FSAIF_FAIL, "LD too small");
+        case 4:
+            if (plan.reason == layout::Reason::JbodLevel) refuse(FSAIF_FAIL, "One or more of the selected disks is a JBOD");
+            if (plan.reason == layout::Reason::SeveralJbods)
+                refuse(FSAIF_FAIL, "Only one JBOD at a time may be converted to a simple volume");
+            if (plan.reason == layout::Reason::Unusable) refuse(FSAIF_FAIL, "initHDFreeSpace returned INVALID DISK");
+            refuse(FSAIF_FAIL, "Invalid Disk");
+        case 5:
+            refuse(FSAIF_FAIL, "The maximum stripe size allowed for the selected configuration is %uk.", plan.largestStripe);
+        case 6:
+            refuse(FSAIF_FAIL, "Mixed Technology Disks");
+        case 7:
+            refuse(FSAIF_FAIL, "TOO LARGE");
+        case 8:
+            refuse(FSAIF_FAIL, "Too Many Chunks");
+        default: // block sizes that the controller cannot combine
+            throw FSAIF_FAIL;
+    }
+}
+
+// ---- The request ----
+
+std::uint32_t StorLibCreate::loadArguments(std::uint64_t bytes, const string& name, std::uint32_t controller, const string& level,
+                                           const std::vector<CIMInstance>& extents, const std::vector<std::uint32_t>& logicalDrives) {
+    const Traced trace("loadArguments");
+    return planned([&] {
+        for (const auto& pool : QorCacheManager::getInstance(true).instances(QOR_STORAGE_POOL)) {
+            const auto* taken = pool->getPropertyByName("SPElementName");
+            if (taken && taken->first<string>() == name) refuse(FSAIF_FAIL, "Requested Name Already exists");
+        }
+        if (name.size() > 16) refuse(FSAIF_FAIL, "Name of such big size not allowed");
+        m_name = name;
+        m_bytes = bytes;
+        m_adapter = &plannedController(controller);
+        m_limits = limitsOf(*m_adapter);
+        m_jbod = level == "JBOD";
+        if (m_jbod && !m_limits.has(featJBOD)) refuse(FSAIF_FAIL, "HBA doesn't support JBOD");
+        if (!m_jbod) loadArgumentsLD(level);
+        if (m_request.level == raidLevelRaidVolume) {
+            m_logicalDrives = logicalDrives;
+            searchRaidVolumeLogicalDrives();
+        } else {
+            m_drives = drivesOf(extents);
+            m_members = m_drives.size();
+        }
+    });
+}
+
+void StorLibCreate::loadArgumentsLD(const string& level) {
+    const Traced trace("loadArgumentsLD");
+    m_request.stripe = m_adapter->getMaxStripeSize() > 256 ? 256 : 64;
+    const auto known = std::ranges::find(raidLevelNames, level);
+    if (known == std::end(raidLevelNames)) refuse(FSAIF_INVALID_PARAM, "Invalid RAID Level obtained from supplied goal");
+    m_request.level = EnumRaidLevel(known - raidLevelNames);
+    if (m_request.level == raidLevelRaidVolume) {
+        if (!m_limits.has(featRaidVolume)) refuse(FSAIF_FAIL, "HBA doesn't support RAID VOLUME creation");
+        return;
+    }
+    if (m_request.level == raidLevel6 && m_limits.value(featRaid6RS) == 1) m_request.level = raidLevel6RS;
+    if (m_request.level == raidLevel60 && m_limits.value(featRaid60RS) == 1) m_request.level = raidLevel60RS;
+    if (m_request.level == raidLevelSpannedVolume) return; // no capability stands for it
+    const std::int32_t capability = layout::isValidRAIDLevel(m_limits, m_request.level);
+    if (capability == 0) refuse(FSAIF_INVALID_PARAM, "The selected RAID level is not supported by this controller");
+    if (capability < 0) refuse(FSAIF_INVALID_PARAM, "The requested feature is not enabled on this controller");
+}
+
+void StorLibCreate::searchRaidVolumeLogicalDrives() {
+    const Traced trace("searchRaidVolumeLogicalDrives");
+    bool mayBeMounted = false;
+    EnumRaidLevel level = raidLevelUnset;
+    for (const std::uint32_t number : m_logicalDrives) {
+        const LogicalDrive* drive = logicalDriveAt(m_adapter->getAdapterID(), number);
+        if (!drive) refuse(FSAIF_FAIL, "Unable to get LogicalDrive");
+        if (level == raidLevelUnset) level = drive->getRaidLevel();
+        if (level != raidLevel0 && level != raidLevel1 && level != raidLevel5)
+            refuse(FSAIF_FAIL, "Only RAID0, RAID1 or RAID5 levels allowed in a raid volume");
+        if (drive->getRaidLevel() != level) refuse(FSAIF_FAIL, "The LOGICAL_DRIVES specified have different raid levels");
+        m_members += drive->getNumHardDriveChunks();
+        if (isMorphing(*drive)) refuse(FSAIF_FAIL, "MIGRATING_CAPS LOGICAL_DRIVES cannot be altered");
+        const string mountPoint = drive->getUnixMountPoint();
+        if (mountPoint == "empty")
+            mayBeMounted = true;
+        else if (mountPoint != "none" && mountPoint != "unknown")
+            refuse(FSAIF_FAIL, "LOGICAL_DRIVE_CAPS #%u is mounted on %s and cannot be altered", number, mountPoint.c_str());
+
+        ProgressCollection tasks;
+        const Addr address = at(*m_adapter, number);
+        if (library().getTasks(address, tasks).getReturn() != 0 || !tasks.getProgressCount()) continue;
+        const Progress& task = tasks.getProgress(0);
+        if (task.getType() != taskNone && task.getStatus() == taskStateInProgress)
+            refuse(FSAIF_FAIL, "Cannot create a raid volume.  LOGICAL_DRIVE_CAPS has task running");
+    }
+    if (mayBeMounted) WyxLogMsg(5, "WARNING: One or more LOGICAL_DRIVE(s) may be mounted");
+}
+
+// ---- The creation ----
+
+std::uint32_t StorLibCreate::executeCreate() {
+    const Traced trace("executeCreate");
+    return planned([&] { m_jbod ? executeJBOD() : executeLD(); });
+}
+
+// Converts the first of the drives.
+void StorLibCreate::executeJBOD() {
+    const Traced trace("executeJBOD");
+    for (const ChunkSpec& place : m_drives) {
+        const HardDrive* drive = hardDriveAt(m_adapter->getAdapterID(), place);
+        if (!drive) refuse(FSAIF_FAIL, "Could Not Obtain HardDrive");
+        if (drive->getState() != driveReady) refuse(FSAIF_FAIL, "Chunk's Drive In Not In Ready State");
+    }
+    if (!m_limits.has(featJBODDriver)) WyxLogMsg(5, "No Driver Support In Order To Create JBOD");
+    if (m_drives.empty()) throw FSAIF_FAIL;
+    if (std::ranges::count_if(m_adapter->getAllHardDrives(), &HardDrive::isJBOD) >= m_adapter->getMaxJBODs()) {
+        WyxLogMsg(5, "Can Not Create JBOD : JBOD Creation Has Reached Its Upper Limit");
+        throw FSAIF_FAIL;
+    }
+    const std::uint32_t channel = m_drives[0].getChannelID(), device = m_drives[0].getDeviceID();
+    const Ret result = library().createJBOD({m_adapter->getAdapterID(), kUnset, kUnset, channel, device, kUnset64, kUnset, kUnset});
+    const bool created = result.getReturn() == 0;
+    WyxLogMsg(5, "JBOD %s : ChannelID = %u, DeviceID = %u", created ? "Created Successfully" : "Creation Failed", channel, device);
+    if (!created) throw FSAIF_FAIL;
+}
+
+void StorLibCreate::executeLD() {
+    const Traced trace("executeLD");
+    const std::uint32_t most = layout::getMaxDrivesPerRaidLevel(m_limits, m_request.level, m_request.legs);
+    if (m_members > most)
+        refuse(FSAIF_FAIL, "The requested RAID level cannot contain more than %u segments; you have selected %zu", most, m_members);
+    const std::uint32_t limit = m_adapter->getMaxTopLevelLogicalDrives();
+    const auto counts = [&](const LogicalDrive* drive) { return drive->getLogicalDriveID() < limit; };
+    if (std::ranges::count_if(each<LogicalDrive>(m_adapter, false), counts) >= limit)
+        refuse(FSAIF_FAIL, "Cannot create another LOGICAL_DRIVE. LOGICAL_DRIVE_CAPS limit has been reached");
+
+    if (m_request.level == raidLevelRaidVolume)
+        withLine("buildRaidVolumeSpec() failed !!", [&] { buildRaidVolumeSpec(); });
+    else
+        withLine("buildLogicalDriveSpec() failed !!", [&] { buildLogicalDriveSpec(); });
+    if (library().createLogicalDrive(Addr(m_adapter->getAdapterID()), m_spec, true).getReturn() != 0) throw FSAIF_FAIL;
+}
+
+void StorLibCreate::buildRaidVolumeSpec() {
+    const Traced trace("buildRaidVolumeSpec");
+    if (m_logicalDrives.size() < 2) refuse(FSAIF_FAIL, "Number of participant concrete pools < 2");
+    m_spec.raidLevel = raidLevelRaidVolume;
+    std::uint64_t blocks = 0;
+    for (const std::uint32_t number : m_logicalDrives) {
+        const LogicalDrive* drive = logicalDriveAt(m_adapter->getAdapterID(), number);
+        if (!drive) refuse(FSAIF_FAIL, "Unable to get logical drive");
+        if (drive->getHasPartition() == partitionYes) WyxLogMsg(5, "Logical drive has partition");
+        blocks += drive->getDataSpace();
+        m_spec.chunks.emplace_back().setLogicalID(number);
+    }
+    if (!m_limits.has(feat64BitLBA) && blocks >> 32) refuse(FSAIF_FAIL, "Size too large !!");
+    m_spec.setName((m_name.empty() ? buildLogicalDriveName() : m_name).c_str());
+}
+
+void StorLibCreate::buildLogicalDriveSpec() {
+    const Traced trace("buildLogicalDriveSpec");
+    m_request.drives = candidates(*m_adapter, m_drives);
+    const std::uint32_t blockSize = m_request.drives.empty() || !m_request.drives[0] ? 512 : m_request.drives[0]->blockSize;
+    m_request.blocks = blocksOf(m_bytes, blockSize);
+    layout::Policy policy;
+    policy.leastBlocks = blocksOf(20 << 20, blockSize);
+
+    layout::Plan plan;
+    const auto run = [&](layout::Step& step) {
+        if (const int code = step(m_limits, policy, m_request, plan)) refuseLayout(code, plan);
+    };
+    run(layout::checkDrives);
+    run(layout::checkCount);
+    if (hasLegs(m_request.level)) {
+        {
+            const Traced step("setSpannedArrays");
+            withLine("setSpannedArrays() returned false", [&] { run(layout::setSpannedArrays); });
+        }
+        const Traced step("configEnclRedundancy");
+        switch (layout::configEnclRedundancy(m_limits, policy, m_request, plan)) {
+            case 1:
+                WyxLogMsg(5, "Enclosure ID of this harddrive is either NDEF or > MAX_MEMERS i.e. 32");
+                break;
+            case 2:
+                WyxLogMsg(5, "This should not happen with out stack coruption");
+                break;
+            case 3:
+                WyxLogMsg(5, m_request.level == raidLevel10   ? "for RAID10 enclosureCount should have been equal to 2"
+                             : m_request.level == raidLevel50 ? "for RAID50 enclosureCount should have been greater than 2"
+                                                              : "for RAID60/60RS enclosureCount should have been greater than 3");
+                break;
+        }
+    }
+    withLine(hasLegs(m_request.level) ? "RAID 60/60RS : check_raid6_limits() failed, returned non-zero value"
+                                      : "RAID 6/6RS : check_raid6_limits() failed, returned non-zero value",
+             [&] { run(layout::checkStripeCycle); });
+    run(layout::checkJbods);
+    run(layout::calculateChunkSize);
+    run(layout::alignChunkSizeWithStripeSize);
+    {
+        const Traced step("findChunkSpace");
+        run(layout::findChunkSpace);
+    }
+
+    m_spec =
+        LogicalDriveSpec(m_request.level, EnumStripeSize(m_request.stripe), (m_name.empty() ? buildLogicalDriveName() : m_name).c_str());
+    m_spec.blockSize = blockSize;
+    m_spec.chunks = plan.chunks;
+    if (m_request.drives[0]->jbod) {
+        WyxLogMsg(5, "Attention: Creating a simple volume on a JBOD disk while I/O is in progress may result in loss of data");
+        return;
+    }
+    setCacheMode();
+    if (m_request.level != raidLevelSimpleVolume) setInitMethod(); // such a volume has nothing to initialise
+}
+
+void StorLibCreate::setCacheMode() {
+    const Traced trace("setCacheMode");
+    const std::int32_t caches = m_limits.value(featCacheSupport);
+    m_spec.readCacheSetting = m_spec.writeCacheSetting = caches <= 0 ? cacheNotSupported : caches == 1 ? cacheOff : cacheOn;
+    m_spec.tesselPreferredSetting = caches > 0 && m_limits.value(featTesselSupport) == 1 ? tesselDisabled : tesselEnabled;
+    m_spec.tesselWriteCachePreferredSetting = tesselWriteCacheDisabled;
+    m_spec.tesselWriteCachePolicySetting = tesselPolicyDefault;
+}
+
+void StorLibCreate::setInitMethod() {
+    const Traced trace("setInitMethod");
+    const EnumRaidLevel level = m_request.level;
+    if (level == raidLevel0) {
+        m_spec.initMethod = initNone;
+        return;
+    }
+    const bool mirrored = level == raidLevel1 || level == raidLevel1E || level == raidLevel10;
+    if (m_limits.has(featQuickInit) || (mirrored && m_limits.has(featFastInit))) m_spec.initMethod = initQuick;
+    if (!m_limits.has(featQuickInit)) WyxLogMsg(5, "Invalid Initialization Method, option ignored");
+}
+
+// With the first number that no logical drive has.
+string StorLibCreate::buildLogicalDriveName() const {
+    const Traced trace("buildLogicalDriveName");
+    std::set<std::uint32_t> taken;
+    for (const LogicalDrive* drive : each<LogicalDrive>(m_adapter, false)) taken.insert(drive->getLogicalDriveID());
+    std::uint32_t number = 0;
+    while (taken.contains(number)) ++number;
+    return "Logical Device " + std::to_string(number);
+}
+
+std::uint32_t StorLibCreate::getBlockSize(std::uint16_t controller, std::uint32_t channel, std::uint32_t device) {
+    const Traced trace("getBlockSize");
+    if (const HardDrive* drive = hardDriveAt(controller, {channel, device, 0, 0, 0, chunkSegment})) return drive->getBlockSize();
+    WyxLogMsg(2, "Invalid Disk");
+    return 0;
+}

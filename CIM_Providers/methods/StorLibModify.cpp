@@ -1,0 +1,179 @@
+// Whether the change is possible and how the drive lies afterwards says the layout engine; here are the request and its refusals.
+#include "CIM_Providers/methods/StorLibModify.h"
+
+#include <strings.h>
+
+#include <algorithm>
+
+#include "CIM_Providers/cache/QorRIRInterface.h"
+#include "CIM_Providers/methods/Call.h"
+#include "CIM_Providers/methods/StorLibCreate.h"
+#include "RaidLib/StorLibPlugin.h"
+#include "RaidModel/Implementation/Qor/QorLayout.h"
+#include "RaidModel/Interface/Adapter.h"
+#include "RaidModel/Interface/Chunk.h"
+#include "RaidModel/Interface/FilterCollection.h"
+#include "RaidModel/Interface/HardDrive.h"
+#include "RaidModel/Interface/LogicalDrive.h"
+#include "storlib/util/Progress.h"
+
+using std::string;
+
+namespace {
+
+struct Traced : WyxTraceScope {
+    explicit Traced(const string& operation) : WyxTraceScope("StorLibModify::" + operation + "()", "Entering", "Exiting") {}
+};
+
+constexpr std::int32_t stripeKiB = 256; // of every changed drive
+constexpr const char* wrongCount = "Invalid number of drives for the requested target RAID level";
+
+EnumRaidLevel getRAIDLevelEnum(const string& name) {
+    const Traced trace("getRAIDLevelEnum");
+    const auto known = std::ranges::find_if(raidLevelNames, [&](const char* one) { return strcasecmp(one, name.c_str()) == 0; });
+    return known == std::end(raidLevelNames) ? raidLevelUnset : EnumRaidLevel(known - raidLevelNames);
+}
+
+// Simple, spanned and RAID volumes are taken unasked.
+bool isKnown(const layout::Limits& limits, EnumRaidLevel level) {
+    return (level >= raidLevelSpannedVolume && level <= raidLevelSimpleVolume) || layout::isValidRAIDLevel(limits, level) != 0;
+}
+
+} // namespace
+
+std::uint32_t StorLibModify::loadArguments(std::uint32_t controller, std::uint32_t drive, std::uint64_t bytes, const string& level,
+                                           const std::vector<qor::cim::fwf::CIMInstance>& extents) {
+    const Traced trace("loadArguments");
+    return planned([&] {
+        m_adapter = &plannedController(controller);
+        m_limits = limitsOf(*m_adapter);
+        if (m_limits.value(featDefaultLDTaskPriority) == 1) m_priority = m_adapter->getDefaultLDTaskPriority();
+        m_drive = logicalDriveAt(controller, drive);
+        if (!m_drive) refuse(FSAIF_FAIL, "Failed To Obtain Source Logical Drive/Pool");
+        if (const std::int32_t least = m_adapter->getMinStripeSize(); least > stripeKiB)
+            refuse(FSAIF_FAIL, "This controller supports a minimum stripe size of %d", least);
+        if (const std::int32_t most = m_adapter->getMaxStripeSize(); most < stripeKiB)
+            refuse(FSAIF_FAIL, "This controller supports a maximum stripe size of %d", most);
+
+        m_source = sourceOf(*m_drive);
+        m_target.change = true;
+        m_target.stripe = stripeKiB;
+        m_target.level = getRAIDLevelEnum(level);
+        if (m_target.level == raidLevel6 && m_limits.value(featRaid6RS) == 1) m_target.level = raidLevel6RS;
+        if (m_target.level == raidLevel60 && m_limits.value(featRaid60RS) == 1) m_target.level = raidLevel60RS;
+        if (!isKnown(m_limits, m_target.level)) refuse(FSAIF_FAIL, "The requested target RAID Level is not a supported MIGRATION target");
+        m_target.blocks = blocksOf(bytes, m_drive->getBlockSize());
+        if (m_target.blocks && megabytes(m_target.blocks) == megabytes(m_source.blocks)) m_target.blocks = m_source.blocks;
+
+        std::vector<ChunkSpec> members = drivesOf(extents);
+        for (const layout::Drive& own : m_source.drives) {
+            const auto isOwn = [&](const ChunkSpec& one) { return one.getChannelID() == own.channel && one.getDeviceID() == own.device; };
+            if (std::ranges::none_of(members, isOwn)) members.emplace_back(own.channel, own.device, 0, 0, 0, chunkSegment);
+        }
+        m_target.drives = candidates(*m_adapter, members, m_drive);
+    });
+}
+
+std::uint32_t StorLibModify::executeModify() {
+    const Traced trace("executeModify");
+    return planned([&] {
+        checkSource();
+        checkChange();
+        LogicalDriveSpec spec;
+        withLine("buildChunkSpecResult != 0", [&] { spec = buildSpec(); });
+        const Addr address{m_adapter->getAdapterID(), kUnset, m_drive->getLogicalDriveID(), kUnset, kUnset, kUnset64, kUnset, kUnset};
+        if (QorRIRInterface::getInstance().getStorLibPlugin().modifyLogicalDrive(address, spec).getReturn() != 0)
+            refuse(FSAIF_FAIL, "storlib->modifyLogicalDrive() failed");
+    });
+}
+
+std::uint32_t StorLibModify::megabytes(std::uint64_t blocks) const {
+    return static_cast<std::uint32_t>(blocks / (m_drive->getBlockSize() == 4096 ? 256 : 2048));
+}
+
+void StorLibModify::refuseSize() const {
+    refuse(FSAIF_FAIL, "The target LOGICAL_DRIVE must be at least as large as the source (%u MB)", megabytes(m_source.blocks));
+}
+
+void StorLibModify::checkSource() {
+    if (m_drive->getState() != logicalOptimal || m_drive->getSubState() == subStateImpacted)
+        refuse(FSAIF_FAIL, "The source LOGICAL_DRIVE must be in an OKAY state");
+    if (m_drive->getBadBlockCount()) refuse(FSAIF_FAIL, "The source LOGICAL_DRIVE must not have DEFUNCT stripes");
+    if (anyMorphingComponents())
+        refuse(FSAIF_FAIL, "A selected source or target physical LOGICAL_DRIVE_SHORT is part of a current MIGRATION");
+    Progress task;
+    m_drive->getProgress(task);
+    if (task.getType() != taskNone) refuse(FSAIF_FAIL, "There is a task running on the LOGICAL_DRIVE. Cannot alter the configuration");
+    if (m_target.blocks && m_target.blocks < m_source.blocks) refuseSize();
+    if (!isKnown(m_limits, m_source.level)) refuse(FSAIF_FAIL, "The requested source RAID Level is not a supported MIGRATION source");
+    const auto mixed = [&](const auto& drive) { return drive && drive->interfaceType != m_source.drives.front().interfaceType; };
+    if (!m_limits.has(featMixedArrays) && !m_source.drives.empty() && std::ranges::any_of(m_target.drives, mixed))
+        refuse(FSAIF_FAIL, "Cannot mix physical LOGICAL_DRIVE_SHORT interface types (SAS, SATA) within a LOGICAL_DRIVE");
+}
+
+// The target's drives are those of the source and the new ones.
+bool StorLibModify::anyMorphingComponents() const {
+    const Traced trace("anyMorphingComponents");
+    const auto takesPart = [&](const Chunk* chunk) {
+        return std::ranges::any_of(m_target.drives, [&](const auto& drive) {
+            return drive && drive->channel == chunk->getChannelID() && drive->device == chunk->getDeviceID();
+        });
+    };
+    return std::ranges::any_of(each<LogicalDrive>(m_adapter, false), [&](const LogicalDrive* other) {
+        return isMorphing(*other) && std::ranges::any_of(other->hardDriveChunks, takesPart);
+    });
+}
+
+void StorLibModify::checkChange() const {
+    layout::Request wanted = m_target;
+    wanted.stripe = m_source.stripe; // nobody can ask for another one
+    if (!wanted.blocks) wanted.blocks = m_source.blocks;
+    const layout::Change change = layout::changeOf(m_limits, m_source, wanted);
+    const bool stripeAlone = change.kind == layout::Kind::Stripe;
+    switch (change.refusal) {
+        case layout::Refusal::None:
+            return;
+        case layout::Refusal::Unsupported:
+            refuse(FSAIF_FAIL, "The requested MIGRATION is not supported");
+        case layout::Refusal::NoChange:
+            refuse(FSAIF_FAIL, "The requested MIGRATION does not define any changes");
+        case layout::Refusal::Members:
+            WyxLogMsg(2, "The requested modification does not support change of LOGICAL_DRIVE members");
+            break;
+        case layout::Refusal::Size:
+            WyxLogMsg(2, "The requested modification does not support change of LOGICAL_DRIVE size");
+            WyxLogMsg(2, "The target LOGICAL_DRIVE must be %u MB", static_cast<std::uint32_t>(change.first));
+            break;
+    }
+    if (stripeAlone) WyxLogMsg(2, "Only stripe size changes are allowed");
+    throw FSAIF_FAIL;
+}
+
+LogicalDriveSpec StorLibModify::buildSpec() const {
+    const Traced trace("buildLogicalDriveChunkSpec");
+    const std::uint32_t least = layout::getMinChunksAllowed(m_limits, m_source, m_target);
+    if (m_target.drives.size() < least) {
+        WyxLogMsg(2, "%s", wrongCount);
+        refuse(FSAIF_FAIL, "specified (%zu): required (%u)", m_target.drives.size(), least);
+    }
+    layout::Policy policy;
+    policy.leastBlocks = 0;
+    layout::Plan plan;
+    const int code = layout::planChange(m_limits, policy, m_source, m_target, plan);
+    const std::uint32_t segment = megabytes(plan.unaligned);
+    WyxLogMsg(5, "size = %u MB, segment size = %u MB, segment size*drives = %u MB", megabytes(m_target.blocks), segment,
+              megabytes(plan.unaligned * m_target.drives.size()));
+    WyxLogMsg(5, "aligned segment size = %u MB", megabytes(plan.segment));
+    if (code == layout::kTargetTooSmall) refuseSize();
+    if (code == 1) refuse(FSAIF_FAIL, "%s", wrongCount);
+    if (code) refuseLayout(code, plan);
+
+    LogicalDriveSpec spec(m_target.level, EnumStripeSize(stripeKiB), m_drive->getName());
+    spec.blockSize = m_drive->getBlockSize();
+    spec.taskPriority = m_priority;
+    spec.readCacheSetting = m_drive->getReadCacheMode();
+    spec.writeCacheSetting = m_drive->getWriteCacheMode();
+    if (m_limits.has(featTesselSupport)) spec.tesselPreferredSetting = m_drive->getTesselPreferredSetting();
+    spec.chunks = plan.chunks;
+    return spec;
+}

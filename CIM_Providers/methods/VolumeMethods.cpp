@@ -1,0 +1,206 @@
+// Methods that create, change, delete, check and find logical drives.
+#include <algorithm>
+#include <cinttypes>
+#include <cstdio>
+#include <string>
+
+#include "CIM_Providers/cache/QorRIRIfOperations.h"
+#include "CIM_Providers/cache/QorRIRInterface.h"
+#include "CIM_Providers/methods/Call.h"
+#include "CIM_Providers/methods/StorLibCreate.h"
+#include "Command/Qor/common/rir_types.h"
+
+using std::string;
+using u16 = std::uint16_t;
+using u32 = std::uint32_t;
+using u64 = std::uint64_t;
+
+namespace {
+
+constexpr const char* noPriority = "No valid data for Task Priority";
+
+// "channel,type,device,group,logical drive,blocks,start"; without the last field the start equals the number of blocks.
+ChunkSpec parseChunk(const string& text) {
+    int channel, type, device, group, drive, end = -1;
+    u64 blocks, start;
+    if (std::sscanf(text.c_str(), "%d,%d,%d,%d,%d,%" SCNu64 "%n", &channel, &type, &device, &group, &drive, &blocks, &end) < 6)
+        throw FSAIF_INVALID_PARAM;
+    if (text[end] != ',')
+        start = blocks;
+    else if (std::sscanf(text.c_str() + end, ",%" SCNu64, &start) != 1)
+        throw FSAIF_INVALID_PARAM;
+    ChunkSpec chunk(channel, device, start, blocks, group, EnumChunkType(type));
+    chunk.setLogicalID(drive);
+    chunk.setChannelID(channel);
+    chunk.setDeviceID(device);
+    return chunk;
+}
+
+// The block size is that of the last drive that answers.
+void readChunks(const Call& call, u16 controller, LogicalDriveSpec& spec, bool logged) {
+    const auto texts = call.list<string>("InChunkSpec");
+    if (!texts) {
+        WyxLogMsg(4, "No valid data for Chunk Spec");
+        throw FSAIF_INVALID_PARAM;
+    }
+    spec.blockSize = 512;
+    for (std::size_t i = 0; i < texts->size(); ++i) {
+        const ChunkSpec chunk = parseChunk((*texts)[i]);
+        const u32 blockSize = StorLibCreate::getBlockSize(controller, chunk.getChannelID(), chunk.getDeviceID());
+        if (logged) {
+            WyxLogMsg(4, "[ORVA-NEW-CHUNK(%zu)] GUI CHUNK COMPLETE STRING = %s", i, (*texts)[i].c_str());
+            WyxLogMsg(4, "[ORVA-NEW-CHUNK(%zu)] ChannelID = %u", i, chunk.getChannelID());
+            WyxLogMsg(4, "[ORVA-NEW-CHUNK(%zu)] DeviceID = %u", i, chunk.getDeviceID());
+            WyxLogMsg(4, "[ORVA-NEW-CHUNK(%zu)] StartBlockStr.c_str() = %" PRIu64, i, chunk.getStartBlock());
+            WyxLogMsg(4, "[ORVA-NEW-CHUNK(%zu)] NumBlocksStr.c_str() = %" PRIu64, i, chunk.getNumBlocks());
+            WyxLogMsg(4, "[ORVA-NEW-CHUNK(%zu)] StartBlock = %" PRIu64, i, chunk.getStartBlock());
+            WyxLogMsg(4, "[ORVA-NEW-CHUNK(%zu)] NumBlocks = %" PRIu64, i, chunk.getNumBlocks());
+            WyxLogMsg(4, "[LDSPEC] BlockSize = %u", blockSize);
+        }
+        if (blockSize) spec.blockSize = blockSize;
+        spec.addChunk(chunk);
+    }
+}
+
+// Each segment names a drive and a logical drive. A RAID volume is made of logical drives, everything else of drives.
+void chooseMembers(LogicalDriveSpec& spec) {
+    for (ChunkSpec& chunk : spec.chunks) {
+        if (spec.raidLevel == raidLevelRaidVolume)
+            chunk.setLogicalID(chunk.getLogicalDriveID());
+        else
+            chunk.setHardDriveID(chunk.getChannelID(), chunk.getDeviceID());
+    }
+}
+
+void readCaches(const Call& call, LogicalDriveSpec& spec) {
+    spec.stripeSize = EnumStripeSize(call.in<u16>("StripeSize", "No valid data for Stripe Size"));
+    spec.readCacheSetting = EnumLogicalDriveCacheMode(call.in<u16>("ReadCacheSetting", "No valid data for Read Cache Settings"));
+    spec.writeCacheSetting = EnumLogicalDriveCacheMode(call.in<u16>("WriteCacheSetting", "No valid data for Write Cache Settings"));
+    spec.tesselPreferredSetting = EnumTesselPreferredSetting(call.in<u16>("TesselSetting", "No valid data for Pirel Settings"));
+    spec.tesselWriteCachePreferredSetting = EnumTesselWriteCachePreferredSetting(0);
+    spec.tesselWriteCachePolicySetting = tesselPolicyDefault;
+}
+
+void readInitialisation(const Call& call, LogicalDriveSpec& spec) {
+    spec.initMethod = EnumInitMethod(call.in<u16>("InitMethod", "No valid data for Init Method"));
+    spec.taskPriority = EnumPriorityLevel(call.in<u16>("TaskPriority", noPriority));
+}
+
+void logSpec(u16 controller, const LogicalDriveSpec& spec) {
+    const string line(101, '=');
+    WyxLogMsg(4, "%s", line.c_str());
+    WyxLogMsg(4, "[ORVA-2TB-DEBUG-LOGS] adapterId = %d", controller);
+    WyxLogMsg(4, "[ORVA-2TB-DEBUG-LOGS] LogicalDriveSpec.nameA = %s", spec.getName());
+    const std::pair<const char*, int> numbers[] = {
+        {"raidLevel", spec.raidLevel},
+        {"stripeSize", spec.stripeSize},
+        {"readCacheSetting", spec.readCacheSetting},
+        {"writeCacheSetting", spec.writeCacheSetting},
+        {"tesselSetting", spec.tesselPreferredSetting},
+        {"tesselWriteCacheSetting", spec.tesselWriteCachePreferredSetting},
+        {"tesselWriteCachePolicySetting", spec.tesselWriteCachePolicySetting},
+        {"initMethod", spec.initMethod},
+        {"taskPriority", spec.taskPriority},
+        {"isTessel3", spec.isTessel},
+    };
+    for (const auto& [name, number] : numbers) WyxLogMsg(4, "[ORVA-2TB-DEBUG-LOGS] LogicalDriveSpec.%s = %d", name, number);
+    WyxLogMsg(4, "[ORVA-2TB-DEBUG-LOGS] LogicalDriveSpec.chunks");
+    WyxLogMsg(4, "%s", string(55, '-').c_str());
+    for (std::size_t i = 0; i < spec.chunks.size(); ++i) {
+        const ChunkSpec& chunk = spec.chunks[i];
+        const std::pair<const char*, u64> fields[] = {{"logicalDriveID", chunk.getLogicalDriveID()},
+                                                      {"channelID", chunk.getChannelID()},
+                                                      {"deviceID", chunk.getDeviceID()},
+                                                      {"startBlock", chunk.getStartBlock()},
+                                                      {"numBlocks", chunk.getNumBlocks()},
+                                                      {"groupNum", chunk.getGroupNum()},
+                                                      {"chunkType", chunk.getChunkType()}};
+        for (const auto& [name, number] : fields) WyxLogMsg(4, "[CHUNK_%zu] %s = %" PRIu64, i, name, number);
+    }
+    WyxLogMsg(4, "%s", line.c_str());
+}
+
+} // namespace
+
+_FSAIF_Return FsaifExCreateVD(Call& call) {
+    LogicalDriveSpec spec;
+    const u16 controller = call.controller();
+    const auto tessel3 = call.find<bool>("IsTessel3");
+    if (!tessel3) WyxLogMsg(4, "No valid data for IsTessel3");
+    spec.isTessel = tessel3.value_or(false);
+    const bool verifyWithOs = call.in<bool>("VerifyWithOs", "No valid data for VerifyWithOS");
+    readChunks(call, controller, spec, true);
+    spec.raidLevel = EnumRaidLevel(call.in<u16>("RaidLevel", "No valid data for Raid Level"));
+    spec.setName(call.in<string>("VDName", "No valid data for VD Name").c_str());
+    if (spec.isTessel) {
+        spec.stripeSize = EnumStripeSize(1024);
+        spec.readCacheSetting = spec.writeCacheSetting = cacheOff;
+        spec.tesselPreferredSetting = tesselDisabled;
+        spec.tesselWriteCachePreferredSetting = tesselWriteCacheDisabled;
+        spec.tesselWriteCachePolicySetting = tesselPolicyUnset;
+    } else {
+        readCaches(call, spec);
+    }
+    readInitialisation(call, spec);
+    logSpec(controller, spec);
+
+    chooseMembers(spec);
+    tag_RIR_CONTAINER created;
+    const _FSAIF_Return result = fsaifCreateLogicalDrive(controller, spec, created, spec.isTessel, verifyWithOs, call.ret);
+    WyxLogMsg(4, "[ORVA-2TB-DEBUG-LOGS] fsaifCreateLogicalDrive() returned Ret.getAPIReturn() = %d", call.ret.getAPIReturn());
+    if (!spec.isTessel) call.out<u32>("PoolID", created.number);
+    call.out<u32>("RetStat", call.ret.getAPIReturn());
+    return result;
+}
+
+_FSAIF_Return FsaifExModifyVD(Call& call) {
+    LogicalDriveSpec spec;
+    const _vdiskIdf drive = call.volume();
+    spec.setName(call.in<string>("VDName", "No valid data for VD Name").c_str());
+    readChunks(call, static_cast<u16>(drive.controller), spec, false);
+    spec.raidLevel = EnumRaidLevel(call.in<u16>("RaidLevel", "No valid data for Raid Level"));
+    readCaches(call, spec);
+    readInitialisation(call, spec);
+    chooseMembers(spec);
+    return fsaifModifyLogicalDrive(drive, spec, call.ret);
+}
+
+_FSAIF_Return FsaifExDeleteVD(Call& call) {
+    const u16 controller = call.controller();
+    return fsaifDeleteLogicalDrive({controller, call.in<u32>("PoolID", "No valid data for Pool ID")}, call.ret);
+}
+
+// The answer lists the drives that the library did not delete.
+_FSAIF_Return FsaifExDeleteMultipleVD(Call& call) {
+    const u16 controller = call.controller();
+    std::vector<u32> drives = call.list<u32>("PoolIDList").value_or(std::vector<u32>());
+    const auto force = EnumDeleteAllLDForceOption(call.find<u32>("forceFlag").value_or(0));
+    const bool all = call.find<bool>("bAllFlag").value_or(false);
+    const _FSAIF_Return result = fsaifDeleteMultipleVD(controller, drives, force, all, call.ret);
+    call.out<std::vector<u32>>("PoolIDList", drives);
+    call.out<std::vector<u32>>("APIReturnCode", {static_cast<u32>(call.ret.getAPIReturn())});
+    return result;
+}
+
+_FSAIF_Return FsaifExVerifyVD(Call& call) {
+    const _vdiskIdf drive = call.volume();
+    return fsaifSynchronizeLogicalDrive(drive, call.in<bool>("bFix", "No valid data for bFix"), call.ret);
+}
+
+_FSAIF_Return FsaifExInitVD(Call& call) {
+    const _vdiskIdf drive = call.volume();
+    const auto method = EnumInitMethod(call.in<u16>("InitFlag", "No valid data for InitFlag"));
+    return fsaifInitializeLogicalDrive(drive, method, EnumPriorityLevel(call.in<u16>("TaskPriority", noPriority)), call.ret);
+}
+
+_FSAIF_Return FsaifExForceOnlineLogicalDrive(Call& call) {
+    const _vdiskIdf drive = call.volume();
+    const auto state = EnumLogicalDeviceState(call.in<u16>("ForceOnlineState", "No valid data for device state to be force online into"));
+    const auto command = EnumLogicalDeviceFOCmd(call.find<u16>("ForceOnlineCommand").value_or(0));
+    return fsaifSetLDState(drive, state, command, call.find<u16>("ForceOnlineOptions").value_or(0), call.ret);
+}
+
+_FSAIF_Return FsaifExLocateVirtualDisk(Call& call) {
+    const bool blink = call.in<bool>("locateIN", "No valid data for locateIN");
+    return fsaifLocateDevice(call.volume(), blink ? identifyBlink : identifyStop, call.ret);
+}

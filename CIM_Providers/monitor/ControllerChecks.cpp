@@ -1,0 +1,257 @@
+// The state of a controller, and what changed between two snapshots of it.
+#include <algorithm>
+
+#include "CIM_Providers/monitor/BaseRaidMonitor.h"
+#include "RaidModel/Interface/Adapter.h"
+#include "RaidModel/Interface/LogicalDrive.h"
+
+namespace {
+
+enum BackupUnit { backupOk = 1, backupFailed = 3, backupNotInstalled = 4 };
+
+std::string number(std::uint32_t value) { return std::to_string(value); }
+
+// A setting that is on or off.
+struct Flag {
+    bool AdapterData::*field;
+    Event on, off;
+};
+
+// A setting whose event names the new value.
+struct Choice {
+    int value;
+    Event event;
+};
+
+template <std::size_t N>
+Event chosen(const Choice (&choices)[N], int value) {
+    const auto found = std::ranges::find(choices, value, &Choice::value);
+    return found == std::end(choices) ? Event() : found->event;
+}
+
+const char* getSuperCapStatusString(int status) {
+    static constexpr const char* kTexts[] = {"NOT PRESENT", "NOT READY", "READY", "FAILED", "FATAL",
+                                             "PREPAIRING",  "NORMAL",    "LOW",   "FATAL",  "NOT SUPPORTED"};
+    return status >= 0 && status < static_cast<int>(std::size(kTexts)) ? kTexts[status] : "UNKNOWN";
+}
+
+const char* getWriteCachePolicyString(int policy) {
+    static constexpr const char* kTexts[] = {"Disable", "Enable", "Drive Specific"};
+    return policy >= 0 && policy < static_cast<int>(std::size(kTexts)) ? kTexts[policy] : "Unknown";
+}
+
+} // namespace
+
+bool BaseRaidMonitor::isBatteryCacheInstalled(const Adapter* adapter) {
+    const int status = adapter->getBatStatus();
+    return status >= 0 && status <= 9 && (0x3e4 >> status & 1);
+}
+
+bool BaseRaidMonitor::batteryStatusChangedToNormal(int newStatus, int oldStatus) {
+    const auto normal = [](int status) { return status == batteryOptimal || status == batteryCharging; };
+    return normal(newStatus) && !normal(oldStatus);
+}
+
+bool BaseRaidMonitor::isAdapterOverTemparature(const Adapter* adapter) {
+    return adapter->getFeature(featHeatSensor) && adapter->heatSensorTemperature >= adapter->heatSensorThresholdHi;
+}
+
+bool BaseRaidMonitor::checkBadStripes(const Adapter* adapter) {
+    std::vector<RaidObject*> drives;
+    adapter->getChildren(drives, LogicalDrive::kClass.name, true, true);
+    return std::ranges::any_of(
+        drives, [](RaidObject* drive) { return static_cast<std::int32_t>(static_cast<LogicalDrive*>(drive)->getBadBlockCount()) > 0; });
+}
+
+void BaseRaidMonitor::checkAdapter(NRMEventCollection& events, Adapter* adapter) {
+    if (!adapter) return logDebugMsg(debugError, "ERROR: BaseRaidMonitor::checkAdapter adapterIN is NULL!!!\n");
+    logDebugMsg(debugTrace, "\tEntering checkAdapter(&ecIN, %d)\n", adapter->getAdapterID());
+    Args arguments = {getEventID(adapter)};
+    const auto report = [&](Event event) { raise(events, event, onController(adapter), arguments); };
+
+    if (adapter->getAdapterStatus() == controllerFailed) {
+        if (storedConfigMissing) report(Event("agentEventInfControllerStateChange").withType(eventError));
+        return report("agentEventErrController");
+    }
+    if (adapter->getAdapterStatus() == controllerDriverUpdateRequired) return report("agentEventErrUpdateDriver");
+
+    if (isBatteryCacheInstalled(adapter) && !adapter->IsBLBUPresent()) {
+        if (adapter->getBatStatus() == batteryFailed) report("agentEventErrBBCNewBattery");
+        if (adapter->getBatStatus() == batteryDischarging) report("agentEventWrnBatteryLow");
+        if (adapter->batTempWarning) report(Event("agentEventWrnBatteryOvertemp").withAction("raWrnBatteryOvertemp"));
+    }
+    if (adapter->IsBLBUPresent() && adapter->blbuStatus == backupFailed) report(Event("agentEventErrBBCBLBU").withCode("DEAD_BLBU", 221));
+    if (adapter->versionMatchStatus == 1) {
+        arguments.insert(arguments.end(), {adapter->biosVersion.c_str(), adapter->firmwareVersion.c_str(), adapter->driverVersion.c_str()});
+        report("agentEventWrnMismatchedVersions");
+    }
+    if (isAdapterOverTemparature(adapter)) report("agentEventWrnControllerOvertemp");
+    if (checkBadStripes(adapter)) report(Event("agentEventWrnBadStripes").withAction("raWrnBadStripes"));
+}
+
+BaseRaidMonitor::Comparison BaseRaidMonitor::compareAdapter(NRMEventCollection& events, Adapter* newAdapter, Adapter* oldAdapter) {
+    if (!newAdapter) {
+        logDebugMsg(debugError, "ERROR: BaseRaidMonitor::compareAdapter newAdapterIN is NULL!!!\n");
+        return isNotOptimal;
+    }
+    logDebugMsg(debugTrace, "\tEntering compareAdapter(&ecIN, %s, %s)\n", newAdapter->getSerialNumString(),
+                oldAdapter ? oldAdapter->getSerialNumString() : "NULL");
+    if (!oldAdapter) return notCompared;
+
+    // Its texts are looked up anew for each event: an unchanged controller costs none.
+    const auto report = [&](Event event) { raise(events, event, onController(newAdapter), {getEventID(newAdapter)}); };
+    const int status = newAdapter->getAdapterStatus(), oldStatus = oldAdapter->getAdapterStatus();
+    if (status != oldStatus) {
+        report(Event("agentEventInfControllerStateChange").withType(status == controllerFailed ? eventError : eventInformation));
+        if (oldStatus == controllerOptimal && status == controllerFailed) {
+            report(Event("agentEventErrController").withAction("raErrController"));
+            return isNotOptimal;
+        }
+        if (status == controllerOptimal) {
+            report("agentEventInfControllerReplace");
+            return wasReplaced;
+        }
+    }
+
+    compareSettings(events, newAdapter, oldAdapter);
+    compareBackup(events, newAdapter, oldAdapter);
+    if (badStripeReport.due(elapsed()) && checkBadStripes(newAdapter)) report("agentEventWrnBadStripes");
+    compareCaches(events, newAdapter, oldAdapter);
+    return status == controllerOptimal ? isOptimal : isNotOptimal;
+}
+
+void BaseRaidMonitor::compareSettings(NRMEventCollection& events, Adapter* now, Adapter* old) {
+    const auto report = [&](Event event) {
+        if (event) raise(events, event, onController(now), {getEventID(now)});
+    };
+    const auto changed = [&](auto field) { return (*now).*field != (*old).*field; };
+    const auto compareFlag = [&](const Flag& flag) {
+        if (changed(flag.field)) report(now->*flag.field ? flag.on : flag.off);
+    };
+    const auto compareNumber = [&](std::uint32_t AdapterData::*field, Event event) {
+        if (changed(field)) raise(events, event, onController(now), {number(old->*field), number(now->*field), getEventID(now)});
+    };
+
+    static constexpr Choice kPerformanceModes[] = {{0, "agentEventInfPerformanceModeDynamic"},
+                                                   {3, "agentEventInfPerformanceModeOltp"},
+                                                   {11, "agentEventInfPerformanceModeDataCenter"},
+                                                   {29, "agentEventInfPerformanceModeUserDef"}};
+    if (changed(&AdapterData::performanceMode)) report(chosen(kPerformanceModes, now->performanceMode));
+
+    static constexpr Choice kFunctionalModes[] = {{modeRaidExposeRaw, "agentEventInfFunctionalModeRAID"},
+                                                  {modeAutoVolume, "agentEventInfFunctionalModeAutoVolume"},
+                                                  {modeHBA, "agentEventInfFunctionalModeHBA"},
+                                                  {modeRaidHideRaw, "agentEventInfFunctionalModeLegacyRAID"},
+                                                  {modeSimpleVolume, "agentEventInfFunctionalModeSimpleVolume"}};
+    if (changed(&AdapterData::functionalMode) && (now->functionalMode != modeSimpleVolume || now->getFeature(featSimpleVolumeMode)))
+        report(chosen(kFunctionalModes, now->functionalMode));
+
+    static constexpr Choice kAlarmStates[] = {{1, "agentEventInfAlarmStateEnabled"},
+                                              {2, "agentEventInfAlarmStateDisabled"},
+                                              {3, "agentEventInfAlarmStateQuiet"},
+                                              {4, "agentEventInfAlarmStateSound"},
+                                              {5, "agentEventInfAlarmStateSoundStop"}};
+    if (changed(&AdapterData::alarmState)) {
+        const Event event = chosen(kAlarmStates, now->alarmState);
+        report(event ? event : Event("agentEventInfAlarmStateEnabled").withoutText());
+    }
+
+    static constexpr Flag kFlags[] = {
+        {&AdapterData::sataNCQEnabled, "agentEventInfNCQEnabled", "agentEventInfNCQDisabled"},
+        {&AdapterData::ddrCachePreservationEnabled, "agentEventInfDDRPreservedCacheEnabled", "agentEventinfDDRPreservdeCacheDisabled"},
+        {&AdapterData::StatisticDataCollectionEnabled, "agentEventInfStatisticsDataCollectionEnabled",
+         "agentEventInfStatisticsDataCollectionDisabled"},
+        {&AdapterData::pmStayAwakeMainEnabled, "agentEventInfPMStayAwakeMainEnabled", "agentEventInfPMStayAwakeMainDisabled"},
+    };
+    for (const Flag& flag : kFlags) compareFlag(flag);
+    if (now->pmStayAwakeMainEnabled && old->pmStayAwakeMainEnabled &&
+        (changed(&AdapterData::pmStayAwakeStart) || changed(&AdapterData::pmStayAwakeStop) || changed(&AdapterData::pmStayAwakeDays)))
+        report("agentEventInfPMStayAwakeValuesChange");
+    compareNumber(&AdapterData::pmSpinupLimitInternal, "agentEventInfPMSpinupLimitInternalValueChanged");
+    compareNumber(&AdapterData::pmSpinupLimitExternal, "agentEventInfPMSpinupLimitExternalValueChanged");
+    compareFlag({&AdapterData::dataScrubbingActive, "agentEventInfDataScrubEnabled", "agentEventInfDataScrubDisabled"});
+    if (now->dataScrubbingActive) compareNumber(&AdapterData::dataScrubRate, "agentEventInfDataScrubRateChanged");
+    compareFlag({&AdapterData::autoFailoverEnabled, "agentEventInfFailoverSettingEnabled", "agentEventInfFailoverSettingDisabled"});
+
+    static constexpr Choice kPriorities[] = {{priorityLow, "agentEventInfGlobalPriorityLow"},
+                                             {priorityMedium, "agentEventInfGlobalPriorityMedium"},
+                                             {priorityHigh, "agentEventInfGlobalPriorityHigh"}};
+    if (old->getFeature(featDefaultLDTaskPriority) == 1 && changed(&AdapterData::defaultLDTaskPriority)) {
+        const Event event = chosen(kPriorities, now->defaultLDTaskPriority);
+        report(event ? event : Event("agentEventInfGlobalPriorityLow").withoutText());
+    }
+    if (now->getFeature(featTesselSupport) && now->getFeature(featTesselWriteCacheSupport))
+        compareNumber(&AdapterData::dirtyPageThresholdValue, "agentEventInfTesselDirtyPageThreshold");
+}
+
+void BaseRaidMonitor::compareBackup(NRMEventCollection& events, Adapter* now, Adapter* old) {
+    const auto report = [&](Event event) { raise(events, event, onController(now), {getEventID(now)}); };
+
+    if (now->blbuPresent && now->blbuStatus != old->blbuStatus) {
+        if (now->blbuStatus == backupFailed) report("agentEventErrBBCBLBU");
+        if (now->blbuStatus == backupOk) report("agentEventInfBBCBLBU");
+        if (now->blbuStatus == backupNotInstalled) report("agentEventUinstBBCBLBU");
+    } else if (!now->blbuPresent && old->blbuPresent) {
+        report("agentEventUinstBBCBLBU");
+    }
+
+    if (isBatteryCacheInstalled(now) && !now->blbuPresent) {
+        if (now->batStatus != old->batStatus) {
+            if (now->batStatus == batteryFailed)
+                report("agentEventErrBBCNewBattery");
+            else if (now->batStatus == batteryDischarging)
+                report("agentEventWrnBatteryLow");
+            else if (batteryStatusChangedToNormal(now->batStatus, old->batStatus))
+                report("agentEventInfBatteryNormal");
+        }
+        if (now->batTempWarning && !old->batTempWarning) report("agentEventWrnBatteryOvertemp");
+        if (!now->batTempWarning && old->batTempWarning) report("agentEventInfBatteryTempNormal");
+    }
+
+    if (!now->getFeature(featSuperCapManager)) return;
+    const auto compareStatus = [&](std::int32_t AdapterData::*field, Event event) {
+        if (now->*field == old->*field) return;
+        raise(events, event, onController(now),
+              {getSuperCapStatusString(old->*field), getSuperCapStatusString(now->*field), getEventID(now)});
+    };
+    if (!now->buStatus && old->buStatus) return report("agentEventErrKVR700lost");
+    if (now->buStatus && !old->buStatus) return report("agentEventInfKVR700added");
+    if (now->buStatus != old->buStatus) return compareStatus(&AdapterData::buStatus, "agentEventInfKVR700StatusChange");
+    if (now->buStatus == superCapFatal) return;
+    compareStatus(&AdapterData::buStorageStatus, "agentEventInfKVR700StorStsChange");
+    compareStatus(&AdapterData::buFuelStatus, "agentEventInfKVR700FuelStsChange");
+}
+
+std::string BaseRaidMonitor::getTesselFlushAndFetchRateInString(const Adapter* adapter) {
+    const std::uint32_t rate = adapter->getTesselFlushAndFetchRate();
+    if (!rate) return {};
+    return catalogue.get(rate <= 50 ? "flushAndFetchRateLow" : rate <= 100 ? "flushAndFetchRateMedium" : "flushAndFetchRateHigh");
+}
+
+void BaseRaidMonitor::compareCaches(NRMEventCollection& events, Adapter* now, Adapter* old) {
+    const auto changed = [&](auto field) { return (*now).*field != (*old).*field; };
+    const bool newestCache = now->getFeature(featTessel3Supported);
+
+    if ((now->getFeature(featTesselFlushAndFetchRate) || newestCache) && changed(&AdapterData::tesselFlushAndFetchRate)) {
+        const std::string before = getTesselFlushAndFetchRateInString(old), after = getTesselFlushAndFetchRateInString(now);
+        if (old->tesselFlushAndFetchRate)
+            raise(events, "agentEventFlushAndFetchRateUpdated", onController(now), {before, after, getEventID(now)});
+        else
+            raise(events, "agentEventFlushAndFetchRateSet", onController(now), {after, getEventID(now)});
+    }
+    if (newestCache && changed(&AdapterData::tesselDirty))
+        raise(events, now->tesselDirty ? Event("agentEventInfTesselDirtyStatusIsDirty") : Event("agentEventInfTesselDirtyStatusIsClean"),
+              onController(now), {getEventID(now)});
+    if (changed(&AdapterData::rescanMarker) && now->rescanMarker) // it goes back to 0 when the rescan has ended
+        raise(events, "agentEventInfRescanStarted", sourceOnly(now), {getEventID(now)});
+    if (changed(&AdapterData::heatSensorTemperature))
+        raise(events, "agentEventInfTemperature", sourceOnly(now),
+              {number(old->heatSensorTemperature), number(now->heatSensorTemperature), getEventID(now)});
+    if (now->getFeature(featGlobalPhysicalDevicesWriteCachePolicy) && changed(&AdapterData::globalPhysicalDevicesWriteCachePolicy))
+        raise(events, "agentEventInfControllerPhysicalDevicesWriteCachePolicyChanged", onController(now),
+              {getEventID(now), getWriteCachePolicyString(old->globalPhysicalDevicesWriteCachePolicy),
+               getWriteCachePolicyString(now->globalPhysicalDevicesWriteCachePolicy)});
+    if (now->getFeature(featGlobalMaxSASPhyLinkRate) && changed(&AdapterData::globalMaxSASPhyLinkRate))
+        raise(events, "agentEventInfGlobalMaxSASPhyLinkRate", sourceOnly(now),
+              {number(old->globalMaxSASPhyLinkRate), number(now->globalMaxSASPhyLinkRate), getEventID(now)});
+}

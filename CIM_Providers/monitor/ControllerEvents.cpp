@@ -1,0 +1,202 @@
+// What the controllers themselves report: which of their events call for a new snapshot, and which become events of the monitor.
+#include <algorithm>
+
+#include "CIM_Providers/monitor/RirRaidMonitor.h"
+#include "Command/Qor/common/rir_types.h"
+#include "RaidModel/Interface/Adapter.h"
+#include "RaidModel/Interface/HardDrive.h"
+#include "RaidModel/Interface/LogicalDrive.h"
+
+namespace {
+
+HardDrive* driveOf(Adapter* controller, const RirEventNRM& event) {
+    RaidObject* found =
+        controller->getObject(controller->getAdapterID(), kUnset, kUnset, event.address.getChannelID(), event.address.getDeviceID());
+    return found && found->isInstanceOf(HardDrive::kClass.name) ? static_cast<HardDrive*>(found) : nullptr;
+}
+
+std::string number(std::int32_t value) { return std::to_string(value); }
+
+} // namespace
+
+bool RirRaidMonitor::configNeedsRefresh(const Events& events) {
+    return std::ranges::any_of(events, [](const RirEventNRM& event) {
+        const std::int32_t subCode = event.taskFunctionCode;
+        switch (event.eventCode) {
+            case RIR_EM_CONFIG_CHANGE:
+            case RIR_EM_DISK_FAILURE:
+            case RIR_EM_CONTAINER_CHANGE:
+            case RIR_EM_DRIVE_LETTER_CHANGE:
+            case RIR_EM_FILE_SYSTEM_CHANGE:
+            case RIR_EM_CONTAINER_EVENT:
+            case RIR_EM_FAILOVER_CHANGE:
+            case RIR_CONFIG_HOT_SPARE_CHANGE:
+            case RIR_EM_BATTERY_CHANGE:
+            case RIR_EM_CONTAINER_ADD:
+            case RIR_EM_CONTAINER_DELETE:
+            case RIR_EM_BATT_RECOND_REQD:
+            case RIR_RAW_DRIVE_REMOVE:
+            case RIR_EM_HBA_CONN_MODE_CHANGE:
+            case RIR_EM_MIXED_MODE_DEVICE_DROP_EVENT:
+            case RIR_EM_PRIORITY_CHANGE:
+            case RIR_EM_DISK_SET:
+            case RIR_EM_DISK_CACHE_WC_CHANGE:
+            case RIR_EM_CLUSTER:
+            case RIR_EM_CONTAINER_SCSI_EVENT:
+            case RIR_EM_ENHANCED_BATTERY_CHANGE:
+            case RIR_CONTAINER_PM_CONFIG_CHANGE:
+            case RIR_EM_GENERAL_UPDATE_EVENT:
+            case RIR_EM_SSD_CONTAINER_WBC_OFFLINE:
+                return true;
+            case RIR_EM_ENCLOSURE_MANAGEMENT:
+                return subCode != 6;
+            case RIR_EM_JOB_PROGRESS: // neither running nor in an unknown state
+                return event.taskState != 0 && event.taskState != 5;
+            case RIR_EM_SMART:
+                return subCode != 5;
+            case RIR_EM_EXPANDED_EVENT:
+                return subCode == 3 || subCode == 4 || (subCode == 2 && event.subTypeCode == 0x10);
+            default:
+                return false;
+        }
+    });
+}
+
+bool RirRaidMonitor::PassThroughEvents(NRMEventCollection& queue, Adapter* controller, const Events& events) {
+    logDebugMsg(debugTrace, "\tEntering PassThroughEvents(&ecIN, %d), with %zu events\n", controller->getAdapterID(), events.size());
+    bool backupModule = false;
+    for (const RirEventNRM& event : events) {
+        const auto report = [&](Event known) { raise(queue, known, onKindOf(objectPhysicalDrive, controller), {getEventID(controller)}); };
+        switch (event.eventCode) {
+            case RIR_EM_SSD_CONTAINER_WBC_OFFLINE: // a logical drive went offline with its write cache
+                if (LogicalDrive* drive = getPrimaryContainer(controller, event.address.getLogicalDriveID()))
+                    raise(queue, "agentEventErrLogicalOfflineTesselFailed", onLogicalDrive(controller, drive),
+                          {getEventID(controller), getEventID(drive)});
+                break;
+            case RIR_EM_SSD_REPLACED_IN_RRC_POOL:
+                report("agentEvnetInfSSDReplaced");
+                break;
+            case RIR_EM_SSD_BIG_FOR_RRC_REPLACEMENT:
+                report("agentEventInfBigSSDReplaced");
+                break;
+            case RIR_EM_SSD_WEAROUT_THRESHOLD_REACHED:
+                report("agentEventInfSSDWearoutThresholdReached");
+                break;
+            case RIR_EM_KVR700_BU_MGR_EVENT:
+                backupModule = true;
+                break;
+        }
+    }
+    return backupModule;
+}
+
+void RirRaidMonitor::PassThroughEventsNeedRefresh(NRMEventCollection& queue, Adapter* controller, const Events& events) {
+    // By sub code, from 1.
+    static constexpr Event kBackupModule[] = {"agentEventWarnfsaBuTemperatureAlert", "kvr700TemperatureWarnEvent",
+                                              "agentEventInffsaBuHealthLowAlert",    "agentEventCritfsaBuHealthBadAlert",
+                                              "agentEventInffsaBuFatalErrorAlert",   "agentEventInffsaBuReady",
+                                              "agentEventInffsaBuNotReady",          "agentEventInffsaBuTemperatureNormal",
+                                              "agentEventInffsaBuSelfTestFailed",    "agentEventErrfsaBuCacheDataLoss"};
+    static constexpr Event kHotSpare[] = {"agentEventInfGlobalHotSpareAdded", "agentEventInfGlobalHotSpareDeleted",
+                                          "agentEventInfDedicatedHotSpareAdded", "agentEventInfDedicatedHotSpareDeleted"};
+    const auto ofSubCode = [](const auto& list, int subCode) {
+        return subCode >= 1 && subCode <= static_cast<int>(std::size(list)) ? list[subCode - 1] : Event();
+    };
+
+    logDebugMsg(debugTrace, "\tEntering PassThroughEventsNeedRefresh(&ecIN, %d), with %zu events\n", controller->getAdapterID(),
+                events.size());
+    for (const RirEventNRM& event : events) {
+        const int subCode = event.taskFunctionCode;
+        switch (event.eventCode) {
+            case RIR_EM_KVR700_BU_MGR_EVENT:
+                if (const Event known = ofSubCode(kBackupModule, subCode)) raiseOnController(queue, known, controller);
+                break;
+            case RIR_CONFIG_HOT_SPARE_CHANGE: {
+                HardDrive* drive = driveOf(controller, event);
+                const Event known = ofSubCode(kHotSpare, subCode);
+                if (!drive || !known) break;
+                Args arguments = {getEventID(drive)};
+                const bool dedicated = subCode >= 3;
+                if (const LogicalDrive* logical = dedicated ? getPrimaryContainer(controller, event.address.getLogicalDriveID()) : nullptr)
+                    arguments = {std::to_string(logical->getLogicalDriveID()), logical->getName(), getEventID(drive)};
+                raise(queue, known, onDrive(controller, drive), arguments);
+                break;
+            }
+            case RIR_EM_SMART: // 3: the temperature changed
+                if (HardDrive* drive = subCode == 3 ? driveOf(controller, event) : nullptr)
+                    raise(queue, "agentEventInfDriveTemperature", onDrive(controller, drive), {getEventID(drive)});
+                break;
+            case RIR_EM_HBA_CONN_MODE_CHANGE: {
+                const char* mode = event.hbaNewConnectorMode == 15 ? "RAID" : event.hbaNewConnectorMode == 0 ? "HBA" : "Unknown";
+                raise(queue, "agentEventInfHbaConnModeChange", onController(controller),
+                      {getEventID(controller), number(event.hbaConnectorID), mode});
+                break;
+            }
+            case RIR_EM_MIXED_MODE_DEVICE_DROP_EVENT:
+                raise(queue, "agentEventInfHbaMixedModeDeviceDropped", onKindOf(objectPhysicalDrive, controller), {getEventID(controller)});
+                break;
+        }
+    }
+}
+
+void RirRaidMonitor::checkTranslateEvents(NRMEventCollection& queue, Adapter* controller, const Events& events) {
+    logDebugMsg(debugTrace, "\tEntering checkTranslateEvents(&ecIN, %d), with %zu events\n", controller->getAdapterID(), events.size());
+    for (const RirEventNRM& event : events) {
+        const int subCode = event.taskFunctionCode;
+        const auto report = [&](Event known, const NRMEvent& about) { raise(queue, known, about, {getEventID(controller)}); };
+        // A cache verification names its container by number.
+        const auto verification = [&](Event known, const Args& more) {
+            Args arguments = {getEventID(controller)};
+            arguments.insert(arguments.end(), more.begin(), more.end());
+            raise(queue, known, onKindOf(objectLogicalDrive, controller), arguments);
+        };
+        switch (event.eventCode) {
+            case RIR_EM_GENERAL_UPDATE_EVENT: // 3: the heat sensor
+                if (subCode == 3)
+                    report(event.overheat == 1 ? Event("agentEventWrnControllerOvertemp") : Event("agentEventInfControllerTempNormal"),
+                           onController(controller));
+                break;
+            case RIR_EM_EXPANDED_EVENT: {
+                if (event.subTypeCode != 5 && event.subTypeCode != 6) break;
+                const Event known = event.subTypeCode == 5 ? Event("agentEventWrnBadBlock") : Event("agentEventInfBadBlockRepaired");
+                if (HardDrive* drive = driveOf(controller, event))
+                    raise(queue, known, onDrive(controller, drive), {getFullDeviceInfo(controller, drive)});
+                else
+                    raise(queue, known, onKindOf(objectPhysicalDrive, controller), {""});
+                break;
+            }
+            case RIR_EM_TESSEL_VERIFY:
+                if (subCode == 0) verification("tesselCoherencyCheckTaskComplete", {number(event.iteration), number(event.container)});
+                if (subCode == 1)
+                    verification("tesselCoherencyCheckMiscompare",
+                                 {number(event.container), NLSParser::itoa(static_cast<std::uint32_t>(event.startLBAlo), 16),
+                                  number(event.sectorCount)});
+                if (subCode == 2 && event.status == 0) verification("tesselCoherencyCheckStateStart", {number(event.container)});
+                if (subCode == 2 && event.status == 2) verification("tesselCoherencyCheckStateStopped", {number(event.container)});
+                if (subCode == 2 && event.status == 6) verification("tesselCoherencyCheckStateCompleted", {number(event.container)});
+                break;
+            case RIR_EM_FW_UPDATE:
+                if (subCode == 1) report("fwPassUpdateStart", onNothing());
+                if (subCode == 6) report("fwDowngrade", onNothing());
+                if (subCode == 11) report("fwHwNotSupported", onNothing());
+                break;
+            case RIR_WC_RUNTIME_CHANGE:
+                if (event.status == 0) report("wcRuntimeEnableEvent", onNothing());
+                if (event.status == 1) report("wcRuntimeDisableEvent", onNothing());
+                break;
+            case RIR_TESSEL_PROTECT_CHANGE:
+                if (event.status == 0) report("tesselProtectDisableEvent", onNothing());
+                if (event.status == 1) report("tesselProtectEnableEvent", onNothing());
+                break;
+            case RIR_EM_RESCAN_COMPLETE_EVENT:
+                report("fwRescanCompletEvent", onNothing());
+                break;
+            case RIR_RESET_STATISTICS_COUNTERS_EVENT:
+                report("agentEventInfResetStatisticsCounters", onKindOf(objectPhysicalDrive, controller));
+                break;
+            case RIR_TESSEL_POOL_UNSUPPORT_EVENT:
+                report("agentEventWrnTesselPoolUnsupport", onKindOf(objectPhysicalDrive, controller));
+                break;
+        }
+    }
+}

@@ -1,0 +1,150 @@
+// The state of enclosures with their fans and power supplies, and what changed between two snapshots of them. The two kinds of
+// enclosure, SAF-TE and SES-2, differ in the codes that they report and in a few rules.
+#include <algorithm>
+#include <type_traits>
+
+#include "CIM_Providers/monitor/BaseRaidMonitor.h"
+#include "RaidModel/Interface/Adapter.h"
+#include "RaidModel/Interface/Channel.h"
+#include "RaidModel/Interface/Enclosure.h"
+#include "RaidModel/Interface/SES2EnclosureDevice.h"
+
+namespace {
+
+enum ItemState { operational, failed, notInstalled };
+
+template <class Kind>
+constexpr bool isSafte = std::is_same_v<Kind, Enclosure>;
+
+ItemState sesState(std::uint32_t code) {
+    if (code == sesCritical || code == sesUnrecoverable) return failed;
+    return code == sesNotInstalled ? notInstalled : operational;
+}
+
+// A SAF-TE enclosure has no item beyond its count, and reports 32 of them at most.
+ItemState fanState(const Enclosure* enclosure, std::uint16_t i) {
+    const std::uint32_t status = enclosure->getFanStatus(i);
+    if (i >= 32 || i >= enclosure->getFanCount() || status == SafteFan::notInstalled) return notInstalled;
+    return status == SafteFan::malfunctioning ? failed : operational;
+}
+
+ItemState powerSupplyState(const Enclosure* enclosure, std::uint16_t i) {
+    const std::uint32_t status = enclosure->getPowerSupplyStatus(i);
+    if (i >= 32 || i >= enclosure->getPowerSupplyCount() || status == SaftePowerSupply::notPresent) return notInstalled;
+    return status == SaftePowerSupply::malfunctioningOn ? failed : operational;
+}
+
+ItemState fanState(const SES2EnclosureDevice* enclosure, std::uint16_t i) { return sesState(enclosure->getFanStatus(i)); }
+
+ItemState powerSupplyState(const SES2EnclosureDevice* enclosure, std::uint16_t i) { return sesState(enclosure->getPowerSupplyStatus(i)); }
+
+// By the state before and the state now.
+constexpr Event kFanEvents[3][3] = {{{}, "agentEventErrFanFail", "agentEventWrnFanRemoved"},
+                                    {"agentEventInfFanOperational", {}, "agentEventWrnFanRemoved"},
+                                    {"agentEventInfFanInstalled", "agentEventErrFanFail", {}}};
+constexpr Event kPowerSupplyEvents[3][3] = {{{}, "agentEventErrPowerFail", "agentEventWrnPowerRemoved"},
+                                            {"agentEventInfPowerOperational", {}, "agentEventWrnPowerRemoved"},
+                                            {"agentEventInfPowerInstalled", "agentEventErrPowerFail", {}}};
+
+template <class Kind>
+std::vector<Kind*> enclosuresOf(const Adapter* adapter) {
+    std::vector<RaidObject*> objects;
+    adapter->getChildren(objects, Kind::kClass.name, true, true);
+    std::vector<Kind*> enclosures(objects.size());
+    std::ranges::transform(objects, enclosures.begin(), [](RaidObject* object) { return static_cast<Kind*>(object); });
+    return enclosures;
+}
+
+template <class Kind>
+Kind* findEnclosure(const Kind* enclosure, Adapter* adapter) {
+    const std::uint32_t channel = enclosure->getChannel() ? enclosure->getChannel()->getChannelID() : kUnset;
+    RaidObject* found = adapter->getObject(adapter->getAdapterID(), kUnset, kUnset, channel, enclosure->getDeviceID());
+    return found && found->isInstanceOf(Kind::kClass.name) ? static_cast<Kind*>(found) : nullptr;
+}
+
+} // namespace
+
+SESElement* BaseRaidMonitor::getSESElement(const std::vector<RaidObject*>& elements, const SESElement* wanted) {
+    for (RaidObject* object : elements)
+        if (auto* element = static_cast<SESElement*>(object);
+            wanted && element->getType() == wanted->getType() && element->getDescriptor() == wanted->getDescriptor())
+            return element;
+    return nullptr;
+}
+
+void BaseRaidMonitor::checkSafte(NRMEventCollection& events, Adapter* adapter) {
+    if (!adapter) return logDebugMsg(debugError, "ERROR: BaseRaidMonitor::checkSafte adapterIN is NULL!!!\n");
+    logDebugMsg(debugTrace, "\tEntering checkSafte(&ecIN, %d)\n", adapter->getAdapterID());
+    for (Enclosure* enclosure : enclosuresOf<Enclosure>(adapter)) {
+        if (enclosure->isSafteDataValid())
+            checkEnclosure(events, adapter, enclosure);
+        else
+            logDebugMsg(debugError, "ERROR: BaseRaidMonitor::checkSafte enclosure SafteData is invalid!!!\n");
+    }
+    for (SES2EnclosureDevice* enclosure : enclosuresOf<SES2EnclosureDevice>(adapter)) checkEnclosure(events, adapter, enclosure);
+}
+
+// An enclosure that was not there before is compared with one in which everything works.
+template <class Kind>
+void BaseRaidMonitor::checkEnclosure(NRMEventCollection& events, Adapter* adapter, Kind* enclosure) {
+    logDebugMsg(debugTrace, "\t\tEntering checkSafte(&ecIN, %d, %d)\n", enclosure->getChannelID(), enclosure->getDeviceID());
+    for (std::uint16_t i = 0; i < enclosure->getFanCount(); ++i)
+        reportItem(events, kFanEvents[operational][fanState(enclosure, i)], onFan(adapter, enclosure, i), enclosure, i);
+    for (std::uint16_t i = 0; i < enclosure->getPowerSupplyCount(); ++i)
+        reportItem(events, kPowerSupplyEvents[operational][powerSupplyState(enclosure, i)], onPowerSupply(adapter, enclosure, i), enclosure,
+                   i);
+    if (enclosure->isTempOutOfRange()) raise(events, "agentEventErrTempFail", onEnclosure(adapter, enclosure), {getEnclosureID(enclosure)});
+}
+
+void BaseRaidMonitor::reportItem(NRMEventCollection& events, Event event, const NRMEvent& about, const PhysicalDevice* enclosure,
+                                 std::uint32_t item) {
+    if (event) raise(events, event, about, {getEnclosureID(enclosure), std::to_string(item + 1)});
+}
+
+void BaseRaidMonitor::compareSafte(NRMEventCollection& events, Adapter* newAdapter, Adapter* oldAdapter) {
+    if (!newAdapter || !oldAdapter) return logDebugMsg(debugError, "ERROR: BaseRaidMonitor::compareSafte adapter is NULL!!!\n");
+    logDebugMsg(debugTrace, "\tEntering compareSafte(&ecIN, %d)\n", newAdapter->getAdapterID());
+    compareEnclosures<Enclosure>(events, newAdapter, oldAdapter);
+    compareEnclosures<SES2EnclosureDevice>(events, newAdapter, oldAdapter);
+}
+
+template <class Kind>
+void BaseRaidMonitor::compareEnclosures(NRMEventCollection& events, Adapter* newAdapter, Adapter* oldAdapter) {
+    for (Kind* enclosure : enclosuresOf<Kind>(newAdapter)) {
+        if (Kind* old = findEnclosure(enclosure, oldAdapter)) {
+            compareEnclosure(events, newAdapter, enclosure, old);
+            continue;
+        }
+        raise(events, "agentEventInfEnclOk", onEnclosure(newAdapter, enclosure), {getEventID(enclosure->getChannel())});
+        checkEnclosure(events, newAdapter, enclosure);
+    }
+    for (Kind* old : enclosuresOf<Kind>(oldAdapter))
+        if (!findEnclosure(old, newAdapter))
+            raise(events, "agentEventErrEnclFail", onEnclosure(newAdapter, old), {getEventID(old->getChannel())});
+}
+
+template <class Kind>
+void BaseRaidMonitor::compareEnclosure(NRMEventCollection& events, Adapter* adapter, Kind* now, Kind* old) {
+    std::uint16_t fans = now->getFanCount(), powerSupplies = now->getPowerSupplyCount();
+    if constexpr (isSafte<Kind>) {
+        if (!now->isSafteDataValid() || !old->isSafteDataValid()) return;
+        fans = std::max(fans, old->getFanCount());
+        powerSupplies = std::max(powerSupplies, old->getPowerSupplyCount());
+    }
+    for (std::uint16_t i = 0; i < fans; ++i)
+        reportItem(events, kFanEvents[fanState(old, i)][fanState(now, i)], onFan(adapter, now, i), now, i);
+    for (std::uint16_t i = 0; i < powerSupplies; ++i)
+        reportItem(events, kPowerSupplyEvents[powerSupplyState(old, i)][powerSupplyState(now, i)], onPowerSupply(adapter, now, i), now, i);
+
+    const auto report = [&](Event event) { raise(events, event, onEnclosure(adapter, now), {getEnclosureID(now)}); };
+    if (now->isTempOutOfRange() != old->isTempOutOfRange())
+        report(now->isTempOutOfRange() ? Event("agentEventErrTempFail") : Event("agentEventInfTempNormal"));
+    if constexpr (!isSafte<Kind>) {
+        const std::uint32_t speaker = now->getSpeakerStatus();
+        if (speaker == old->getSpeakerStatus()) return;
+        if (speaker < alarmOn || speaker > alarmSoundStopped)
+            report("agentEventInfEnclSpeakerNotAvailable");
+        else
+            report(speaker >= alarmTest ? Event("agentEventInfEnclSpeakerON") : Event("agentEventInfEnclSpeakerOFF"));
+    }
+}

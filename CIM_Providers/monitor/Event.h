@@ -1,0 +1,63 @@
+// The events that the monitor knows. The message key decides everything that is constant about an event.
+#pragma once
+
+#include <string_view>
+
+#include "CIM_Providers/monitor/NRMEvent.h"
+
+struct EventRow {
+    std::string_view message, name, codeKey; // without a code key the fixed code always holds
+    int code = 0, type = 0;
+    std::string_view action;
+    bool plainAction = false; // the action text takes no arguments
+};
+
+inline constexpr EventRow eventRows[] = {
+#include "CIM_Providers/monitor/EventRows.inc"
+};
+
+// Named by its message key, which must be one of the table; without one it stands for "no event".
+struct Event {
+    constexpr Event() = default;
+    consteval Event(const char* key) {
+        for (const EventRow& candidate : eventRows)
+            if (candidate.message == key) row = candidate;
+        if (row.message.empty()) throw "no such message key";
+    }
+    constexpr explicit operator bool() const { return row.code != 0; }
+
+    // The few places where an event differs from its row.
+    constexpr Event withType(int type) const {
+        return changed([&](EventRow& r) { r.type = type; });
+    }
+    constexpr Event withCode(std::string_view key, int code) const {
+        return changed([&](EventRow& r) { r.codeKey = key, r.code = code; });
+    }
+    constexpr Event withoutText() const {
+        return changed([](EventRow& r) { r.message = r.codeKey = {}; });
+    }
+    constexpr Event withAction(std::string_view key, bool plain = false) const {
+        return changed([&](EventRow& r) { r.action = key, r.plainAction = plain; });
+    }
+
+    EventRow row;
+
+private:
+    template <class Change>
+    constexpr Event changed(Change change) const {
+        Event other = *this;
+        change(other.row);
+        return other;
+    }
+};
+
+// What an event is about: each gives a record with the object's type, address, serial numbers, source and component.
+NRMEvent onController(Adapter* controller);
+NRMEvent sourceOnly(Adapter* controller);
+NRMEvent onNothing();
+NRMEvent onKindOf(EnumObjectType kind, Adapter* controller); // some object of the controller, which the record does not name
+NRMEvent onLogicalDrive(Adapter* controller, LogicalDrive* drive);
+NRMEvent onDrive(Adapter* controller, PhysicalDevice* drive);
+NRMEvent onEnclosure(Adapter* controller, PhysicalDevice* enclosure);
+NRMEvent onFan(Adapter* controller, PhysicalDevice* enclosure, std::uint32_t fan);
+NRMEvent onPowerSupply(Adapter* controller, PhysicalDevice* enclosure, std::uint32_t powerSupply);

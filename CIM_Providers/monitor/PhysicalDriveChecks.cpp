@@ -1,0 +1,191 @@
+// The state of physical drives, and what changed between two snapshots of them.
+#include <strings.h>
+
+#include <algorithm>
+#include <sstream>
+
+#include "CIM_Providers/monitor/BaseRaidMonitor.h"
+#include "RaidModel/Interface/Adapter.h"
+#include "RaidModel/Interface/Channel.h"
+#include "RaidModel/Interface/Chunk.h"
+#include "RaidModel/Interface/HardDrive.h"
+#include "storlib/util/Progress.h"
+
+namespace {
+
+std::vector<HardDrive*> drivesOf(const Adapter* adapter) {
+    std::vector<RaidObject*> objects;
+    adapter->getChildren(objects, HardDrive::kClass.name, true, true);
+    std::vector<HardDrive*> drives(objects.size());
+    std::ranges::transform(objects, drives.begin(), [](RaidObject* object) { return static_cast<HardDrive*>(object); });
+    return drives;
+}
+
+const char* powerState(std::uint32_t state) {
+    static constexpr const char* kTexts[] = {"Unknown", "Full rpm", "Reduced rpm", "Powered off"};
+    return kTexts[state <= 3 ? state : 0];
+}
+
+const char* cacheMode(const HardDrive* drive) {
+    return drive->getWriteCacheEnable() == driveWriteBack ? "Enabled(Write-back)" : "Disabled(Write-through)";
+}
+
+Event failedDrive(const HardDrive* drive, const std::string& replacement, const char* fru) {
+    static constexpr Event kEvents[2][2] = {{"agentEventErrDefunctDrive", "agentEventErrDefunctDriveRepl"},
+                                            {"agentEventErrDefunctDriveTesselPool", "agentEventErrDefunctDriveTesselPoolRepl"}};
+    const Event event = kEvents[drive->IsTesselAssigned()][!replacement.empty()];
+    return *fru ? event.withCode("DEFUNCT_DRIVE_FRU", 404) : event;
+}
+
+Event predictedFailure(const std::string& replacement, const char* fru) {
+    const Event event = replacement.empty() ? Event("agentEventWrnPFADrive") : Event("agentEventWrnPFADriveRepl");
+    return *fru ? event.withCode("PFA_DRIVE_FRU", 405) : event;
+}
+
+// The order of the logical drives that a spare protects says nothing.
+bool sameSpareRole(const HardDrive* a, const HardDrive* b) { return std::ranges::is_permutation(a->spareList, b->spareList); }
+
+} // namespace
+
+std::string BaseRaidMonitor::getPoolSize(const Adapter* adapter) {
+    std::ostringstream text; // in gigabytes, up to six digits
+    text << static_cast<double>(adapter->getTesselReadCachePoolSize()) / (1 << 21);
+    return text.str();
+}
+
+bool BaseRaidMonitor::isVendorSupported(const RaidObject* object) {
+    if (!object->isInstanceOf(PhysicalDevice::kClass.name)) return false;
+    const std::string vendor = NLSParser::trim(static_cast<const PhysicalDevice*>(object)->getVendor());
+    return vendor == "ZAM-LUMA" || vendor == "ZAM-DOV" || vendor == "ZAM-KTRV";
+}
+
+bool BaseRaidMonitor::isTaskRunning(const RaidObject* device) const {
+    if (!device || !storLibHandle) return false;
+    const bool physical = device->isInstanceOf(HardDrive::kClass.name);
+    if (physical ? static_cast<const HardDrive*>(device)->getState() != driveReady : !device->isInstanceOf("LogicalDrive")) return false;
+    ProgressCollection tasks;
+    storLibHandle->getTasks(device->getAddr(), tasks);
+    return tasks.getProgressCount() > 0;
+}
+
+bool BaseRaidMonitor::isValidPhysicalDrive(const HardDrive* drive) const {
+    if (drive->getDeviceID() != 0xffffffff) return true;
+    logDebugMsg(debugTrace, "\t\tDiscarding physical drive as spurious (&ecIN, PD: %d) State = %d.\n", -1, drive->getState());
+    return false;
+}
+
+HardDrive* BaseRaidMonitor::findPD(const HardDrive* drive, Adapter* adapter) {
+    const std::uint32_t channel = drive->getChannel() ? drive->getChannel()->getChannelID() : kUnset;
+    RaidObject* found = adapter->getObject(adapter->getAdapterID(), kUnset, kUnset, channel, drive->getDeviceID());
+    return found && found->isInstanceOf(HardDrive::kClass.name) ? static_cast<HardDrive*>(found) : nullptr;
+}
+
+void BaseRaidMonitor::checkPhysicalDrives(NRMEventCollection& events, Adapter* adapter) {
+    if (!adapter) return logDebugMsg(debugError, "ERROR: BaseRaidMonitor::checkPhysicalDrives adapterIN is NULL!!!\n");
+    logDebugMsg(debugTrace, "\tEntering checkPhysicalDrives(&ecIN, %d)\n", adapter->getAdapterID());
+    for (HardDrive* drive : drivesOf(adapter))
+        if (isValidPhysicalDrive(drive)) checkPhysicalDrive(events, adapter, drive);
+}
+
+void BaseRaidMonitor::checkPhysicalDrive(NRMEventCollection& events, Adapter* adapter, HardDrive* drive) {
+    logDebugMsg(debugTrace, "\t\tEntering checkPhysicalDrive(&ecIN, PD: %d) State = %d.\n", drive->getDeviceID(), drive->getState());
+    const bool failed = drive->getState() == driveFailed, predicted = drive->getPfaSupported() && drive->getPfaError();
+    if (!failed && !predicted) return;
+    const std::string replacement = getReplacementID(drive);
+    const Args arguments = {getEventID(drive), replacement, getPoolSize(adapter)};
+    if (failed) raise(events, failedDrive(drive, replacement, drive->getFruNumber()), onDrive(adapter, drive), arguments);
+    if (predicted) raise(events, predictedFailure(replacement, drive->getFruNumber()), onDrive(adapter, drive), arguments);
+}
+
+void BaseRaidMonitor::comparePhysicalDrives(NRMEventCollection& events, Adapter* newAdapter, Adapter* oldAdapter) {
+    if (!newAdapter || !oldAdapter) return logDebugMsg(debugError, "ERROR: BaseRaidMonitor::comparePhysicalDrives adapter is NULL!!!\n");
+    logDebugMsg(debugTrace, "\tEntering comparePhysicalDrives(&ecIN, %d)\n", newAdapter->getAdapterID());
+    const bool newestCache = oldAdapter->getFeature(featTessel3Supported);
+
+    const auto report = [&](Event event, HardDrive* drive) {
+        raise(events, event, onDrive(newAdapter, drive), {getFullDeviceInfo(newAdapter, drive)});
+    };
+    const auto reportLeftPool = [&](HardDrive* drive) {
+        const bool last = !newAdapter->getTesselReadCachePoolSize();
+        raise(events, last ? Event("agentEventInfAllRemoveFromITPPool") : Event("agentEventInfRemoveFromITPPool"),
+              onDrive(newAdapter, drive),
+              {getFullDeviceInfo(newAdapter, drive), drive->getFruNumber(),
+               last ? "No SSDs available in Tessel pool" : getPoolSize(newAdapter)});
+    };
+    const auto reportJoinedPool = [&](HardDrive* drive) {
+        raise(events, "agentEventInfAddToITPPool", onDrive(newAdapter, drive),
+              {getFullDeviceInfo(newAdapter, drive), drive->getFruNumber(), getPoolSize(newAdapter)});
+    };
+
+    for (HardDrive* old : drivesOf(oldAdapter)) {
+        if (!isValidPhysicalDrive(old)) continue;
+        const HardDrive* drive = findPD(old, newAdapter);
+        if (drive) {
+            const int state = drive->getState();
+            if (state == old->getState() || (state != driveDoesNotExist && state != driveReady)) continue;
+            if (old->IsTesselAssigned() && !drive->IsTesselAssigned() && !newestCache) reportLeftPool(old);
+            if (state == driveDoesNotExist) report("agentEventInfDeleteDiskDrive", old);
+        } else if (old->IsTesselAssigned()) {
+            newestCache ? report("agentEventInfAllRemoveFromTessel", old) : reportLeftPool(old);
+        } else if (std::ranges::count(old->chunks, chunkSegment, &Chunk::getChunkType) >= 2) {
+            report("agentEventWrnDeleteDiskDrive", old);
+        } else if (strcasecmp(old->getVendor(), "*MISSING*")) { // a placeholder for a drive that was gone before
+            report("agentEventInfDeleteDiskDrive", old);
+        }
+    }
+
+    for (HardDrive* drive : drivesOf(newAdapter)) {
+        if (!isValidPhysicalDrive(drive)) continue;
+        if (HardDrive* old = findPD(drive, oldAdapter)) {
+            if (drive->IsTesselAssigned() && !old->IsTesselAssigned() && !newestCache) reportJoinedPool(drive);
+            compareDrive(events, newAdapter, oldAdapter, drive, old);
+            continue;
+        }
+        drive->IsTesselAssigned() && !newestCache ? reportJoinedPool(drive) : report("agentEventInfAddDiskDrive", drive);
+        checkPhysicalDrive(events, newAdapter, drive);
+    }
+}
+
+void BaseRaidMonitor::compareDrive(NRMEventCollection& events, Adapter* adapter, Adapter* oldAdapter, HardDrive* drive, HardDrive* old) {
+    const auto raiseWith = [&](Event event, const Args& arguments) { raise(events, event, onDrive(adapter, drive), arguments); };
+    const auto report = [&](Event event) { raiseWith(event, {getEventID(drive)}); };
+    const int state = drive->getState(), oldState = old->getState();
+
+    if (state == oldState) {
+    } else if (state == driveFailed) {
+        const std::string replacement = getReplacementID(drive), poolSize = getPoolSize(adapter);
+        const Event event = failedDrive(drive, replacement, old->getFruNumber());
+        NRMEvent about = onDrive(adapter, old);
+        // The action names the drive as it is now.
+        if (!event.row.action.empty())
+            about.recommendedAction = catalogue.get(std::string(event.row.action), {getEventID(drive), replacement, poolSize});
+        raise(events, event.withAction(""), about, {getFullDeviceInfo(oldAdapter, old), replacement, poolSize});
+    } else if (oldState == driveFailed) {
+        raiseWith("agentEventInfDefunctReplace", {getFullDeviceInfo(adapter, drive)});
+    } else if (oldState == driveRaw && state == driveReady) {
+        report("agentEventInfDriveInitialized");
+    } else if (oldState == driveReady && state == driveRaw) {
+        report("agentEventInfDriveUnInitialized");
+    } else if (oldState == driveDoesNotExist) {
+        raiseWith("agentEventInfAddDiskDrive", {getFullDeviceInfo(adapter, drive)});
+        checkPhysicalDrive(events, adapter, drive);
+    }
+
+    if (adapter->getFeature(featAifNotificationGrouping) != 1) { // else the controller reports the roles itself
+        if (oldState == driveReady && state == driveHotSpare) report("guiEventInfSetToHotSpare");
+        if (oldState == driveHotSpare && (state == driveReady || state == driveOnline)) report("guiEventInfRemoveHSP");
+        if (oldState == driveHotSpare && state == driveHotSpare && !drive->spareList.empty() && !sameSpareRole(drive, old))
+            report("guiEventInfModifyToHotSpare");
+    }
+    if (drive->getPMState() != old->getPMState())
+        raiseWith("agentEventInfPMStateChanged",
+                  {getFullDeviceInfo(adapter, state == driveFailed ? old : drive), powerState(drive->getPMState())});
+    if (drive->getWriteCacheEnableSupported() && drive->getWriteCacheEnable() != old->getWriteCacheEnable())
+        raiseWith("agentEventInfPDCacheModeChanged", {getEventID(drive), cacheMode(old), cacheMode(drive)});
+    if (drive->getPfaSupported() && old->getPfaSupported() && drive->getPfaError() && !old->getPfaError()) {
+        const std::string replacement = getReplacementID(drive);
+        raiseWith(predictedFailure(replacement, drive->getFruNumber()),
+                  {getFullDeviceInfo(adapter, drive), replacement, std::to_string(drive->getPfaWarn())});
+    }
+    if (drive->isJBOD() != old->isJBOD()) report(drive->isJBOD() ? Event("agentEventInfJbodCreated") : Event("agentEventInfJbodDeleted"));
+}

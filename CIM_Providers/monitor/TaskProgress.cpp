@@ -1,0 +1,350 @@
+// Background tasks: which of them run, how far they are and how they end. A device has one known task at most; that of a logical drive
+// covers the tasks of its member containers.
+#include <algorithm>
+#include <iterator>
+
+#include "CIM_Providers/monitor/RirRaidMonitor.h"
+#include "Command/Qor/common/rir_types.h"
+#include "RaidModel/Implementation/Qor/QorLogicalDriveInfo.h"
+#include "RaidModel/Interface/Adapter.h"
+#include "RaidModel/Interface/Channel.h"
+#include "RaidModel/Interface/HardDrive.h"
+#include "RaidModel/Interface/LogicalDrive.h"
+#include "storlib/util/Progress.h"
+
+namespace {
+
+enum ControllerTaskState { stateRunning, statePaused, stateComplete, stateFailed, stateAborted, stateNone, statePreempted };
+
+constexpr std::int32_t withoutFix = 2; // the second task-specific word of a verification
+
+struct TaskFamily {
+    Event started, running, completed, failed, aborted, preempted, stopped;
+};
+
+enum Family {
+    initialize,
+    synchronize,
+    verify,
+    rebuild,
+    migration,
+    copyBack,
+    compaction,
+    expansion,
+    snapshot,
+    flush,
+    coherencyCheck,
+    driveClear,
+    driveSynchronize,
+    driveVerify,
+    driveSecureErase,
+    driveATASecureErase,
+    unreported
+};
+
+// clang-format off
+constexpr TaskFamily families[] = {
+    {"agentEventInfInitDetected", "agentEventInfInitPercentComplete", "agentEventInfInitComplete", "agentEventErrInit",
+     "agentEventInfInitAborted", "agentEventInfInitPreempted", "agentEventInfInitStopped"},
+    {"agentEventInfSyncDetected", "agentEventInfSyncPercentComplete", "agentEventInfSyncComplete", "agentEventErrSync",
+     "agentEventInfSyncAborted", "agentEventInfSyncPreempted", "agentEventInfSyncStopped"},
+    {"agentEventInfSyncNoFixDetected", "agentEventInfSyncNoFixPercentComplete", "agentEventInfSyncNoFixComplete", "agentEventErrSyncNoFix",
+     "agentEventInfSyncNoFixAborted", "agentEventInfSyncNoFixPreempted", "agentEventInfSyncNoFixStopped"},
+    {"agentEventInfRebuildDetected", "agentEventInfRebuildPercentComplete", "agentEventInfRebuildComplete", "agentEventErrRebuild",
+     "agentEventErrRebuild", "agentEventInfRebuildPreempted", "agentEventInfRebuildStopped"},
+    {"agentEventInfMigrationDetected", "agentEventInfMigrationPercentComplete", "agentEventInfMigrationComplete",
+     "agentEventErrMigrationFail", "agentEventErrMigrationFail", "agentEventInfMigrationPreempted", "agentEventInfMigrationStopped"},
+    {"agentEventInfCopyBackDetectedShort", "agentEventInfCopyBackPercentCompleteShort", "agentEventInfCopyBackComplete",
+     "agentEventErrCopyBack", "agentEventErrCopyBack", "agentEventInfCopyBackPreempted", "agentEventInfCopyBackStopped"},
+    {"agentEventInfCompactionDetected", "agentEventInfCompactionPercentComplete", "agentEventInfCompactComplete", "agentEventErrCompact",
+     "agentEventErrCompact", "agentEventInfCompactionPreempted", "agentEventInfCompactStopped"},
+    {"agentEventInfExpansionDetected", "agentEventInfExpansionPercentComplete", "agentEventInfExpandComplete", "agentEventErrExpand",
+     "agentEventErrExpand", "agentEventInfExpansionPreempted", "agentEventInfExpandStopped"},
+    {"agentEventInfSnapshotDetected", "agentEventInfSnapshotPercentComplete", "agentEventInfSnapshotComplete", "agentEventErrSnapshot",
+     "agentEventErrSnapshot", "agentEventInfSnapshotPreempted", "agentEventInfSnapshotStopped"},
+    {"agentEventInfFlushDetected", "agentEventInfTesselFlushPercentComplete", "agentEventInfFlushComplete", "agentEventErrFlush",
+     "agentEventInfFlushAborted", "agentEventInfFlushPreempted", {}},
+    {{}, "agentEventInfTesselCoherencyCheckPercentComplete", {}, {}, {}, {}, {}},
+    {"agentEventInfHDClearDetected", "agentEventInfHDClearPercentComplete", "agentEventInfHDClearComplete", "agentEventErrHDClear",
+     "agentEventErrHDClear", "agentEventErrHDClear", "agentEventInfHDClearStopped"},
+    {"agentEventInfHDSyncDetected", "agentEventInfHDSyncPercentComplete", "agentEventInfHDSyncComplete", "agentEventErrHDSync",
+     "agentEventErrHDSync", "agentEventErrHDSync", "agentEventInfHDSyncStopped"},
+    {"agentEventInfHDVerifyDetected", "agentEventInfHDVerifyPercentComplete", "agentEventInfHDVerifyComplete", "agentEventErrHDVerify",
+     "agentEventErrHDVerify", "agentEventErrHDVerify", "agentEventInfHDVerifyStopped"},
+    {"agentEventInfHDSecureEraseDetected", "agentEventInfHDSecureErasePercentComplete", "agentEventInfHDSecureEraseComplete",
+     "agentEventErrHDSecureErase", "agentEventErrHDSecureErase", "agentEventErrHDSecureErase", "agentEventInfHDSecureEraseStopped"},
+    {"agentEventInfHDAtaSecureEraseDetected", "agentEventInfHDAtaSecureErasePercentComplete", "agentEventInfHDAtaSecureEraseComplete",
+     "agentEventErrHDAtaSecureErase", "agentEventErrHDAtaSecureErase", "agentEventErrHDAtaSecureErase", {}},
+    {},
+};
+
+// What a controller calls a task, and what the library calls it. Of three codes for one type the first belongs to mirrors, the second
+// to single parity and the third to double parity.
+constexpr struct TaskFunction { int code; bool physical; EnumTaskType type; Family family; } taskFunctions[] = {
+    {RIR_TF_SD_ZERO, true, taskClear, driveClear},
+    {RIR_TF_SD_VERIFY, true, taskVerify, driveVerify},
+    {RIR_TF_SD_EXERCISE, true, taskNone, unreported},
+    {RIR_TF_SD_VERIFY_REPLACE, true, taskVerifyFix, driveSynchronize},
+    {RIR_TF_SD_SECURE_ERASE, true, taskSecureErase, driveSecureErase},
+    {RIR_TF_SD_ATA_SECURE_ERASE, true, taskATASecureErase, driveATASecureErase},
+    {RIR_TF_CTR_ZERO, false, taskClear, initialize},
+    {RIR_TF_CTR_MSCRUB, false, taskBuildVerify, synchronize},
+    {RIR_TF_CTR_R5SCRUB, false, taskBuildVerify, synchronize},
+    {RIR_TF_CTR_R6SCRUB, false, taskBuildVerify, synchronize},
+    {RIR_TF_CTR_MSCRUB, false, taskVerify, verify}, // the same codes, told apart by the second task-specific word
+    {RIR_TF_CTR_R5SCRUB, false, taskVerify, verify},
+    {RIR_TF_CTR_R6SCRUB, false, taskVerify, verify},
+    {RIR_TF_CTR_MREBUILD, false, taskRebuild, rebuild},
+    {RIR_TF_CTR_R5REBUILD, false, taskRebuild, rebuild},
+    {RIR_TF_CTR_R6REBUILD, false, taskRebuild, rebuild},
+    {RIR_TF_CTR_MORPH, false, taskReconfiguration, migration},
+    {RIR_TF_CTR_COPYBACK, false, taskCopyback, copyBack},
+    {RIR_TF_CTR_R5EECOMPACT, false, taskCompacting, compaction},
+    {RIR_TF_CTR_R5EEEXPAND, false, taskExpanding, expansion},
+    {RIR_TF_CTR_SS_BACKUP, false, taskBackupSnapshot, snapshot},
+    {RIR_TF_CTR_TESSEL_FLUSH, false, taskFlush, flush},
+    {RIR_TF_CTR_TESSEL_VERIFY, false, taskCoherencyCheck, coherencyCheck},
+};
+// clang-format on
+
+const TaskFunction* functionOf(const RirEventNRM& record) {
+    const auto found = std::ranges::find(taskFunctions, record.taskFunctionCode, &TaskFunction::code);
+    if (found == std::end(taskFunctions)) return nullptr;
+    return found->family == synchronize && record.taskSpecific2 == withoutFix ? found + 3 : found;
+}
+
+const TaskFunction* functionOf(bool physical, int type) {
+    const auto found = std::ranges::find_if(
+        taskFunctions, [&](const TaskFunction& function) { return function.physical == physical && function.type == type; });
+    return found == std::end(taskFunctions) ? nullptr : found;
+}
+
+const TaskFamily& familyOf(const TaskFunction* function) { return families[function ? function->family : unreported]; }
+
+// The controller's record of a task that the library reports.
+RirEventNRM progressToEvent(const Progress& progress, const LogicalDrive* logical, const Addr& address) {
+    RirEventNRM record;
+    record.eventCode = RIR_EM_JOB_PROGRESS;
+    record.address = address;
+    record.taskID = progress.getTaskID();
+    record.taskState = stateRunning;
+    record.tenthsOfAPercent = static_cast<std::int32_t>(progress.getPercent() * 10);
+    record.taskFunctionCode = RIR_TF_UNKNOWN;
+    const TaskFunction* function = functionOf(!logical, progress.getType());
+    if (!function) return record;
+    if (function->family == verify) record.taskSpecific2 = withoutFix;
+    if (function->family == synchronize || function->family == verify || function->family == rebuild) {
+        const std::uint32_t members = BaseRaidMonitor::getRaidFamily(logical) & 0xffff; // none: further levels with double parity
+        function += members == 0xf || members == 0xf0 ? 0 : members == 0xf00 ? 1 : 2;
+    }
+    record.taskFunctionCode = function->code;
+    return record;
+}
+
+} // namespace
+
+// A logical drive or a physical one.
+struct RirRaidMonitor::TaskDevice {
+    TaskDevice(Adapter* controller, RaidObject* object) : controller(controller), object(object) {
+        if (!object) return;
+        if (object->isInstanceOf(LogicalDrive::kClass.name)) logical = static_cast<LogicalDrive*>(object);
+        if (object->isInstanceOf(HardDrive::kClass.name)) drive = static_cast<HardDrive*>(object);
+    }
+    explicit operator bool() const { return logical || drive; }
+    std::string key() const { return keyOf(drive, object->getAddr()); }
+    static std::string keyOf(bool physical, const Addr& address) {
+        const std::string controller = std::to_string(address.getAdapterID()) + ':';
+        if (!physical) return "LD:" + controller + std::to_string(address.getLogicalDriveID());
+        return "PD:" + controller + std::to_string(address.getChannelID()) + ':' + std::to_string(address.getDeviceID());
+    }
+
+    Adapter* controller;
+    RaidObject* object;
+    LogicalDrive* logical = nullptr;
+    HardDrive* drive = nullptr;
+};
+
+LogicalDrive* RirRaidMonitor::getPrimaryContainer(Adapter* adapter, std::uint32_t container) {
+    std::vector<RaidObject*> drives;
+    adapter->getChildren(drives, LogicalDrive::kClass.name, true, true);
+    const auto find = [&](auto matches) {
+        const auto found = std::ranges::find_if(drives, [&](RaidObject* object) { return matches(static_cast<LogicalDrive*>(object)); });
+        return found == drives.end() ? nullptr : static_cast<LogicalDrive*>(*found);
+    };
+    if (LogicalDrive* drive = find([&](LogicalDrive* candidate) { return candidate->getLogicalDriveID() == container; })) return drive;
+    return find([&](LogicalDrive* candidate) {
+        std::vector<QorLogicalDriveInfo*> members;
+        candidate->getSecondLevelVectorInfo(members);
+        const auto isMember = [&](const QorLogicalDriveInfo* member) {
+            return member->getContainer() && member->getContainer()->number == container;
+        };
+        const bool hasPartner = candidate->getSnapshotType() == 1 || candidate->getSnapshotType() == 2;
+        return std::ranges::any_of(members, isMember) || (hasPartner && candidate->getSnapshotPartnerID() == container);
+    });
+}
+
+void RirRaidMonitor::reportTask(NRMEventCollection& events, Event event, const TaskDevice& device, std::int32_t percent) {
+    if (!event) return;
+    NRMEvent about = device.logical ? onLogicalDrive(device.controller, device.logical) : onDrive(device.controller, device.drive);
+    Args arguments = {device.logical ? getEventID(device.logical) : getEventID(device.drive)};
+    if (event.row.type == eventProgress) {
+        about.percentComplete = percent;
+        arguments.insert(arguments.begin(), std::to_string(percent));
+    }
+    raise(events, event, about, arguments);
+}
+
+void RirRaidMonitor::rememberTask(const TaskDevice& device, const RirEventNRM& record) {
+    RirEventNRM kept = record;
+    kept.address = device.object->getAddr(); // the event may name a member container
+    runningTasks[device.drive != nullptr].put(device.key(), kept);
+    runningTaskIDs.put({device.controller->getAdapterID(), record.taskID}, device.key());
+}
+
+void RirRaidMonitor::forgetTask(bool physical, const std::string& key) {
+    runningTasks[physical].remove(key);
+    runningTaskIDs.removeValue(key);
+}
+
+void RirRaidMonitor::compareProgress(NRMEventCollection& events, Adapter* adapter, const Events& controllerEvents) {
+    logDebugMsg(debugTrace, "\tEntering compareProgress(&ecIN, %d), with %zu events\n", adapter->getAdapterID(), controllerEvents.size());
+    for (const bool physical : {false, true}) {
+        for (const RirEventNRM& record : controllerEvents) {
+            const TaskFunction* function = record.eventCode == RIR_EM_JOB_PROGRESS ? functionOf(record) : nullptr;
+            if (!function || function->physical != physical) continue;
+            Addr address = record.address;
+            if (physical) address.setLogicalDriveID(kUnset);
+            const TaskDevice device(adapter, physical
+                                                 ? adapter->getObject(address)
+                                                 : static_cast<RaidObject*>(getPrimaryContainer(adapter, address.getLogicalDriveID())));
+            if (device) {
+                compareTask(events, device, record);
+                continue;
+            }
+            const std::string* known = runningTaskIDs.find({adapter->getAdapterID(), record.taskID});
+            forgetTask(physical, physical ? TaskDevice::keyOf(true, address) : known ? std::string(*known) : "");
+            forceCacheUpdate();
+        }
+    }
+}
+
+void RirRaidMonitor::compareTask(NRMEventCollection& events, const TaskDevice& device, const RirEventNRM& record) {
+    const bool physical = device.drive;
+    const std::string key = device.key();
+    const std::int32_t state = record.taskState, percent = record.tenthsOfAPercent / 10;
+    const TaskFamily& family = familyOf(functionOf(record));
+    const RirEventNRM* known = runningTasks[physical].find(key);
+    const bool replaced =
+        known && (known->taskFunctionCode != record.taskFunctionCode || (!physical && known->taskSpecific2 != record.taskSpecific2));
+
+    if (!known || replaced) {
+        if (replaced) {
+            reportTask(events, familyOf(functionOf(*known)).stopped, device);
+            forgetTask(physical, key);
+            forceCacheUpdate();
+        }
+        if (state != stateRunning) return;
+        reportTask(events, family.started, device);
+        rememberTask(device, record);
+        return forceCacheUpdate();
+    }
+    if (state == stateRunning) {
+        if (percent > known->tenthsOfAPercent / 10) reportTask(events, family.running, device, percent);
+        return rememberTask(device, record);
+    }
+
+    Event end;
+    switch (state) {
+        case stateComplete:
+            end = family.completed;
+            break;
+        case stateFailed:
+            end = family.failed;
+            break;
+        case stateAborted:
+            end = family.aborted;
+            break;
+        case statePreempted:
+            end = family.preempted;
+            break;
+        default:
+            return;
+    }
+    runningTaskIDs.remove({device.controller->getAdapterID(), record.taskID});
+    forceCacheUpdate();
+    // A drive of two levels ends its task when none of its members has one any more.
+    if (getRaidFamily(device.logical) & 0xf0000000 && isTaskRunning(device.logical)) return;
+    runningTasks[physical].remove(key);
+    reportTask(events, end, device);
+}
+
+void RirRaidMonitor::checkProgress(NRMEventCollection& events, Adapter* adapter, bool persistence) {
+    logDebugMsg(debugTrace, "\tEntering checkProgress(&ecIN, %d)\n", adapter->getAdapterID());
+    for (const char* kind : {LogicalDrive::kClass.name, HardDrive::kClass.name}) {
+        std::vector<RaidObject*> devices;
+        adapter->getChildren(devices, kind, true, true);
+        for (RaidObject* device : devices) checkTasks(events, TaskDevice(adapter, device), persistence);
+    }
+}
+
+void RirRaidMonitor::checkTasks(NRMEventCollection& events, const TaskDevice& device, bool persistence) {
+    ProgressCollection tasks;
+    if (device.logical ? device.logical->getTaskInProgress() : device.drive->getState() == driveReady)
+        storLibHandle->getTasks(device.object->getAddr(), tasks);
+    const NRMProgressCollection stored = persistence ? getStoredProgress(device) : NRMProgressCollection();
+
+    Events running;
+    for (const Progress& task : tasks.getCollection()) {
+        if (task.getStatus() != taskStateInProgress) continue;
+        const RirEventNRM record = progressToEvent(task, device.logical, device.object->getAddr());
+        if (!familyOf(functionOf(record)).started) continue;
+        running.push_back(record);
+        rememberTask(device, record);
+    }
+    const auto sameTask = [](const NRMProgress& known, const RirEventNRM& record) {
+        return known.taskState == taskStateInProgress && static_cast<int>(known.taskType) == functionOf(record)->type;
+    };
+    for (const NRMProgress& known : stored)
+        if (std::ranges::none_of(running, [&](const RirEventNRM& record) { return sameTask(known, record); }))
+            reportTask(events, familyOf(functionOf(!device.logical, known.taskType)).stopped, device);
+    for (const RirEventNRM& record : running) {
+        const std::int32_t percent = record.tenthsOfAPercent / 10;
+        const auto known = std::ranges::find_if(stored, [&](const NRMProgress& candidate) { return sameTask(candidate, record); });
+        if (known == stored.end())
+            reportTask(events, familyOf(functionOf(record)).started, device);
+        else if (percent > static_cast<std::int32_t>(known->percentageComplete))
+            reportTask(events, familyOf(functionOf(record)).running, device, percent);
+    }
+}
+
+// A logical drive is known by its unique ID, whatever its number, a physical one by its place.
+NRMProgressCollection RirRaidMonitor::getStoredProgress(const TaskDevice& device) const {
+    NRMProgressCollection found;
+    std::ranges::copy_if(configBuilder.getProgress(), std::back_inserter(found), [&](const NRMProgress& known) {
+        if (!device.logical) return known.address == device.object->getAddr();
+        return known.LDUniqueID == device.logical->getUniqueID() && known.adapterSerial == device.controller->getSerialNumString();
+    });
+    return found;
+}
+
+void RirRaidMonitor::setProgress() {
+    logDebugMsg(debugTrace, "Entering RirRaidMonitor::setProgress()\n");
+    storedProgress.clear();
+    for (const bool physical : {true, false}) {
+        for (const auto& [key, record] : runningTasks[physical].entries()) {
+            NRMProgress task;
+            task.taskID = record.taskID;
+            task.taskType = functionOf(record) ? functionOf(record)->type : taskNone;
+            task.taskState = taskStateInProgress; // no other task is kept
+            task.percentageComplete = record.tenthsOfAPercent / 10;
+            task.address = record.address;
+            const auto controller = std::ranges::find(adapters, record.address.getAdapterID(), &Adapter::getAdapterID);
+            if (controller != adapters.end()) {
+                task.adapterSerial = (*controller)->getSerialNumString();
+                const LogicalDrive* drive = physical ? nullptr : getPrimaryContainer(*controller, record.address.getLogicalDriveID());
+                if (drive) task.LDUniqueID = drive->getUniqueID();
+            }
+            storedProgress.push_back(task);
+        }
+    }
+}

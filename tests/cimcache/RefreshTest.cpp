@@ -1,0 +1,219 @@
+// The threads behind the provider: changes and events reach clients, and shutdown waits for whoever uses the library.
+#include <atomic>
+#include <chrono>
+#include <filesystem>
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "CIM_Providers/cache/QorRIRIfEventManager.h"
+#include "CIM_Providers/cache/QorRIRIfOperations.h"
+#include "CIM_Providers/cache/QorRIRPluginRegManager.h"
+#include "CIM_Providers/framework/FrameworkFacade.h"
+#include "CIM_Providers/framework/PluginsManager.h"
+#include "CIM_Providers/monitor/QORRaidEventMonitor.h"
+#include "tests/cimcache/LiveCache.h"
+
+using namespace qor::cim::fwf;
+using namespace std::chrono_literals;
+
+namespace {
+
+bool soon(const std::function<bool()>& condition) {
+    for (int i = 0; i < 400; ++i) {
+        if (condition()) return true;
+        std::this_thread::sleep_for(50ms);
+    }
+    return false;
+}
+
+std::string poolName(std::size_t i) {
+    const auto pools = QorCacheManager::getInstance(true).instances(QOR_STORAGE_POOL);
+    return i < pools.size() ? pools[i]->getPropertyByName("SPElementName")->text() : "";
+}
+
+std::mutex deliveredMutex;
+std::vector<CIMInstance> delivered;
+
+std::size_t deliveredCount() {
+    const std::scoped_lock lock(deliveredMutex);
+    return delivered.size();
+}
+
+class RefreshTest : public SimulatedHost {
+protected:
+    RefreshTest() : SimulatedHost("modern", false) {
+        const std::string catalogue = "/usr/lib/cim/velmora/RaidNLS.properties";
+        std::filesystem::copy_file(SOURCE_DIR "/CIM_Providers/monitor/RaidNLS.properties", folder + catalogue);
+        delivered.clear();
+        FrameworkFacade::getInstance().registerForEvent([](const CIMInstance& indication) {
+            const std::scoped_lock lock(deliveredMutex);
+            delivered.push_back(indication);
+            return true;
+        });
+        start();
+    }
+    ~RefreshTest() override {
+        interface.terminate();
+        FrameworkFacade::m_subscription = false;
+        FrameworkFacade::getInstance().deRegisterForEvent();
+        RirIfEventManager::enableQorEventBuffer = true;
+    }
+
+    void start() {
+        QORRaidEventMonitor::getInstance().start();
+        EXPECT_TRUE(events.initEventListener());
+        EXPECT_TRUE(events.initEventProcessThread());
+        EXPECT_TRUE(events.initEventProcessThread()); // once
+        EXPECT_EQ(interface.initialize(), FSAIF_SUCCESS);
+    }
+
+    // As a method does.
+    _FSAIF_Return rename(const std::string& name) {
+        const std::scoped_lock processor(events.eventProcessorMutex);
+        const std::scoped_lock guard(QorRIRInterface::getStorlibGuard());
+        Ret result;
+        const _FSAIF_Return code = fsaifChangeLDName({0, 1}, name, result);
+        if (code == FSAIF_SUCCESS) events.invokeCallBack({uPollEvent::whole});
+        return code;
+    }
+
+    QorRIRInterface& interface = QorRIRInterface::getInstance();
+    RirIfEventManager& events = RirIfEventManager::getInstance();
+};
+
+TEST_F(RefreshTest, ClientsSeeTheirOwnChange) {
+    ASSERT_EQ(rename("FIRST"), FSAIF_SUCCESS);
+    events.pushEvent({uPollEvent::jobs}); // does not hide the request before it
+    EXPECT_TRUE(soon([] { return poolName(1) == "FIRST"; })) << poolName(1);
+}
+
+TEST_F(RefreshTest, AnEventIsToldAndKeptAndRefreshesTheCache) {
+    FrameworkFacade::m_subscription = true;
+    NRMEventCollection unused{"", 1000, eventLast};
+    QORRaidEventMonitor::getInstance().getMonitor()->poll(BaseRaidMonitor::COMPARE_CONFIG, unused); // from here on it hears events
+    does({"fail", "10"});
+    ASSERT_TRUE(soon([] { return deliveredCount() > 0; }));
+    EXPECT_TRUE(soon([] {
+        const auto volumes = QorCacheManager::getInstance(true).instances(QOR_STORAGE_VOLUME);
+        return volumes.size() == 3 && volumes[1]->getPropertyByName("SVHealthState")->first<std::uint16_t>() == 10;
+    }));
+    std::size_t first = 0;
+    {
+        const std::scoped_lock lock(deliveredMutex);
+        const CIMInstance& indication = delivered[0];
+        first = delivered.size();
+        EXPECT_EQ(indication.getPath().getNameSpace() + ":" + indication.getClassName(), "root/wyx/qor/smi_15:QOR_EventIndication");
+        EXPECT_TRUE(indication.getPropertyByName("devIdentifier")->text().starts_with("0_2147483647_"));
+        EXPECT_NE(indication.getPropertyByName("xmlConfig")->text().find("<Controller"), std::string::npos);
+        EXPECT_NE(indication.getPropertyByName("xmlSmartStats")->text().find("SmartStats"), std::string::npos);
+    }
+    RirIfEventManager::enableQorEventBuffer = false; // a client has asked for jobs: it hears of everything once more
+    EXPECT_TRUE(soon([&] { return deliveredCount() >= 2 * first; }));
+    EXPECT_FALSE(events.isAccumulatedEventsReadyForDelivery());
+}
+
+TEST_F(RefreshTest, ShutdownWhileEverybodyWorks) {
+    std::atomic<bool> done = false;
+    std::atomic<int> calls = 0, readings = 0;
+    std::vector<std::thread> clients;
+    clients.emplace_back([&] {
+        while (!done) {
+            const _FSAIF_Return code = rename("N" + std::to_string(calls % 7));
+            EXPECT_TRUE(code == FSAIF_SUCCESS || code == FSAIF_NO_LIBRARY) << code;
+            ++calls;
+        }
+    });
+    clients.emplace_back([&] {
+        while (!done) {
+            std::vector<CIMInstance> drives;
+            EXPECT_EQ(QorCacheManager::getInstance(true).getRepositoryObject(QOR_PHYSICAL_DEVICE, "DD", {}, false, drives), 0);
+            EXPECT_EQ(drives.size(), 12U);
+            ++readings;
+        }
+    });
+    does({"event", "4", "1", "0"});
+    EXPECT_TRUE(soon([&] { return calls > 5 && readings > 5; }));
+    EXPECT_EQ(interface.terminate(), FSAIF_SUCCESS);
+    EXPECT_EQ(rename("LATE"), FSAIF_NO_LIBRARY);
+    EXPECT_EQ(interface.terminate(), FSAIF_SUCCESS); // nothing is left to stop
+    done = true;
+    for (std::thread& client : clients) client.join();
+
+    start(); // the same process may load the provider again
+    ASSERT_EQ(rename("AGAIN"), FSAIF_SUCCESS);
+    EXPECT_TRUE(soon([] { return poolName(1) == "AGAIN"; }));
+}
+
+// ---- Jobs ----
+
+struct JobPlugin : AbstractProviderPlugin, EventObserver {
+    static inline std::vector<std::string> heard;
+    void EventNotify(_eQORObjectType, _eQOREventType event, const std::string& time, const Properties& keys,
+                     const Properties& changed) override {
+        EXPECT_FALSE(time.empty());
+        EXPECT_EQ(keys.size(), 2U);
+        heard.push_back(std::to_string(event) + (changed.size() == 1 ? " " + changed[0].name() : ""));
+    }
+};
+
+class JobEventTest : public LiveCache {
+protected:
+    ~JobEventTest() override { PluginsManager::getInstance().publish(nullptr); }
+};
+
+TEST_F(JobEventTest, JobsAppearProceedAndGo) {
+    const auto registry = std::make_shared<Registry>();
+    registry->add("QOR_ConcreteJob", std::make_unique<JobPlugin>());
+    PluginsManager::getInstance().publish(registry);
+    RirIfEventManager& events = RirIfEventManager::getInstance();
+    const auto heard = [&] {
+        JobPlugin::heard.clear();
+        EXPECT_TRUE(events.eventUpdateCache(true));
+        return JobPlugin::heard;
+    };
+    using Heard = std::vector<std::string>;
+    EXPECT_EQ(heard(), Heard());
+    does({"task", "107", "1", "100"});
+    EXPECT_EQ(heard(), Heard{"0"});
+    EXPECT_EQ(heard(), Heard());
+    does({"time", "50"});
+    EXPECT_EQ(heard(), Heard{"2 PercentComplete"});
+    does({"time", "60"});
+    EXPECT_EQ(heard(), Heard{"1"});
+}
+
+TEST_F(JobEventTest, ComparisonsTellWhatABuildChanged) {
+    struct Observer : EventObserver {
+        std::string heard;
+        void EventNotify(_eQORObjectType type, _eQOREventType event, const std::string&, const Properties& keys,
+                         const Properties& changed) override {
+            heard += std::to_string(type) + ":" + std::to_string(event) + " " + keys[0].text();
+            if (event == QOR_MODIFIED)
+                for (const CIMProperty& property : changed) heard += " " + property.name();
+            heard += "\n";
+        }
+    };
+    Observer& observer = *new Observer; // the registry keeps it
+    for (const auto type : {QOR_PHYSICAL_DEVICE, QOR_STORAGE_POOL, QOR_CONTROLLER, QOR_ENCLOSURE, QOR_FIXED_SETTING})
+        RirIfPluginManagr::getInstance().pushPluginVec(type, &observer);
+    EXPECT_EQ(RirIfPluginManagr::getInstance().peekPluginVec(QOR_FIXED_SETTING, 0), nullptr);
+
+    ASSERT_EQ(library.setCopyBack(Addr(0), true), Ret());
+    ASSERT_EQ(library.deleteLogicalDrive(logical(1)), Ret());
+    does({"pull", "14"});
+    ASSERT_EQ(interface.initialize(true, false, true), FSAIF_SUCCESS);
+    compareAdapters();
+    comparePdisks();
+    compareVdisks();
+    compareEnclosureObjects();
+    const std::string& heard = observer.heard;
+    for (const char* line : {"1:2 qorController_0 CSCopyBack", "0:1 0_0_14\n", "0:2 0_0_10 ", "4:1 0_1\n"})
+        EXPECT_NE(heard.find(line), std::string::npos) << line << " in\n" << heard;
+    for (const char* line : {"4:2", "7:", "15:"}) EXPECT_EQ(heard.find(line), std::string::npos) << line << " in\n" << heard;
+}
+
+} // namespace

@@ -1,0 +1,63 @@
+// A simulated host with the provider's folder, and a library whose snapshots a test can change.
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "CIM_Providers/monitor/RirRaidMonitor.h"
+#include "RaidLib/QorLib.h"
+#include "RaidModel/Implementation/Qor/QorSystem.h"
+#include "RaidModel/Interface/Adapter.h"
+#include "tests/api/SimulatedHost.h"
+
+class ChangeableLib : public QorLib {
+public:
+    using Change = std::function<void(Adapter&)>;
+    System* newSystem() override { return new Changed(change); }
+    Change change = [](Adapter&) {}; // done to every controller of a new snapshot
+
+private:
+    struct Changed : QorSystem {
+        explicit Changed(const Change& change) : change(change) {}
+        using QorSystem::buildChildren;
+        void buildChildren(StorLib* library, Ret& result) override {
+            QorSystem::buildChildren(library, result);
+            for (Adapter* adapter : getAdapters()) change(*adapter);
+        }
+        const Change& change;
+    };
+};
+
+class MonitoredHost : public SimulatedHost {
+protected:
+    explicit MonitoredHost(const std::string& preset = "modern") : SimulatedHost(preset, false) {
+        std::filesystem::copy_file(SOURCE_DIR "/CIM_Providers/monitor/RaidNLS.properties", folder + home + "RaidNLS.properties");
+    }
+
+    // The texts of the events without the objects that they name.
+    std::vector<std::string> news() {
+        std::vector<std::string> texts;
+        for (const NRMEvent& event : queue.getAllEvents()) texts.push_back(event.description.substr(0, event.description.find(": ")));
+        return texts;
+    }
+    // As the provider does when it starts.
+    std::vector<std::string> restart() {
+        monitor = nullptr;
+        monitor = std::make_unique<RirRaidMonitor>(library);
+        monitor->getCurrentEvents(queue);
+        return news();
+    }
+    std::vector<std::string> cycle() {
+        monitor->poll(BaseRaidMonitor::COMPARE_CONFIG, queue);
+        return news();
+    }
+
+    using Texts = std::vector<std::string>;
+    const std::string home = "/usr/lib/cim/velmora/";
+    std::shared_ptr<ChangeableLib> library = std::make_shared<ChangeableLib>();
+    std::unique_ptr<RirRaidMonitor> monitor;
+    NRMEventCollection queue{"", 1000, eventLast};
+};
