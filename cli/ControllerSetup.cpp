@@ -55,7 +55,7 @@ private:
             AddrCollection one{drive.getAddr()};
             return adapter.removeDriveFromTesselPool(one);
         }
-        return drive.isJBOD() ? drive.deleteJBOD() : run.library->setDeviceState(drive.getAddr(), driveReady);
+        return drive.isJBOD() ? drive.deleteJBOD() : run.library->downHardDrive(drive.getAddr(), false);
     }
 
     bool clearPreserved(Adapter& adapter) {

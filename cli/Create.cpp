@@ -7,6 +7,7 @@
 
 #include "RaidModel/Implementation/Qor/QorLayout.h"
 #include "cli/LayoutFunction.h"
+#include "cli/Questions.h"
 #include "cli/Texts.h"
 #include "storlib/util/LogicalDriveSpec.h"
 #include "storlib/util/Progress.h"
@@ -128,7 +129,7 @@ private:
         if (text.size() > longest) invalid("\nLogical device name must be no more than %zu characters\n", longest);
         for (const LogicalDrive* drive : each<LogicalDrive>(&adapter, false))
             if (same(drive->getName(), text)) refuse("\nThere exists another logical device with that name.\n");
-        if (checkNameRange(text) == notANumber)
+        if (!checkNameRange(text))
             invalid("\nOne or more characters in the %s name is invalid.\n", tessel ? "Tessel container" : "logical device");
         name = trim(text);
         blankName = name.empty();
@@ -189,7 +190,7 @@ private:
 
     void checkCount(Adapter& adapter) {
         const std::vector<LogicalDrive*> present = each<LogicalDrive>(&adapter, false);
-        const std::uint32_t most = logicalDriveLimit(adapter);
+        const std::uint32_t most = adapter.getLogicalDriveLimit();
         if (std::ranges::count_if(present, [&](const LogicalDrive* drive) { return drive->getLogicalDriveID() < most; }) >= most)
             refuse("Cannot create another logical device. Logical device limit (%u) has been reached.\n", most);
         const int limitOfLevel = layout::getLimitEnumForRaidLevel(request.level);
@@ -365,7 +366,7 @@ private:
             for (LogicalDrive* drive : each<LogicalDrive>(adapter, false)) {
                 Progress task;
                 if (drive->getProgress(task).getReturn() == retSuccess && task.getStatus() == taskStateInProgress)
-                    runs = isAwaited(task.getType());
+                    runs |= isAwaited(task.getType());
             }
             if (!runs) return;
             MilliSleep(pause);
@@ -424,13 +425,9 @@ private:
             } else if (mountPoint != "none" && mountPoint != "unknown") {
                 refuse("Logical device #%u is mounted on %s and cannot be altered.\n", member, mountPoint.c_str());
             }
-            ProgressCollection tasks;
-            const Addr address = at(adapter, member);
-            if (run.library->getTasks(address, tasks).getReturn() != retSuccess || !tasks.getProgressCount()) continue;
-            const Progress& task = tasks.getProgress(0);
-            if (task.getType() != taskNone && task.getStatus() == taskStateInProgress)
+            if (const auto task = runningTask(drive.getAddr()))
                 refuse("\nCannot create a raid volume.  Logical device #%u has task %s running.\n", member,
-                       getTaskType(task.getType(), address));
+                       getTaskType(task->getType(), drive.getAddr()));
         }
         return mayBeMounted;
     }

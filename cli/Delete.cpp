@@ -3,6 +3,7 @@
 #include <string>
 #include <vector>
 
+#include "cli/Questions.h"
 #include "cli/ZentFunction.h"
 
 namespace {
@@ -64,7 +65,7 @@ private:
         if (all) {
             run.log.event(formatted("MaxToplevelVolumes : %u", adapter.getMaxTopLevelLogicalDrives()));
             for (const LogicalDrive* drive : each<LogicalDrive>(&adapter, false))
-                if (drive->getLogicalDriveID() < logicalDriveLimit(adapter)) ids.push_back(drive->getLogicalDriveID());
+                if (drive->getLogicalDriveID() < adapter.getLogicalDriveLimit()) ids.push_back(drive->getLogicalDriveID());
         }
         if (ids.empty()) refuse("No logical devices scheduled for deletion.\n");
         std::vector<std::uint32_t> kept;
@@ -107,7 +108,7 @@ private:
             print("Logical device %u %s.\n", id, text.c_str());
             return 1;
         };
-        if (id >= logicalDriveLimit(adapter)) return refused("does not exist");
+        if (id >= adapter.getLogicalDriveLimit()) return refused("does not exist");
         if (isReconfiguring(drive)) return refused("is reconfiguring and cannot be deleted");
         if (isMounted(mountPoint)) return refused("is mounted on " + mountPoint + " and cannot be deleted");
         if (mountPoint == "empty") {

@@ -16,11 +16,11 @@ struct GetStatus : ZentFunction {
         Adapter& adapter = controller(typed);
         bool any = false;
         for (LogicalDrive* drive : each<LogicalDrive>(&adapter, true)) {
-            if (drive->getLogicalDriveID() >= logicalDriveLimit(adapter) && !drive->getIsTessel()) continue;
-            for (const Progress& task : tasksOf(at(adapter, drive->getLogicalDriveID()))) any |= displayProgress(task);
+            if (drive->getLogicalDriveID() >= adapter.getLogicalDriveLimit() && !drive->getIsTessel()) continue;
+            for (const Progress& task : tasksOf(drive->getAddr())) any |= displayProgress(task);
         }
         for (HardDrive* drive : each<HardDrive>(&adapter, true))
-            for (const Progress& task : tasksOf(at(adapter, DeviceId{drive->getChannelID(), drive->getDeviceID()})))
+            for (const Progress& task : tasksOf(drive->getAddr()))
                 if (task.getLogicalDrive() == kUnset) any |= displayProgress(task); // the others came with their logical device
         if (!any) Fields{run.out, 1, 35}("Current operation", "None");
         return 0;

@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <sstream>
 
-#include "cli/Words.h"
+#include "cli/TextTools.h"
 #include "storlib/os/HostFile.h"
 
 namespace {
@@ -61,4 +61,9 @@ bool config_overwrite(Run& run, const char* key, const char* value, fileconfig_t
     }
     model.written = model.written || !line.empty();
     return true;
+}
+
+bool config_title(Run& run, const char* name, const char* value, fileconfig_t& model) {
+    return config_overwrite(run, "", "", model, true) && config_overwrite(run, name, value, model, true) &&
+           config_overwrite(run, "", "\n", model, true);
 }

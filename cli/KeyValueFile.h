@@ -24,3 +24,4 @@ const char* config_read(const std::string& key, const fileconfig_t& model);
 // Writes one line, a setting or a comment. Key and value null: a lone comment character, or nothing. False when it did not reach the
 // file, which has been said then.
 bool config_overwrite(Run& run, const char* key, const char* value, fileconfig_t& model, bool comment);
+bool config_title(Run& run, const char* name, const char* value, fileconfig_t& model); // the comment at the top of a file

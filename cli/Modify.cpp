@@ -7,6 +7,7 @@
 #include "RaidModel/Implementation/Qor/QorLayout.h"
 #include "RaidModel/Interface/Chunk.h"
 #include "cli/LayoutFunction.h"
+#include "cli/Texts.h"
 #include "storlib/layout/Change.h"
 #include "storlib/util/LogicalDriveSpec.h"
 #include "storlib/util/Progress.h"
@@ -131,7 +132,7 @@ private:
         };
         if (limits.has(feat4KSupport) && differs(&layout::Drive::blockSize, drive.getBlockSize()))
             refuse("The block size of one or more physical drives does not match logical device block size of %s.\n",
-                   drive.getBlockSize() == 512 ? "512 Bytes" : "4K");
+                   getBlockSizeString(drive.getBlockSize()));
         if (!limits.has(featMixedArrays) && differs(&layout::Drive::interfaceType, target.drives[0]->interfaceType)) displayError(6);
 
         layout::Request wanted = target;

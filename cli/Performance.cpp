@@ -257,12 +257,10 @@ bool writePerformanceFile(Run& run, EnumPerformanceMode mode, const PERF_MODE_PA
         run.out.write("The specified filepath is invalid");
         return false;
     }
-    if (!config_overwrite(run, "", "", file, true) || !config_overwrite(run, "Performance Mode", getPerfModeString(mode), file, true) ||
-        !config_overwrite(run, "", "\n", file, true))
-        return false;
-    return std::ranges::all_of(parameters, [&](const Parameter& parameter) {
-        return !has(params, parameter) || config_overwrite(run, parameter.key, text(params, parameter).c_str(), file, false);
-    });
+    return config_title(run, "Performance Mode", getPerfModeString(mode), file) &&
+           std::ranges::all_of(parameters, [&](const Parameter& parameter) {
+               return !has(params, parameter) || config_overwrite(run, parameter.key, text(params, parameter).c_str(), file, false);
+           });
 }
 
 extern const CommandRow getPerformRow{

@@ -25,7 +25,7 @@ Ret ask(Run& run, Adapter& adapter, std::uint32_t expander, unsigned char functi
 Ret printExpanderPhyLog(Run& run, Out& out, Adapter& adapter, std::uint32_t expander, unsigned char phy) {
     Buffer response;
     const Ret result = ask(run, adapter, expander, reportPhyErrorLog, phy, response);
-    if (result.getReturn() == 0) printSMPResponse(run, out, reportPhyErrorLog, response, true, false);
+    if (result.getReturn() == 0) printSMPResponse(out, reportPhyErrorLog, response, true, false);
     return result;
 }
 

@@ -6,7 +6,7 @@
 #include "RaidModel/Interface/HardDrive.h"
 #include "RaidModel/Interface/SASPhy.h"
 #include "cli/Show.h"
-#include "cli/Words.h"
+#include "cli/TextTools.h"
 #include "storlib/util/SCSICommand.h"
 
 namespace {

@@ -22,12 +22,6 @@ Addr at(const Adapter& adapter, DeviceId device) {
     return address;
 }
 
-std::uint32_t logicalDriveLimit(const Adapter& adapter) {
-    const int mode = adapter.getFunctionalMode();
-    const bool simple = adapter.getFeature(featSimpleVolumeMode) != 0 && (mode == modeSimpleVolume || mode == modeAutoVolume);
-    return simple ? adapter.getMaxSimpleVolumes() : adapter.getMaxTopLevelLogicalDrives();
-}
-
 bool isReconfiguring(const LogicalDrive& logicalDrive) {
     const int state = logicalDrive.getState();
     return state == 4 || state == 6 || state == 9;

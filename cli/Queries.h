@@ -15,7 +15,6 @@ class LogicalDrive;
 Addr at(const Adapter& adapter, std::uint32_t logicalDrive);
 Addr at(const Adapter& adapter, DeviceId device);
 
-std::uint32_t logicalDriveLimit(const Adapter& adapter);                    // logical devices have numbers below it
 bool isReconfiguring(const LogicalDrive& logicalDrive);                     // alone or beside a degraded or suboptimal state
 bool initializeInVantixEnable(Adapter& adapter);                            // the controller can take another drive
 bool isDriveInTransistMode(const Adapter& adapter, const HardDrive& drive); // a connector of it changes its mode

@@ -17,7 +17,7 @@ struct SetName : ZentFunction {
         const std::uint32_t number = words.number();
         const std::string& name = words.word();
         constexpr int longest = 16;
-        if (checkNameRange(name) == notANumber)
+        if (!checkNameRange(name))
             invalid(
                 "\n"
                 "One or more characters in the logical device name is invalid.\n");
@@ -44,10 +44,7 @@ struct SetName : ZentFunction {
         if (isReconfiguring(*target)) refuse("Reconfiguring logical devices cannot be renamed.\n");
         if (target->getState() == logicalFailed)
             refuse("Logical device is in failed state. Setname operation cannot be performed on failed logical device.\n");
-        ProgressCollection tasks;
-        if (run.library->getTasks(target->getAddr(), tasks) == Ret() && tasks.getProgressCount() &&
-            tasks.getProgress(0).getType() != taskNone && tasks.getProgress(0).getStatus() == taskStateInProgress)
-            refuse("There is a task running on the logical device.  Cannot alter the configuration.\n");
+        if (runningTask(target->getAddr())) refuse("There is a task running on the logical device.  Cannot alter the configuration.\n");
         return done(target->setName(name.c_str()));
     }
 };

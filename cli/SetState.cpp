@@ -13,8 +13,6 @@ namespace {
 
 constexpr Limit limitDedicatedSparesPerDrive{11}, limitSpares{26}, limitDedicatedSpares{27}, limitPooledSpares{28};
 
-const char* blockSizeText(const HardDrive& drive) { return drive.getBlockSize() == 512 ? "512 Bytes" : "4K"; }
-
 // Why the drive cannot stand in for a member of the logical device; empty when it can, nothing when a member is missing.
 std::optional<std::string> obstacle(Adapter& adapter, const HardDrive& spare, LogicalDrive& logicalDrive) {
     const EnumRaidLevel level = logicalDrive.getRaidLevel();
@@ -26,10 +24,9 @@ std::optional<std::string> obstacle(Adapter& adapter, const HardDrive& spare, Lo
 
     std::vector<int> types;
     for (const Chunk* segment : segments) {
-        const auto* member =
-            static_cast<PhysicalDevice*>(adapter.getObject(at(adapter, {segment->getChannelID(), segment->getDeviceID()})));
-        if (!member) return {};
-        types.push_back(member->getInterfaceType());
+        const RaidObject* member = adapter.getObject(at(adapter, {segment->getChannelID(), segment->getDeviceID()}));
+        if (!member || !member->isInstanceOf(PhysicalDevice::kClass.name)) return {};
+        types.push_back(static_cast<const PhysicalDevice*>(member)->getInterfaceType());
     }
     if (types.empty() || std::ranges::count(types, types.front()) != std::ssize(types)) return "";
     const auto isSas = [](int type) { return type == 4; };
@@ -144,7 +141,7 @@ private:
                 refuse(
                     "Cannot perform operation. The block size of member drives of one or more logical devices does not match the physical "
                     "device block size of %s \n",
-                    blockSizeText(drive));
+                    getBlockSizeString(drive.getBlockSize()));
             if (found->getState() == logicalFailed)
                 refuse("Logical device is in failed state. Hotspare cannot be assigned to failed logical device.\n");
             logicalDrives.push_back(found);
@@ -201,7 +198,8 @@ private:
         };
         if (std::ranges::any_of(each<LogicalDrive>(&adapter, false), unprotected))
             print("One or more existing logical devices cannot be protected by this spare.\n");
-        print("This global hot spare will only protect logicals whose member block size is %s.\n", blockSizeText(drive));
+        print("This global hot spare will only protect logicals whose member block size is %s.\n",
+              getBlockSizeString(drive.getBlockSize()));
         if (drive.getState() != driveReady) cannotChange(drive);
         return done(run.library->createGlobalHotSpare(address));
     }

@@ -48,7 +48,6 @@ void printPreservedCacheSection(Run& run, Out& out, PreservedLogicalDrive& prese
 
 void printPhysicalDevice(Run& run, Out& out, Adapter& adapter, PhysicalDevice& device, int index);
 void printEnclosure(Run& run, Out& out, PhysicalDevice& device, int index);
-void printZUVEnclFanStatus(Run& run, Out& out, PhysicalDevice& device, int fanCount);
 void printChannel(Run& run, Out& out, Adapter& adapter, Channel& channel);
 void printSASPhysicalDevices(Run& run, Out& out, Adapter& adapter);
 
@@ -78,7 +77,7 @@ std::vector<LogParameter> logParameters(const Buffer& page); // stops at the rec
 // ---- SMP responses (ShowSmp.cpp) ----
 
 bool validateSMPResponse(Run& run, const Buffer& response); // false: it has said why
-void printSMPResponse(Run& run, Out& out, unsigned char function, const Buffer& response, bool ascii, bool raw);
+void printSMPResponse(Out& out, unsigned char function, const Buffer& response, bool ascii, bool raw);
 
 // ---- XML documents (XmlOutline.cpp) ----
 

@@ -6,8 +6,8 @@
 #include "RaidModel/Interface/LogicalDrive.h"
 #include "cli/Queries.h"
 #include "cli/Show.h"
+#include "cli/TextTools.h"
 #include "cli/Texts.h"
-#include "cli/Words.h"
 
 namespace {
 
@@ -47,7 +47,7 @@ void printDeviceCounts(const Fields& line, Adapter& adapter, bool hba) {
     }
     int all = 0, failed = 0, degraded = 0;
     for (const LogicalDrive* drive : each<LogicalDrive>(&adapter, false)) {
-        if (drive->getLogicalDriveID() >= logicalDriveLimit(adapter)) continue;
+        if (drive->getLogicalDriveID() >= adapter.getLogicalDriveLimit()) continue;
         const int state = drive->getState();
         ++all;
         failed += state == logicalFailed;
@@ -71,9 +71,9 @@ void printSettings(const Fields& line, Adapter& adapter, bool hba) {
     line("Spinup limit internal drives", "%d", adapter.getPMSpinupInternalLimit());
     line("Spinup limit external drives", "%d", adapter.getPMSpinupExternalLimit());
     printDeviceCounts(line, adapter, hba);
-    if (adapter.isSataNCQSupported()) line("NCQ status", "%s", hba ? "NA" : getNCQSettingString(adapter.isSataNCQEnabled()));
+    if (adapter.isSataNCQSupported()) line("NCQ status", "%s", hba ? "NA" : enabled(adapter.isSataNCQEnabled()));
     if (adapter.getFeature(featAdapterStatsDataCollectionMode))
-        line("Statistics data collection mode", "%s", getStatsDataCollectionModeString(adapter.isStatisticDataCollectionEnabled()));
+        line("Statistics data collection mode", "%s", enabled(adapter.isStatisticDataCollectionEnabled()));
     if (adapter.getFeature(featGlobalPhysicalDevicesWriteCachePolicy))
         line("Global Physical Device Write Cache Policy", "%s",
              getStringForGlobalPhysicalDevicesWriteCachePolicy(adapter.getGlobalPhysicalDevicesWriteCachePolicy()));

@@ -11,8 +11,8 @@
 #include "RaidModel/Interface/SES2EnclosureDevice.h"
 #include "cli/Queries.h"
 #include "cli/Show.h"
+#include "cli/TextTools.h"
 #include "cli/Texts.h"
-#include "cli/Words.h"
 
 namespace {
 
@@ -51,9 +51,8 @@ const char* stateText(const HardDrive& drive) {
 }
 
 void printState(const Fields& line, const HardDrive& drive) {
-    const std::uint32_t size = drive.getBlockSize();
     line("State", "%s", stateText(drive));
-    line("Block Size", "%s", size == 512 ? "512 Bytes" : size == 4096 ? "4K" : "Unknown");
+    line("Block Size", "%s", getBlockSizeString(drive.getBlockSize()));
     if (std::ranges::count(drive.chunks, chunkInconsistent, &Chunk::getChunkState)) line("Failed logical device segments", "True");
     if (drive.getState() == driveHotSpare && drive.getSpareType() == spareDedicated)
         for (const std::int32_t number : drive.spareList) line("Dedicated Spare for", "logical device %d", number);
@@ -126,8 +125,7 @@ void printHardDrive(const Fields& line, const Adapter& adapter, HardDrive& drive
         line("Temperature", "Not Supported");
     }
     constexpr int sata = 1;
-    if (drive.getInterfaceType() == sata && adapter.isSataNCQSupported())
-        line("NCQ status", "%s", getNCQSettingString(drive.IsSataNCQEnabled()));
+    if (drive.getInterfaceType() == sata && adapter.isSataNCQSupported()) line("NCQ status", "%s", enabled(drive.IsSataNCQEnabled()));
 }
 
 void printEnclosureIdentity(const Fields& line, SES2EnclosureDevice& enclosure) {
@@ -152,10 +150,25 @@ const char* powerText(const SES2EnclosureDevice& enclosure, std::uint16_t i) {
 const char* powerText(const Enclosure& enclosure, std::uint16_t i) {
     return getSAFTEPowerSupplyState(static_cast<int>(enclosure.getPowerSupplyStatus(i)));
 }
-std::string fanText(const SES2EnclosureDevice& enclosure, std::uint16_t i) {
-    return formatted("%u rpm (%s)", enclosure.getFanSpeed(i), getSES2State(static_cast<int>(enclosure.getFanStatus(i))));
+const char* fanState(const SES2EnclosureDevice& enclosure, std::uint16_t i) {
+    return getSES2State(static_cast<int>(enclosure.getFanStatus(i)));
 }
-std::string fanText(const Enclosure& enclosure, std::uint16_t i) { return getSAFTEFanState(static_cast<int>(enclosure.getFanStatus(i))); }
+const char* fanState(const Enclosure& enclosure, std::uint16_t i) { return getSAFTEFanState(static_cast<int>(enclosure.getFanStatus(i))); }
+std::string fanText(const SES2EnclosureDevice& enclosure, std::uint16_t i) {
+    return formatted("%u rpm (%s)", enclosure.getFanSpeed(i), fanState(enclosure, i));
+}
+std::string fanText(const Enclosure& enclosure, std::uint16_t i) { return fanState(enclosure, i); }
+
+// These models have their fans at known places.
+template <class Any>
+void printZUVEnclFanStatus(const Fields& line, const Any& enclosure, std::uint32_t model) {
+    static constexpr const char* names[3][5] = {
+        {"Power Supply Fan 0 left", "Power Supply Fan 1 right", "Fan 0 left ", "Fan 1 right ", ""},
+        {"Power Supply Fan 0 left", "Power Supply Fan 0 right", "Power Supply Fan 1 left", "Power Supply Fan 1 right", ""},
+        {"Fan00 FT0", "Fan01 FT1", "Fan02 FT2", "Fan03 FT3", "Fan04 FT4"},
+    };
+    for (std::uint16_t i = 0; i < enclosure.getFanCount(); ++i) line(i < 5 ? names[model - 1][i] : "", "%s", fanState(enclosure, i));
+}
 
 void printTemperatures(const Fields& line, const SES2EnclosureDevice& enclosure, int first) {
     for (std::uint16_t i = 0; i < enclosure.getTempSensorCount(); ++i) {
@@ -181,8 +194,8 @@ void printEnclosureStatus(Run& run, Out& out, Any& enclosure) {
     const int first = enclosure.getVendor() == std::string_view("ZUV") ? 0 : 1; // it counts its parts from 0
     out.print("         Status of %s\n", getDeviceType(enclosure.getDeviceType()));
     if (run.debug) line("Fan Count", "%d", enclosure.getFanCount());
-    if (oemEnclosureModel(enclosure.getVendor(), enclosure.getModel())) {
-        printZUVEnclFanStatus(run, out, enclosure, enclosure.getFanCount());
+    if (const std::uint32_t model = oemEnclosureModel(enclosure.getVendor(), enclosure.getModel())) {
+        printZUVEnclFanStatus(line, enclosure, model);
     } else {
         for (std::uint16_t i = 0; i < enclosure.getFanCount(); ++i)
             line(formatted("Fan %d status", i + 1).c_str(), "%s", fanText(enclosure, i).c_str());
@@ -224,13 +237,10 @@ std::string expanderAddress(SES2EnclosureDevice& enclosure) {
     Adapter& adapter = *enclosure.getAdapter();
     if (adapter.getFeature(featSMPPassthrough) != 1) return "";
     if (adapter.expanderList.empty()) adapter.getExpanderCount(); // reads the list
-    std::string address;
-    for (const auto& expander : adapter.expanderList) {
-        if (expander->channelID != enclosure.getChannelID() || expander->deviceID != enclosure.getDeviceID()) continue;
-        for (const unsigned char byte : expander->sasAddress) address += formatted("%02X", byte);
-        break;
-    }
-    return address;
+    for (const auto& expander : adapter.expanderList)
+        if (expander->channelID == enclosure.getChannelID() && expander->deviceID == enclosure.getDeviceID())
+            return hex(Buffer(8, expander->sasAddress), 0, 8);
+    return "";
 }
 
 void printPhysicalDevice(Run& run, Out& out, Adapter& adapter, PhysicalDevice& device, int index) {
@@ -274,24 +284,6 @@ void printEnclosure(Run& run, Out& out, PhysicalDevice& device, int index) {
     printIdentity(line, device);
     if (ses2) printEnclosureStatus(run, out, *ses2);
     if (safte) printEnclosureStatus(run, out, *safte);
-}
-
-void printZUVEnclFanStatus(Run&, Out& out, PhysicalDevice& device, int fanCount) {
-    static constexpr const char* names[3][5] = {
-        {"Power Supply Fan 0 left", "Power Supply Fan 1 right", "Fan 0 left ", "Fan 1 right ", ""},
-        {"Power Supply Fan 0 left", "Power Supply Fan 0 right", "Power Supply Fan 1 left", "Power Supply Fan 1 right", ""},
-        {"Fan00 FT0", "Fan01 FT1", "Fan02 FT2", "Fan03 FT3", "Fan04 FT4"},
-    };
-    const std::uint32_t model = oemEnclosureModel(device.getVendor(), device.getModel());
-    const auto* ses2 = as<SES2EnclosureDevice>(device);
-    const auto* safte = as<Enclosure>(device);
-    for (int i = 0; i < fanCount; ++i) {
-        const auto fan = static_cast<std::uint16_t>(i);
-        const char* status = ses2    ? getSES2State(static_cast<int>(ses2->getFanStatus(fan)))
-                             : safte ? getSAFTEFanState(static_cast<int>(safte->getFanStatus(fan)))
-                                     : "Unknown";
-        Fields{out, 4}(model && i < 5 ? names[model - 1][i] : "", "%s", status);
-    }
 }
 
 void printChannel(Run& run, Out& out, Adapter& adapter, Channel& channel) {

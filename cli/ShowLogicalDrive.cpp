@@ -11,8 +11,8 @@
 #include "RaidModel/Interface/HardDrive.h"
 #include "cli/Queries.h"
 #include "cli/Show.h"
+#include "cli/TextTools.h"
 #include "cli/Texts.h"
-#include "cli/Words.h"
 #include "storlib/util/Progress.h"
 
 namespace {
@@ -20,8 +20,6 @@ namespace {
 std::uint64_t megabytes(const LogicalDrive& drive, std::uint64_t blocks) {
     return drive.getBlockSize() == 512 ? blocks / 2048 : drive.getBlockSize() == 4096 ? blocks / 256 : blocks;
 }
-
-const char* blockSizeText(std::uint32_t size) { return size == 512 ? "512 Bytes" : size == 4096 ? "4K" : "Unknown"; }
 
 // The state and the first task: "Optimal ( Rebuild : 45 % )".
 std::string statusText(LogicalDrive& drive) {
@@ -180,12 +178,12 @@ std::string memberText(const Chunk& chunk) {
 
 void printLogicalDrive(Run& run, Out& out, LogicalDrive& drive) {
     Adapter& adapter = *drive.getAdapter();
-    if (drive.getState() == logicalSystemTask || drive.getLogicalDriveID() >= logicalDriveLimit(adapter)) return;
+    if (drive.getState() == logicalSystemTask || drive.getLogicalDriveID() >= adapter.getLogicalDriveLimit()) return;
     const Fields line{out};
     const int level = drive.getRaidLevel();
     out.print("Logical device number %u\n", drive.getLogicalDriveID());
     line("Logical device name", "%s", drive.getName());
-    line("Block Size of member drives ", "%s", blockSizeText(drive.getBlockSize()));
+    line("Block Size of member drives ", "%s", getBlockSizeString(drive.getBlockSize()));
     if (run.debug && drive.getArray()) line("Pool", "%d", drive.getArray()->getArrayID());
     line("RAID level", "%s", getRAIDLevelString(level));
     if (drive.getUniqueID()) line("Unique Identifier", "%08X", drive.getUniqueID());
@@ -221,7 +219,7 @@ void printTessel(Run& run, Out& out, LogicalDrive& tessel) {
     const Fields line{out};
     out.print("Tessel device number %u\n", tessel.getLogicalDriveID());
     line("Tessel device name", "%s", tessel.getName());
-    line("Block Size of member drives ", "%s", blockSizeText(tessel.getBlockSize()));
+    line("Block Size of member drives ", "%s", getBlockSizeString(tessel.getBlockSize()));
     line("Tessel Dirty Status", "%s", adapter.IsTesselDirty() ? "Dirty" : "Clean");
     if (run.debug && tessel.getArray()) line("Pool", "%d", tessel.getArray()->getArrayID());
     line("RAID level", "%s", getRAIDLevelString(tessel.getRaidLevel()));

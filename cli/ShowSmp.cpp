@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "cli/Show.h"
-#include "cli/Words.h"
+#include "cli/TextTools.h"
 
 namespace {
 
@@ -120,7 +120,7 @@ bool validateSMPResponse(Run& run, const Buffer& response) {
     return false;
 }
 
-void printSMPResponse(Run&, Out& out, unsigned char function, const Buffer& response, bool ascii, bool raw) {
+void printSMPResponse(Out& out, unsigned char function, const Buffer& response, bool ascii, bool raw) {
     const auto* decoder = std::ranges::find(decoders, function, [](const auto& row) { return row.function; });
     if (decoder == std::end(decoders)) {
         ascii = false;

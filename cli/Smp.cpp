@@ -36,7 +36,7 @@ struct Smp : ZentFunction {
                 continue;
             }
             if (!validateSMPResponse(run, response)) return 1;
-            printSMPResponse(run, run.out, function, response, ascii, rawhex);
+            printSMPResponse(run.out, function, response, ascii, rawhex);
         }
         return result;
     }

@@ -116,8 +116,7 @@ private:
     }
 
     void checkIdle(const LogicalDrive& drive, const Addr& address) {
-        const Progress task = firstTask(address);
-        if (task.getType() != taskNone && task.getStatus() == taskStateInProgress) refuseWhileRunning(task, address);
+        if (const auto task = runningTask(address)) refuseWhileRunning(*task, address);
         if (isReconfiguring(drive)) refuse("Reconfiguring logical devices cannot be verified.\n");
     }
 
@@ -263,7 +262,7 @@ private:
             if (drive->getTaskInProgress()) continue;
             const bool raw = drive->getState() == driveRaw && !isDriveInTransistMode(adapter, *drive);
             if (force || raw || drive->getState() == driveReady) {
-                drives.addAddr(at(adapter, {drive->getChannelID(), drive->getDeviceID()}));
+                drives.addAddr(drive->getAddr());
             } else {
                 someNotReady = true;
             }

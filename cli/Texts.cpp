@@ -119,6 +119,7 @@ const char* getDeviceType(int value) {
                  {13, "Enclosure services device"}},
                 "Unknown");
 }
+const char* getBlockSizeString(std::uint32_t bytes) { return bytes == 512 ? "512 Bytes" : bytes == 4096 ? "4K" : "Unknown"; }
 const char* getRAIDLevelString(int value) {
     return pick(value,
                 {"0",
@@ -154,7 +155,6 @@ const char* getStringForConnectorMode(int value) { return pick(value, {"RAID (Ex
 const char* getStringForGlobalPhysicalDevicesWriteCachePolicy(int value) {
     return pick(value, {"Disabled", "Enabled", "Drive Specific"}, "Not Supported");
 }
-const char* getTesselSettingString(bool value) { return value ? "Yes" : "No"; }
 const char* getTesselPreferredSettingString(int value) { return pick(value, {"Not supported", "Disabled", "Enabled"}, "Not supported"); }
 const char* getTesselWriteCachePreferredSettingString(int value) {
     return pick(value, {"Not supported", "Disabled", "Enabled"}, "Not supported");
@@ -164,8 +164,6 @@ const char* getTesselWriteCachePolicySettingString(int value) {
     return pick(value, {"Not supported", "Write Back", "Instant Write Back", "Write Through", "Write Back with Write Through"},
                 "Not supported");
 }
-const char* getNCQSettingString(bool value) { return value ? "Enabled" : "Disabled"; }
-const char* getStatsDataCollectionModeString(bool value) { return value ? "Enabled" : "Disabled"; }
 const char* getHistBufferSevLevelString(int value) {
     return pick(value, {"Emergency", "Alert", "Critical", "Error", "Warning", "Notification", "Informational", "Debug"}, "Unknown");
 }

@@ -97,9 +97,7 @@ private:
             print("\n %s file exists.", path.c_str());
             confirm();
         }
-        bool written = config_overwrite(run, "", "", file, true) &&
-                       config_overwrite(run, "Error Tunable Profile", getErrorTunableProfileString(shown), file, true) &&
-                       config_overwrite(run, "", "\n", file, true);
+        bool written = config_title(run, "Error Tunable Profile", getErrorTunableProfileString(shown), file);
         for (int i = 0; i < parameterCount && written; ++i) {
             const std::string value = std::to_string(static_cast<std::int32_t>(params.values[i]));
             written = !has(i) || config_overwrite(run, getErrorTunableParamString(i), value.c_str(), file, false);

@@ -3,7 +3,7 @@
 #include <string>
 
 #include "cli/Show.h"
-#include "cli/Words.h"
+#include "cli/TextTools.h"
 
 namespace {
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "cli/Questions.h"
 #include "storlib/util/StorTypes.h"
 
 RaidObject* ZentFunction::object(const Addr& address) const {
@@ -22,10 +23,17 @@ Adapter& ZentFunction::controller(std::uint32_t typed) {
 LogicalDrive& ZentFunction::logicalDrive(Adapter& adapter, std::uint32_t number, Bound bound) {
     const std::uint32_t limit = bound == Bound::None       ? kUnset
                                 : bound == Bound::TopLevel ? adapter.getMaxTopLevelLogicalDrives()
-                                                           : logicalDriveLimit(adapter);
+                                                           : adapter.getLogicalDriveLimit();
     LogicalDrive* found = number < limit ? find<LogicalDrive>(at(adapter, number)) : nullptr;
     if (!found) refuse("Logical device %u does not exist.\n", number);
     return *found;
+}
+
+std::optional<Progress> ZentFunction::runningTask(const Addr& address) {
+    ProgressCollection tasks;
+    if (run.library->getTasks(address, tasks).getReturn() != retSuccess || !tasks.getProgressCount()) return {};
+    const Progress& task = tasks.getProgress(0);
+    return task.getType() != taskNone && task.getStatus() == taskStateInProgress ? std::optional(task) : std::nullopt;
 }
 
 std::vector<DeviceId> ZentFunction::drives(Words& words, const char* repeated) {

@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "RaidModel/Interface/Adapter.h"
@@ -12,8 +13,10 @@
 #include "RaidModel/Interface/System.h"
 #include "cli/Queries.h"
 #include "cli/Run.h"
+#include "cli/TextTools.h"
 #include "cli/Words.h"
 #include "storlib/util/Features.h"
+#include "storlib/util/Progress.h"
 
 class ZentFunction {
 public:
@@ -30,6 +33,7 @@ protected:
     T& device(const Addr& address, const char* otherClass); // 2, "The device specified does not exist.\n" or this text
     template <class T>
     T* find(const Addr& address);                                     // null also for an object of another class
+    std::optional<Progress> runningTask(const Addr& address);         // the first task of the device, while it is in progress
     std::vector<DeviceId> drives(Words& words, const char* repeated); // to the end of the line; 3 and this text for one named twice
 
     // Guards: each refuses with its own line.
@@ -85,11 +89,3 @@ template <class Command>
 std::unique_ptr<ZentFunction> make(Run& run) {
     return std::make_unique<Command>(run);
 }
-
-struct NotAvailable : ZentFunction {
-    using ZentFunction::ZentFunction;
-    int execute(Words&) override {
-        print("This command is not available in this version.\n");
-        return 1;
-    }
-};

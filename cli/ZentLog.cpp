@@ -2,7 +2,6 @@
 #include "cli/ZentLog.h"
 
 #include <fcntl.h>
-#include <stdio_ext.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -11,8 +10,7 @@
 #include <system_error>
 
 #include "RaidLib/StorLib.h"
-#include "cli/Run.h"
-#include "cli/Words.h"
+#include "cli/Out.h"
 #include "storlib/os/HostFile.h"
 #include "storlib/util/HostPath.h"
 
@@ -56,15 +54,6 @@ bool checkLogSize(const std::string& path) {
 bool logMessage(const std::string& path, std::string_view text) {
     char time[27];
     return HostFile::append(path, StorLib::getTime(time) + std::string(text.substr(0, longestMessage)) + "\n") == 0;
-}
-
-// What was typed, up to the line's end.
-std::string typed(Run& run, std::size_t most) {
-    std::string answer;
-    for (int c = 0; answer.size() < most && c != '\n' && (c = std::getchar()) != EOF;) answer += static_cast<char>(c);
-    run.out.write("\n");
-    __fpurge(stdin);
-    return answer;
 }
 
 } // namespace
@@ -115,13 +104,4 @@ void ZentLog::logRet(const Ret& ret) const {
     };
     for (const auto& detail : details)
         if (detail.value != 0) line(detail.name, detail.value);
-}
-
-bool askYesNo(Run& run) { return run.terminal && same(typed(run, 2), "y\n"); }
-bool ConfirmYesNo(Run& run) { return run.terminal && same(typed(run, 4), "yes\n"); }
-
-bool userwarningYesNo(Run& run, const char* question) {
-    if (!run.terminal || !run.prompt) return true;
-    run.out.print("%sType 'yes', then ENTER to continue or press ENTER to abort: ", question);
-    return ConfirmYesNo(run);
 }

@@ -1,12 +1,10 @@
-// The tool's event log and error log, the router of texts to them and to the process's own streams, and the questions to a person.
+// The tool's event log and error log, and the router of texts to them and to the process's own streams.
 #pragma once
 
 #include <string>
 #include <string_view>
 
 #include "storlib/util/Ret.h"
-
-struct Run;
 
 enum EnumOutputStream {
     streamOutput = 2,
@@ -28,8 +26,3 @@ struct ZentLog {
     void event(std::string_view text) const; // a line of the event log, unless the logs are off
     void logRet(const Ret& ret) const;       // the fields of the result into the error log
 };
-
-// Each reads standard input only when a person sits in front of the program. Elsewhere the first two answer no, the third goes on.
-bool askYesNo(Run& run);     // "y", then ENTER
-bool ConfirmYesNo(Run& run); // "yes", then ENTER
-bool userwarningYesNo(Run& run, const char* question);

@@ -14,8 +14,6 @@ using namespace fwf;
 
 namespace {
 
-constexpr char ownNameSpace[] = "root/wyx/qor/smi_15"; // every class of the provider is declared here
-
 bool contains(const std::string& text, const char* part) { return text.find(part) != std::string::npos; }
 std::string given(const char* text) { return text ? text : ""; }
 
@@ -60,7 +58,7 @@ bool leadsTo(const CIMObjectPath& source, const std::string& association, std::s
     else
         return false;
     if (contains(resultClass, "QOR_") && contains(other, "CIM_")) resultClass.swap(other);
-    if (!CMPIHelper::classIsA(ownNameSpace, other, resultClass, broker)) return false;
+    if (!CMPIHelper::classIsA(smiNameSpace, other, resultClass, broker)) return false;
     resultClass = CommonFunctions::toLower(contains(resultClass, "CIM_") ? other : resultClass);
     return true;
 }
@@ -170,7 +168,7 @@ std::vector<std::string> CMPIHelper::GetAssociationClasses(const CIMObjectPath& 
     std::erase_if(associations, [&](const std::string& association) {
         if (wanted.empty()) return !concerns(source, association, broker);
         if (contains(wanted, "QOR_")) return association != CommonFunctions::toLower(wanted);
-        return !classIsA(ownNameSpace, association, wanted, broker);
+        return !classIsA(smiNameSpace, association, wanted, broker);
     });
     return associations;
 }

@@ -47,18 +47,6 @@ int missingType(_eQORObjectType type) {
     return 3;
 }
 
-class OperationTrace {
-public:
-    explicit OperationTrace(const char* name) : m_name(name) { write("ENTER:: "); }
-    ~OperationTrace() { write("EXIT:: "); }
-    OperationTrace(const OperationTrace&) = delete;
-    OperationTrace& operator=(const OperationTrace&) = delete;
-
-private:
-    void write(const char* marker) const { WyxTrace((std::string(marker) + m_name).c_str()); }
-    const char* const m_name;
-};
-
 } // namespace
 
 QorCacheManager& QorCacheManager::getInstance(bool current) {
@@ -145,7 +133,7 @@ int QorCacheManager::modifyObjectInstance(_eQORObjectType type, const Keys& keys
 }
 
 int QorCacheManager::swapObjectInstance(_eQORObjectType type, std::vector<CIMInstance>& instances) {
-    const OperationTrace trace("swapObjectInstance");
+    const WyxTraceScope trace("swapObjectInstance", "ENTER::", "EXIT::");
     Instances replacement;
     for (const CIMInstance& instance : instances) replacement.push_back(std::make_shared<const CIMInstance>(instance));
     const std::unique_lock lock(m_lock);
@@ -158,7 +146,7 @@ int QorCacheManager::swapObjectInstance(_eQORObjectType type, std::vector<CIMIns
 }
 
 int QorCacheManager::flushCache() {
-    const OperationTrace trace("flushCache");
+    const WyxTraceScope trace("flushCache", "ENTER::", "EXIT::");
     const std::unique_lock lock(m_lock);
     m_repository.clear();
     return 0;

@@ -416,11 +416,6 @@ void readHostBusInfo(const Adapter& a, View& v) {
 
 } // namespace
 
-u32 logicalDriveLimit(const Adapter& a) {
-    const bool simple = a.getFunctionalMode() == modeAutoVolume || a.getFunctionalMode() == modeSimpleVolume;
-    return simple && a.getFeature(featSimpleVolumeMode) != 0 ? a.getMaxSimpleVolumes() : a.getMaxTopLevelLogicalDrives();
-}
-
 void updateAdapterinfo(u32 controller, View& view, bool skipSettings, bool jobsOnly, bool refreshVantix) {
     QorRIRInterface& interface = QorRIRInterface::getInstance();
     auto* const adapter = dynamic_cast<QorAdapter*>(interface.getAdapter(controller));

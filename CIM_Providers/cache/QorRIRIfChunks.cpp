@@ -91,8 +91,7 @@ _FSAIF_Return fsautGetChunkSpecFromCimInst(const Extents& extents, std::vector<C
             const auto* found = extent.getPropertyByName(name);
             return found ? found->first<T>().value_or(absent) : absent;
         };
-        const string device = text("DeviceID");
-        const auto disk = _pdiskIdf::parse(device.substr(0, device.rfind('_')));
+        const auto disk = _pdiskIdf::parseStart(text("DeviceID"));
         const u64 count = number("NumberOfBlocks", u64{0});
         if (!disk || count == 0) continue;
         ChunkSpec spec(disk->channel, disk->device, number("StartAddress", u64{0}) / 512, count, number("Group", u16{0}),

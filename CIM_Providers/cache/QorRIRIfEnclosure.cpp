@@ -20,10 +20,6 @@ using std::string;
 
 namespace {
 
-string tagOf(const RaidObject& d) {
-    return std::to_string(d.getAdapterID()) + "_" + std::to_string(d.getChannelID()) + "_" + std::to_string(d.getDeviceID());
-}
-
 // The two kinds of slot differ in where the element index stands.
 void addSlot(const SASSlotData& slot, bool array, View& v) {
     v.add<u8>("ProtocolIdentifier", 6);
@@ -62,11 +58,11 @@ void initSESData(const SES2EnclosureDevice& enclosure, const std::vector<SESElem
             for (const HardDrive* drive : drives)
                 if (const auto* attachment = attachmentOf(*drive); attachment && attachment->getSesElement() == &element) {
                     v.add<u16>("EnclosureID", drive->getEnclosureID());
-                    v.add<string>("AttachedDiskDeviceID", tagOf(*drive));
+                    v.add<string>("AttachedDiskDeviceID", idOf(*drive).text());
                     break;
                 }
         }
-        const string id = tagOf(enclosure) + "_" + std::to_string(i);
+        const string id = idOf(enclosure).text() + "_" + std::to_string(i);
         v.add<string>("InstanceID", id);
         v.add<string>("SystemName", id, Key::object);
         v.add<string>("DeviceID", id, Key::object);
@@ -90,7 +86,7 @@ void initSESData(const SES2EnclosureDevice& enclosure, const std::vector<SESElem
 
 void updateEnclosureInformation(SES2EnclosureDevice& enclosure, View& v) {
     v.add<string>("CreationClassName", "QOR_Enclosure", Key::object);
-    v.add<string>("Tag", tagOf(enclosure), Key::object);
+    v.add<string>("Tag", idOf(enclosure).text(), Key::object);
     v.add<u32>("DeviceType", enclosure.getDeviceType());
     v.add<u32>("ChannelID", enclosure.getChannelID());
     v.add<u32>("Device", enclosure.getDeviceID());

@@ -27,7 +27,7 @@ CIMInstance eventIndication(const NRMEvent& event, const string& configuration, 
                                    event.address.getChannelID(), event.address.getDeviceID()})
         device += (device.empty() ? "" : "_") + std::to_string(id);
     View v;
-    v.setPath({host, "root/wyx/qor/smi_15", "QOR_EventIndication"});
+    v.setPath({host, smiNameSpace, "QOR_EventIndication"});
     v.add<string>("eventTime", formatTimeStamp(event.timeStamp));
     v.add<std::uint32_t>("eventCode", event.code);
     v.add<std::uint32_t>("eventType", event.type);

@@ -43,11 +43,12 @@ void RirIfEventManager::rirProcessEvent(const uPollEvent& event) {
 bool RirIfEventManager::eventUpdateCache(bool keep, bool newSnapshot) {
     const WyxTraceScope trace("eventUpdateCache");
     try {
-        if (QorRIRInterface::getInstance().initialize(true, keep, newSnapshot) != FSAIF_SUCCESS) {
+        const _FSAIF_Return result = QorRIRInterface::getInstance().initialize(true, keep, newSnapshot);
+        if (result != FSAIF_NO_LIBRARY) compareLrcObjects(); // jobs also go with the last controller
+        if (result != FSAIF_SUCCESS) {
             WyxLogMsg(2, "Failed to update whole cache");
             return false;
         }
-        compareLrcObjects();
     } catch (...) {
         WyxLogMsg(2, "Exception........");
     }
@@ -61,7 +62,13 @@ void RirIfEventManager::refreshSmart() {
         const int seconds = monitor ? monitor->getSmartRefreshTime() : 0;
         return seconds < 1 ? 20 : seconds;
     };
-    while (pause(interval())) QorRIRInterface::getInstance().refreshSmartProperties();
+    while (pause(interval())) {
+        try {
+            QorRIRInterface::getInstance().refreshSmartProperties();
+        } catch (...) { // clients keep what they have; the next round tries again
+            WyxLogMsg(2, "Exception........");
+        }
+    }
     WyxTrace(debug_smis_log("rirSmartPropertiesProcessThread", "EXIT-SMIS::"));
 }
 

@@ -88,7 +88,7 @@ void updateLrcInformation(Adapter& adapter) {
     const Ret idle = QorRIRInterface::getInstance().getStorLibPlugin().getTasks(Addr(controller), all);
     if (idle.getReturn() == 0 && all.getSize() == 0) return;
 
-    const std::uint32_t limit = logicalDriveLimit(adapter);
+    const std::uint32_t limit = adapter.getLogicalDriveLimit();
     for (const LogicalDrive* drive : each<LogicalDrive>(&adapter, false)) {
         const std::uint32_t id = drive->getLogicalDriveID();
         if (id < limit || drive->getIsTessel()) addJobsAt({controller, kUnset, id, kUnset, kUnset, kUnset64, kUnset, kUnset});

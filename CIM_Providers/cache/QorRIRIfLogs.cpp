@@ -1,33 +1,26 @@
 // Statistics of drives and the controller's own logs.
 #include <algorithm>
 #include <string>
-#include <string_view>
 
 #include "CIM_Providers/cache/CallLibrary.h"
 #include "CIM_Providers/cache/QorRIRIfOperations.h"
 #include "CIM_Providers/os/Wyx.h"
+#include "RaidModel/Implementation/Qor/QorHelpers.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "storlib/util/Features.h"
 
-// The library writes SATA and SAS drives into two documents: the drives of the second move into the first.
+// The library writes SATA and SAS drives into two documents; the caller gets one.
 _FSAIF_Return FsaifGetSmartStats(std::uint16_t controller, char* buffer, std::uint32_t& size, Ret& result) {
     constexpr std::uint32_t room = 0x600000;
-    constexpr std::string_view end = "</SmartStats>", sasEnd = "</SASSmartStats>";
     const std::uint32_t capacity = size;
     return callLibrary(__func__, result, [&](StorLibPlugin& lib) {
         Ret answer = lib.getSmartStats(Addr(controller), buffer, size);
         if (answer.getReturn() != 0) return answer;
-        std::string all = buffer;
-        all.resize(std::min(all.size(), all.rfind(end)));
-
         std::string sas(room, '\0');
         std::uint32_t sasSize = room;
         answer = lib.getSASSmartStats(Addr(controller), sas.data(), sasSize);
         if (answer.getReturn() != 0) return answer;
-        const std::string_view document = sas.c_str();
-        const std::size_t first = document.find('>') + 1, last = document.rfind(sasEnd);
-        if (first != 0 && last != document.npos && first <= last) all += document.substr(first, last - first);
-        all += end;
+        const std::string all = mergeSmartStats(buffer, sas.c_str());
         if (all.size() >= capacity) throw FSAIF_FW_FAILURE;
         std::copy_n(all.c_str(), all.size() + 1, buffer);
         size = static_cast<std::uint32_t>(all.size());

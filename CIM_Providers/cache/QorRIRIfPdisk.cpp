@@ -23,8 +23,6 @@ namespace {
 
 constexpr const char* systemClass = "QOR_ControllerComputerSystem";
 
-_pdiskIdf idOf(const PhysicalDevice& d) { return {d.getAdapterID(), d.getChannelID(), d.getDeviceID()}; }
-
 CimState stateOf(EnumPhysicalDeviceState state) {
     switch (state) {
         case driveReady:

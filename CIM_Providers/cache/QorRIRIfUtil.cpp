@@ -5,7 +5,6 @@
 #include <charconv>
 #include <string_view>
 
-#include "CIM_Providers/os/Wyx.h"
 #include "storlib/util/StorTypes.h"
 
 using std::string;
@@ -73,6 +72,12 @@ std::optional<_pdiskIdf> _pdiskIdf::parse(const string& text) {
     return _pdiskIdf{(*found)[0], (*found)[1], (*found)[2]};
 }
 
+std::optional<_pdiskIdf> _pdiskIdf::parseStart(const string& text) {
+    std::size_t end = 0;
+    for (int field = 0; field < 3 && end != string::npos; ++field) end = text.find('_', end + (field > 0));
+    return parse(text.substr(0, end));
+}
+
 string _vdiskIdf::text() const { return std::to_string(controller) + "_" + std::to_string(drive); }
 
 std::optional<_vdiskIdf> _vdiskIdf::parse(const string& text) {
@@ -85,6 +90,3 @@ const char* raidLevelText(std::uint32_t level) {
     if (level == kUnset) return "RAID UNKNOWN";
     return level < std::size(raidLevelNames) ? raidLevelNames[level] : "INVALID RAID LEVEL";
 }
-
-rirMethodTrace::rirMethodTrace(const char* name) : m_name(name) { WyxTrace((string("ENTER : ") + name).c_str()); }
-rirMethodTrace::~rirMethodTrace() { WyxTrace((string("EXIT  : ") + m_name).c_str()); }

@@ -11,9 +11,12 @@
 #include <vector>
 
 #include "CIM_Providers/framework/CIMTypes.h"
+#include "CIM_Providers/os/Wyx.h"
 #include "storlib/util/ModelEnums.h"
 
 class ChunkSpec;
+
+inline constexpr char smiNameSpace[] = "root/wyx/qor/smi_15"; // of the provider's classes
 
 // What an entry of the cache stands for.
 enum _eQORObjectType : std::uint32_t {
@@ -73,6 +76,7 @@ struct _pdiskIdf {
 
     std::string text() const; // "1_0_5"
     static std::optional<_pdiskIdf> parse(const std::string& text);
+    static std::optional<_pdiskIdf> parseStart(const std::string& text); // of an extent or element, whose identifier may go on behind it
     bool operator==(const _pdiskIdf&) const = default;
 };
 
@@ -90,15 +94,8 @@ inline constexpr const char* raidLevelNames[] = {
 const char* raidLevelText(std::uint32_t level); // "RAID UNKNOWN" when it is not set, "INVALID RAID LEVEL" for any other number
 
 // Traces "ENTER : name" now and "EXIT  : name" on every way out.
-class rirMethodTrace {
-public:
-    explicit rirMethodTrace(const char* name);
-    ~rirMethodTrace();
-    rirMethodTrace(const rirMethodTrace&) = delete;
-    rirMethodTrace& operator=(const rirMethodTrace&) = delete;
-
-private:
-    const char* const m_name;
+struct rirMethodTrace : WyxTraceScope {
+    explicit rirMethodTrace(const char* name) : WyxTraceScope(name, "ENTER :", "EXIT  :") {}
 };
 
 // What a property is the key of: nothing, the class that is built from its view, or the cached object as well.

@@ -159,7 +159,7 @@ void insertPoolDetails(LogicalDrive& d, View& v) {
 } // namespace
 
 void updateVirtualDisk(Adapter& adapter) {
-    const u32 limit = logicalDriveLimit(adapter);
+    const u32 limit = adapter.getLogicalDriveLimit();
     for (LogicalDrive* drive : each<LogicalDrive>(&adapter, false)) {
         View v;
         insertPoolDetails(*drive, v);

@@ -87,7 +87,7 @@ void QorRIRInterface::build(bool refresh, bool jobsOnly, bool refreshVantix) {
     } else {
         if (!jobsOnly) {
             for (const int type : {0, 2, 1, 3, 4, 6, 7, 8, 9, 10, 11, 13, 5}) cache.deleteObjectInstance(_eQORObjectType(type), {});
-            cache.swapObjectInstance(QOR_PHYSICAL_DEVICE, none); // there, though empty
+            for (const auto type : {QOR_PHYSICAL_DEVICE, QOR_CONTROLLER}) cache.swapObjectInstance(type, none); // there, though empty
         }
         cache.deleteObjectInstance(QOR_JOB, {});
     }
@@ -116,7 +116,7 @@ _FSAIF_Return QorRIRInterface::terminate() {
     events.requestStop();
     events.terminateEventListener();
     events.terminateEventProcessThread();
-    if (m_vantixEnabled) events.terminateSmartPropertiesProcessThread();
+    events.terminateSmartPropertiesProcessThread();
     attach(nullptr);
     monitor.stop();
     return FSAIF_SUCCESS;

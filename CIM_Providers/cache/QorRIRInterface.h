@@ -39,7 +39,6 @@ public:
     bool hasLibrary() const { return m_storLib != nullptr; }
     // Under the storage library's guard, as are the lookups in its snapshot. They throw FSAIF_NO_LIBRARY when there is none.
     StorLibPlugin& getStorLibPlugin() const;
-    StorLibPlugin& getStorLib() const { return getStorLibPlugin(); }
     RaidObject* getObject(const Addr& address) const; // null: there is no such object
     Adapter* getAdapter(std::uint32_t controller) const;
 

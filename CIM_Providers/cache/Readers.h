@@ -7,12 +7,15 @@
 #include <string>
 
 #include "CIM_Providers/cache/QorRIRIfUtil.h"
+#include "RaidModel/Interface/RaidObject.h"
 
 class Adapter;
 class Progress;
 class SES2EnclosureDevice;
 
 using View = rirCIMInstanceWrapper;
+
+inline _pdiskIdf idOf(const RaidObject& device) { return {device.getAdapterID(), device.getChannelID(), device.getDeviceID()}; }
 
 struct CimState {
     std::uint16_t operational, health;
@@ -28,6 +31,3 @@ void updateAssociatedStorageSettings(Adapter& adapter);
 void updateLrcInformation(Adapter& adapter);
 void addJobDetails(const Progress& task);
 std::string formatTimeStamp(std::time_t time); // "03/05/2024 14:07:09", local time
-
-// The number from which on a controller's logical drives are not the user's own.
-std::uint32_t logicalDriveLimit(const Adapter& adapter);

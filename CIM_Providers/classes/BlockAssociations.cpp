@@ -9,9 +9,8 @@ namespace qor::cim::fwf {
 
 namespace {
 
-// An extent's identifier goes on behind that of its drive.
 std::string driveOfExtent(const std::string& id) {
-    const auto drive = _pdiskIdf::parse(id.substr(0, id.rfind('_')));
+    const auto drive = _pdiskIdf::parseStart(id);
     return drive ? drive->text() : "";
 }
 
@@ -22,9 +21,9 @@ bool onDrive(const CIMInstance& drive, const CIMInstance& extent, Properties&) {
 
 // A volume depends on the members of its groups, not on its spares.
 bool inUse(const CIMInstance& extent, const CIMInstance&, Properties&) {
-    constexpr std::uint16_t noGroup = 0xffff, spare = 3;
+    constexpr std::uint16_t noGroup = 0xffff;
     const auto group = Raw(extent).u16("GroupNum"), type = Raw(extent).u16("ChunkType");
-    return group && type && *group != noGroup && *type != spare;
+    return group && type && *group != noGroup && *type != chunkSpare;
 }
 
 void spaceConsumed(const CIMInstance& pool, Properties& further) {
@@ -61,34 +60,23 @@ struct Part {
     void (*lost)(const std::string& id); // logs that there is no such whole; empty: the source does not say which
 };
 
-// Roles and the class of the source are compared with case.
-bool asked(const Walk& walk, const Part& row) {
-    const std::string cls = walk.source.getClassName();
-    const auto from = [&](const End& end) { return cls == end.cls && walk.role == end.role; };
-    const auto to = [&](const End& end) { return walk.resultRole == end.role && walk.resultClass == CommonFunctions::toLower(end.cls); };
-    if (!walk.role.empty() && !from(row.whole) && !from(row.part)) return false;
-    return walk.resultRole.empty() || walk.resultClass.empty() || to(row.whole) || to(row.part);
-}
-
 void addNames(const Walk& walk, const Part& row, Paths& out) {
-    constexpr std::uint8_t inGroup = 4;
-    constexpr char nameSpace[] = "root/wyx/qor/smi_15";
     const std::string host = walk.source.getHostName(), cls = walk.source.getClassName();
     WyxLogMsg(4, "%s::associators Enter", row.name);
-    if (!asked(walk, row)) return;
+    if (!walk.allows(row.whole, row.part)) return;
     if (cls == row.whole.cls) {
         const std::string id = walk.source.getKey(row.whole.property).text();
         if (id.empty()) return row.lost(id);
         Instances chunks;
-        row.chunks({host, nameSpace, "", {property<std::string>(row.viewKey, id, true)}}, inGroup, chunks);
+        row.chunks({host, smiNameSpace, "", {property<std::string>(row.viewKey, id, true)}}, groupChunks, chunks);
         for (CIMInstance& chunk : chunks) {
-            chunk.setPath({host, nameSpace, row.part.cls});
+            chunk.setPath({host, smiNameSpace, row.part.cls});
             out.push_back(chunk.getPath());
         }
     } else if (cls == row.part.cls) {
         const std::string id = row.wholeOf(walk.source);
         if (id.empty()) return;
-        const Instances found = instancesAt({host, nameSpace, row.whole.cls, {property<std::string>(row.whole.property, id, true)}});
+        const Instances found = instancesAt({host, smiNameSpace, row.whole.cls, {property<std::string>(row.whole.property, id, true)}});
         if (found.empty())
             row.lost(id);
         else

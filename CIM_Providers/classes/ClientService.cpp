@@ -18,10 +18,9 @@ void build(const Raw&, Built& out) {
 }
 
 constexpr MethodLines lines = {"Entering QOR_ClientService::invokeMethod()", "Exiting QOR_ClientService::invokeMethod()"};
-constexpr const char *login[] = {"SaveConfig", "VerifyUser"}, *configuration[] = {"RestoreConfig", "GetXmlConfig"},
+constexpr const char *configuration[] = {"SaveConfig", "VerifyUser", "RestoreConfig", "GetXmlConfig"},
                      *role[] = {"IsUserRoleAdmin"}; // only administrators get here
 constexpr MethodRule methods[] = {
-    {.names = login, .result = [](std::uint32_t r) { return r == 24 || r == 25 ? r : zeroOr<3>(r); }, .exception = 8, .lines = &lines},
     {.names = configuration, .result = zeroOr<3>, .exception = 8, .lines = &lines},
     {.names = role, .answer = answerRole, .lines = &lines},
     {.lines = &lines},

@@ -2,8 +2,6 @@
 // view that shows them all and carries most of the methods.
 #include "CIM_Providers/classes/Controller.h"
 
-#include <charconv>
-
 #include "CIM_Providers/cache/QorCacheManager.h"
 #include "CIM_Providers/cache/QorRIRInterface.h"
 #include "CIM_Providers/framework/BuiltPlugin.h"
@@ -21,23 +19,22 @@ Instances controllerEntries(const std::string& prefix) {
     throw CIMException(1, "Failed to retrieve controller objects");
 }
 
-std::string controllerOfPool(const std::string& id) {
-    std::uint16_t number = 0;
-    const std::string field = CommonFunctions::getStringAt(id, 1);
-    const auto [end, error] = std::from_chars(field.data(), field.data() + field.size(), number);
-    return error == std::errc() && end == field.data() + field.size() ? controllerName(number) : "";
-}
+std::string controllerOf(const std::string& id) { return "qorController_" + CommonFunctions::getStringAt(id, 1); }
+std::string controllerOfService(const std::string& name) { return "qorController_" + CommonFunctions::getStringAt(name, 2); }
 
 Capacity capacityOfDrives(const std::string& controller) {
     Capacity sum;
+    bool any = false;
     for (const auto& entry : QorCacheManager::getInstance(true).instances(QOR_PHYSICAL_DEVICE)) {
         const Raw drive(*entry);
         if (drive.text("DDSystemName") != controller) continue;
+        any = true;
         const auto size = drive.u64("SEBlockSize"), blocks = drive.u64("SENumberOfBlocks"), usable = drive.u64("SEConsumableBlocks");
         if (!size || !blocks || !usable) continue;
         sum.total += *size * *blocks;
         sum.remaining += *size * *usable;
     }
+    if (!any) WyxLogMsg(4, "No Disk Drives present in the cache");
     return sum;
 }
 
@@ -60,10 +57,6 @@ void performanceMode(const CIMObjectPath& request, Instances& raw) {
         WyxLogMsg(4, "fsaifExecute Failure");
     }
     WyxLogMsg(4, "%s", line);
-}
-
-void copyAll(const Raw& raw, Built& out) {
-    for (const CIMProperty& property : raw.entry().properties()) out.add(property);
 }
 
 // A firmware image that the controller refuses has a result of its own, too.
@@ -89,7 +82,6 @@ constexpr MethodRule viewMethods[] = {
     {.unlisted = 1, .lines = &viewLines},
 };
 constexpr MethodRule systemMethods[] = {{.names = rescan, .result = zeroOr<4>, .unlisted = 1}};
-constexpr MethodRule anyMethod[] = {{}}; // every name succeeds without effect
 
 constexpr CachedRow cached[] = {
     {.cls = "QOR_ControllerView",

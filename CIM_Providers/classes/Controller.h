@@ -4,15 +4,20 @@
 #include <cstdint>
 #include <string>
 
-#include "CIM_Providers/framework/Plugin.h"
+#include "CIM_Providers/framework/BuiltPlugin.h"
 
 namespace qor::cim::fwf {
 
-// One entry for each controller, with the properties of this prefix; CIMException 1 when no controller is known.
+// One entry for each controller, with the properties of this prefix; CIMException 1 when the cache was never filled.
 Instances controllerEntries(const std::string& prefix);
 
-// The controller of a pool identifier, which begins with its number: "qorController_0" for "0" and "0_7". Empty without a number.
-std::string controllerOfPool(const std::string& id);
+// The name of the controller whose number an identifier begins with, as "0" and "0_7", or has behind its first word.
+std::string controllerOf(const std::string& id);
+std::string controllerOfService(const std::string& name);
+
+inline constexpr NoEntries noPrimordialPool = {"Required primordial pool not present in the cache",
+                                               "No primordial pool is present in the cache"},
+                           noConcretePool = {"Required concrete pool not present in the cache", "No concrete pool is present in the cache"};
 
 struct Capacity {
     std::uint64_t total = 0, remaining = 0; // bytes

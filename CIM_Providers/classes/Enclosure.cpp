@@ -1,8 +1,8 @@
 // Enclosures, their elements, and the fans, power supplies, sensors and drive slots among them.
 #include "CIM_Providers/cache/QorCacheManager.h"
+#include "CIM_Providers/classes/Controller.h"
 #include "CIM_Providers/framework/BuiltPlugin.h"
 #include "CIM_Providers/framework/CachedPlugin.h"
-#include "CIM_Providers/framework/CommonFunctions.h"
 #include "CIM_Providers/framework/MatchedAssociation.h"
 #include "CIM_Providers/framework/PluginsManager.h"
 
@@ -30,7 +30,7 @@ void elements(const CIMObjectPath& request, Instances& out, Build build) {
         const auto type = element.u16("ElementType");
         if (!id || !type || ((*type != types) && ...)) continue;
         Built built(request);
-        build(element, *id, "qorController_" + CommonFunctions::getStringAt(*id, 1), built);
+        build(element, *id, controllerOf(*id), built);
         out.push_back(built.instance());
     }
 }
@@ -62,7 +62,7 @@ void slots(const CIMObjectPath& request, Instances& out) {
 bool inEnclosure(const CIMInstance& chassis, const CIMInstance& element, Properties&) {
     const auto enclosure = _pdiskIdf::parse(Raw(chassis).text("Tag").value_or(""));
     const std::string id = Raw(element).text(element.getPropertyByName("DeviceID") ? "DeviceID" : "Tag").value_or("");
-    return enclosure && enclosure == _pdiskIdf::parse(id.substr(0, id.rfind('_')));
+    return enclosure && enclosure == _pdiskIdf::parseStart(id);
 }
 
 constexpr const char* actions[] = {"LocateEnclosure", "flashExpanderImage"};

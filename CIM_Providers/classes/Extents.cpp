@@ -9,20 +9,17 @@ namespace qor::cim::fwf {
 
 namespace {
 
-// Selections of chunks.
-constexpr std::uint8_t none = 0, freeSpace = 1, metadata = 2, used = 4;
-
 // An enumeration lists the chunks of one selection on all drives; a get finds one of another selection.
 template <std::uint8_t listed, std::uint8_t found>
 void chunks(const CIMObjectPath& request, Instances& raw) {
     if (request.keys().empty()) {
-        if (listed != none) CommonFunctions::GetPDChunks({}, listed, raw);
+        if (listed != noChunks) CommonFunctions::GetPDChunks({}, listed, raw);
         return;
     }
     const CIMProperty key = request.getKey("DeviceID");
     if (key.name().empty()) throw CIMException(20, "Key is not proper for  %s getInstance", request.getClassName().c_str());
     const std::string id = key.text();
-    const auto disk = _pdiskIdf::parse(id.substr(0, id.rfind('_'))); // the start address follows
+    const auto disk = _pdiskIdf::parseStart(id);
     if (!disk) return;
     Instances ofDrive;
     CommonFunctions::GetPDChunks({"", "", "QOR_DiskDriveView", {property<std::string>("DDDeviceID", disk->text(), true)}}, found, ofDrive);
@@ -31,10 +28,6 @@ void chunks(const CIMObjectPath& request, Instances& raw) {
         WyxLogMsg(4, "Returning required Concrete Extent");
         return raw.push_back(chunk);
     }
-}
-
-void copyChunk(const Raw& chunk, Built& out) {
-    for (const CIMProperty& property : chunk.entry().properties()) out.add(property);
 }
 
 std::string poolOfExtent(const std::string& id) {
@@ -72,22 +65,21 @@ void composite(const Raw& pool, Built& out) {
     out.copy<std::vector<std::uint16_t>>("OperationalStatus", pool, "SPOperationalStatus");
 }
 
-constexpr MethodRule anyMethod[] = {{}}; // every name succeeds without effect
-
 constexpr CachedRow cached[] = {
     {.cls = "QOR_PrimordialStorageExtent", .type = QOR_PHYSICAL_DEVICE, .prefix = "SE", .modify = Modify::Accepted, .methods = anyMethod},
 };
 
 constexpr BuiltRow built[] = {
-    {.cls = "QOR_ConcreteStorageExtent", .entries = chunks<used, used | metadata>, .build = copyChunk},
+    {.cls = "QOR_ConcreteStorageExtent", .entries = chunks<groupChunks, groupChunks | metadataChunks>, .build = copyAll},
     // Free space is found where a client asks for an extent that it was told of, but never listed.
-    {.cls = "QOR_RemainingStorageExtent", .entries = chunks<none, freeSpace>, .build = copyChunk},
+    {.cls = "QOR_RemainingStorageExtent", .entries = chunks<noChunks, freeChunks>, .build = copyAll},
     {.cls = "QOR_CompositeExtent",
      .type = QOR_STORAGE_POOL,
      .key = "DeviceID",
      .rawKey = "SPInstanceID",
      .rawText = poolOfExtent,
      .keyRequired = true,
+     .noEntries = {" Required pool not present in the cache", " Required pool not present in the cache"},
      .build = composite},
 };
 

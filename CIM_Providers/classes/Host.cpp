@@ -53,9 +53,8 @@ void buildPackage(const Raw&, Built& out) {
 }
 
 constexpr MethodLines lines = {"Entering QOR_HostComputerSystem::invokeMethod()", "Exiting QOR_HostComputerSystem::invokeMethod()"};
-constexpr const char *login[] = {"SaveConfig", "VerifyUser"}, *configuration[] = {"RestoreConfig", "GetXmlConfig"};
+constexpr const char* configuration[] = {"SaveConfig", "VerifyUser", "RestoreConfig", "GetXmlConfig"};
 constexpr MethodRule methods[] = {
-    {.names = login, .result = [](std::uint32_t r) { return r == 24 || r == 25 ? r : zeroOr<4>(r); }, .lines = &lines},
     {.names = configuration, .result = zeroOr<4>, .lines = &lines},
     {.answer = answerRole, .lines = &lines},
 };

@@ -37,8 +37,9 @@ constexpr BuiltRow built[] = {
      .type = QOR_CONTROLLER,
      .key = "InstanceID",
      .rawKey = "CSName",
-     .rawText = controllerOfPool,
+     .rawText = controllerOf,
      .keyRequired = true,
+     .noEntries = noPrimordialPool,
      .build = primordialPool,
      .methods = primordialMethods},
 };

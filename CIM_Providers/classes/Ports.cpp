@@ -85,7 +85,7 @@ void initiatorEndpoints(const CIMObjectPath& request, Instances& out) {
     }
 }
 
-// Unlike other classes this one fails when there is nothing to show.
+// Unlike other classes this one fails when the controller of a request is not there.
 void targets(const CIMObjectPath& request, Instances& raw) {
     Properties keys;
     if (!request.keys().empty()) keys = {request.getKey("SystemName")};
@@ -93,7 +93,7 @@ void targets(const CIMObjectPath& request, Instances& raw) {
     if (!raw.empty()) return;
     const std::string cls = request.getClassName();
     WyxLogMsg(4, "%s :: Empty list returned for class %s", "getRepositoryObjects", cls.c_str());
-    throw CIMException(1, "Failed to retrieve objects of %s", cls.c_str());
+    if (!keys.empty()) throw CIMException(1, "Failed to retrieve objects of %s", cls.c_str());
 }
 
 void targetEndpoint(const Raw& port, Built& out) {

@@ -82,7 +82,7 @@ void requirements(const OwnRow& row, const CIMObjectPath& request, Instances& ou
 void conformance(const OwnRow& row, const CIMObjectPath& request, Instances& out) {
     logged("enumerateInstances", ".", [&] {
         Paths elements;
-        FrameworkFacade::getInstance().enumerateInstanceNames({request.getHostName(), "root/wyx/qor/smi_15", row.dependent.cls}, elements);
+        FrameworkFacade::getInstance().enumerateInstanceNames({request.getHostName(), smiNameSpace, row.dependent.cls}, elements);
         for (const CIMObjectPath& element : elements)
             out.push_back(associationInstance({request.getHostName(), request.getNameSpace(), row.cls}, row.antecedent,
                                               pathOf(row.antecedent.cls, controllerProfile, request), row.dependent, element));

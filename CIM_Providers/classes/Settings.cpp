@@ -1,6 +1,7 @@
 // Storage settings, the goals and limits with which a pool or volume is built: those that each controller offers, those that clients have
 // made, and those of the pools and volumes there are.
 #include "CIM_Providers/cache/QorCacheManager.h"
+#include "CIM_Providers/classes/Controller.h"
 #include "CIM_Providers/framework/BuiltPlugin.h"
 #include "CIM_Providers/framework/CachedPlugin.h"
 #include "CIM_Providers/framework/PluginsManager.h"
@@ -60,6 +61,7 @@ constexpr BuiltRow built[] = {
      .key = "InstanceID",
      .rawKey = "SPInstanceID",
      .keyRequired = true,
+     .noEntries = noConcretePool,
      .build = ofPool},
     {.cls = "QOR_VolumeStorageSetting",
      .type = QOR_STORAGE_VOLUME,

@@ -74,7 +74,7 @@ void conformance(const OwnRow& row, const CIMObjectPath& request, Instances& out
     for (const auto& [id, cls] : pairs) {
         const CIMObjectPath profile(host, "root/interop", row.antecedent.cls, {property<std::string>("InstanceID", id, true)});
         Paths identities;
-        FrameworkFacade::getInstance().enumerateInstanceNames({host, "root/wyx/qor/smi_15", cls}, identities);
+        FrameworkFacade::getInstance().enumerateInstanceNames({host, smiNameSpace, cls}, identities);
         for (const CIMObjectPath& identity : identities)
             out.push_back(associationInstance({host, request.getNameSpace(), row.cls}, row.antecedent, profile, row.dependent, identity));
     }

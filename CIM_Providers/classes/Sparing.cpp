@@ -17,12 +17,11 @@ namespace {
 
 using Numbers = std::vector<std::uint16_t>;
 
-constexpr char smi[] = "root/wyx/qor/smi_15", poolView[] = "QOR_ConcreteStoragePoolView", extentClass[] = "QOR_ConcreteStorageExtent",
+constexpr char poolView[] = "QOR_ConcreteStoragePoolView", extentClass[] = "QOR_ConcreteStorageExtent",
                dedicatedSet[] = "QOR_DedicatedStorageRedundancySet", globalSet[] = "QOR_GlobalStorageRedundancySet";
-constexpr std::uint16_t noGroup = 0xffff, spareChunk = 3;
+constexpr std::uint16_t noGroup = 0xffff;
 
 std::string afterFirst(const std::string& id) { return CommonFunctions::getStringAt(id, 2); }
-std::string controllerOf(const std::string& id) { return "qorController_" + afterFirst(id); }
 
 [[noreturn]] void failed(const char* line) {
     WyxLogMsg(4, "%s", line);
@@ -68,7 +67,7 @@ void poolSet(const Raw& pool, Built& out) {
     const CIMProperty* const list = found.getArgumentByName("Partition");
     const std::vector<CIMInstance> extents = list ? list->getInstanceValue().values : std::vector<CIMInstance>();
     const auto isSpare = [](const CIMInstance& extent) {
-        return Raw(extent).u16("ChunkType") == spareChunk && Raw(extent).u16("GroupNum") == noGroup;
+        return Raw(extent).u16("ChunkType") == chunkSpare && Raw(extent).u16("GroupNum") == noGroup;
     };
     out.key("InstanceID", "RedundancySet_" + id);
     addSet(std::ranges::any_of(extents, isSpare) ? redundant : lost, out);
@@ -90,7 +89,7 @@ void ofControllers(const CIMObjectPath& request, Instances& out) {
 }
 
 CIMObjectPath setPath(const CIMObjectPath& request, const char* cls, const std::string& id) {
-    return {request.getHostName(), smi, cls, {property<std::string>("InstanceID", id, true)}};
+    return {request.getHostName(), smiNameSpace, cls, {property<std::string>("InstanceID", id, true)}};
 }
 
 // The set that a pool's extents belong to: its own, or the one of all pools that a global spare can help. Empty: none.
@@ -112,15 +111,14 @@ void poolsOf(const OwnRow& row, const std::string& wanted, Take take) {
 }
 
 Instances extentsOf(const CIMObjectPath& request, const std::string& pool) {
-    constexpr std::uint8_t inGroup = 4;
     Instances extents;
-    CommonFunctions::GetVDChunks(poolPath(request, pool), inGroup, extents);
+    CommonFunctions::GetVDChunks(poolPath(request, pool), groupChunks, extents);
     for (CIMInstance& extent : extents) extent.setPath({request.getHostName(), request.getNameSpace(), extentClass});
     return extents;
 }
 
 CIMInstance pairOf(const OwnRow& row, const CIMObjectPath& request, const CIMObjectPath& from, const CIMObjectPath& to) {
-    CIMInstance pair = associationInstance({request.getHostName(), smi, row.cls}, row.antecedent, from, row.dependent, to);
+    CIMInstance pair = associationInstance({request.getHostName(), smiNameSpace, row.cls}, row.antecedent, from, row.dependent, to);
     if (row.cls == std::string_view("QOR_GlobalIsSpare")) {
         pair.addProperty(property<std::uint16_t>("SpareStatus", 2));       // hot standby
         pair.addProperty(property<std::uint16_t>("FailoverSupported", 2)); // automatic
@@ -142,20 +140,9 @@ void members(const OwnRow& row, const CIMObjectPath& request, Instances& out) {
     });
 }
 
-// Whether role and result allow the walk at all.
-bool allowed(const OwnRow& row, const Walk& walk) {
-    const std::string source = walk.source.getClassName();
-    const auto isEnd = [&](const End& end) { return source == end.cls && walk.role == end.role; };
-    const auto isResult = [&](const End& end) {
-        return walk.resultClass == CommonFunctions::toLower(end.cls) && walk.resultRole == end.role;
-    };
-    return (walk.role.empty() || isEnd(row.antecedent) || isEnd(row.dependent)) &&
-           (walk.resultRole.empty() || walk.resultClass.empty() || isResult(row.antecedent) || isResult(row.dependent));
-}
-
 // Between a set and its extents without a walk over all pairs.
 void memberWalk(const OwnRow& row, const Walk& walk, Instances& out) {
-    if (!allowed(row, walk)) return;
+    if (!walk.allows(row.antecedent, row.dependent)) return;
     const std::string source = walk.source.getClassName();
     if (source == row.antecedent.cls) {
         const std::string set = walk.source.getKey("InstanceID").text();
@@ -177,10 +164,9 @@ void memberWalk(const OwnRow& row, const Walk& walk, Instances& out) {
     }
 }
 
-void globalSpares(const OwnRow& row, const CIMObjectPath& request, Instances& out) {
-    constexpr std::uint8_t globalSpare = 8;
+void spares(const OwnRow& row, const CIMObjectPath& request, Instances& out) {
     Instances spares;
-    CommonFunctions::GetPDChunks({request.getHostName(), request.getNameSpace(), "QOR_DiskDriveView"}, globalSpare, spares);
+    CommonFunctions::GetPDChunks({request.getHostName(), request.getNameSpace(), "QOR_DiskDriveView"}, globalSpares, spares);
     for (const CIMInstance& spare : spares)
         if (const auto system = Raw(spare).text("SystemName"))
             out.push_back(pairOf(row, request, spare.getPath(), setPath(request, globalSet, "GlobalRedundancySet_" + afterFirst(*system))));
@@ -197,7 +183,7 @@ constexpr BuiltRow built[] = {
      .prefix = "CS",
      .key = "Name",
      .rawKey = "Name",
-     .rawText = controllerOf,
+     .rawText = controllerOfService,
      .build = service,
      .spelling = Spelling::ExactElseNothing,
      .methods = methods},
@@ -206,7 +192,7 @@ constexpr BuiltRow built[] = {
      .prefix = "CS",
      .key = "InstanceID",
      .rawKey = "Name",
-     .rawText = controllerOf,
+     .rawText = controllerOfService,
      .build = capabilities,
      .spelling = Spelling::ExactElseNothing},
     {.cls = dedicatedSet,
@@ -246,7 +232,7 @@ constexpr MatchedRow matched[] = {
 };
 
 constexpr OwnRow own[] = {
-    {"QOR_GlobalIsSpare", "CIM_IsSpare", {extentClass, "Antecedent"}, {globalSet, "Dependent"}, globalSpares, requested},
+    {"QOR_GlobalIsSpare", "CIM_IsSpare", {extentClass, "Antecedent"}, {globalSet, "Dependent"}, spares, requested},
     {"QOR_DedicatedMemberOfCollection", "CIM_MemberOfCollection", {dedicatedSet, "Collection"}, {extentClass, "Member"},
      members, requested, memberWalk, "QORDedicatedMemberOfCollection"},
     {"QOR_GlobalMemberOfCollection", "CIM_MemberOfCollection", {globalSet, "Collection"}, {extentClass, "Member"},

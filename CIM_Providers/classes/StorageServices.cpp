@@ -1,5 +1,6 @@
 // What clients configure storage with: each controller's configuration service, and the capabilities of service and pools.
 #include "CIM_Providers/cache/QorCacheManager.h"
+#include "CIM_Providers/classes/Controller.h"
 #include "CIM_Providers/framework/BuiltPlugin.h"
 #include "CIM_Providers/framework/CommonFunctions.h"
 #include "CIM_Providers/framework/PluginsManager.h"
@@ -11,11 +12,6 @@ namespace {
 using Numbers = std::vector<std::uint16_t>;
 
 constexpr std::uint16_t storagePool = 5; // element type
-
-std::string controllerOfService(const std::string& name) {
-    const auto id = parseController("qorController_" + CommonFunctions::getStringAt(name, 2));
-    return id ? controllerName(*id) : "";
-}
 
 void service(const Raw& controller, Built& out) {
     const auto name = controller.text("CSName");
@@ -65,7 +61,7 @@ void concreteCapabilities(const Raw& pool, Built& out) {
 template <void (*describe)(const std::string& controller, Built& out)>
 void ofControllers(const CIMObjectPath& request, Instances& out) {
     const auto controllers = QorCacheManager::getInstance(true).instances(QOR_CONTROLLER);
-    if (controllers.empty()) WyxLogMsg(4, "No primordial pool is present in the cache");
+    if (controllers.empty()) WyxLogMsg(4, "%s", noPrimordialPool.atAll);
     for (const auto& controller : controllers) {
         const auto name = Raw(*controller).text("CSName");
         if (!name) continue;
@@ -95,6 +91,7 @@ constexpr BuiltRow built[] = {
      .rawKey = "CSName",
      .rawText = controllerOfService,
      .keyRequired = true,
+     .noEntries = noPrimordialPool,
      .build = service,
      .methods = serviceMethods},
     {.cls = "QOR_StorageConfigurationCapabilities", .whole = ofControllers<serviceCapabilities>, .spelling = Spelling::ExactElseError5},
@@ -107,6 +104,7 @@ constexpr BuiltRow built[] = {
      .key = "InstanceID",
      .rawKey = "SPInstanceID",
      .keyRequired = true,
+     .noEntries = noConcretePool,
      .build = concreteCapabilities,
      .methods = concreteMethods},
 };

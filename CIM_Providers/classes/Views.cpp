@@ -44,7 +44,7 @@ void cachedPools(const OwnRow& row, const CIMObjectPath& request, Instances& out
     const CIMObjectPath association(request.getHostName(), request.getNameSpace(), row.cls);
     const Instances pools = instancesOf(row.antecedent.cls, request.getHostName(), request.getNameSpace());
     const auto isCache = [](const CIMInstance& pool) { return Raw(pool).get<bool>("SPIsATessel3").value_or(false); };
-    const auto controller = [](const CIMInstance& pool) { return controllerOfPool(Raw(pool).text("SPInstanceID").value_or("")); };
+    const auto controller = [](const CIMInstance& pool) { return controllerOf(Raw(pool).text("SPInstanceID").value_or("")); };
     for (const CIMInstance& pool : pools) {
         const Raw settings(pool);
         if (isCache(pool) || (settings.u16("SPTesselSetting") != on && settings.u16("SPTesselWriteCacheSetting") != on)) continue;
@@ -101,8 +101,9 @@ constexpr BuiltRow built[] = {
      .type = QOR_CONTROLLER,
      .key = "SPInstanceID",
      .rawKey = "CSName",
-     .rawText = controllerOfPool,
+     .rawText = controllerOf,
      .keyRequired = true,
+     .noEntries = noPrimordialPool,
      .build = primordialPool},
     {.cls = "QOR_ViewCapabilities", .entries = oneEntry, .build = viewCapabilities},
 };

@@ -62,6 +62,14 @@ std::string End::text(const CIMInstance& instance) const {
     return found ? text(found->text()) : "";
 }
 
+bool Walk::allows(const End& antecedent, const End& dependent) const {
+    const std::string cls = source.getClassName();
+    const auto from = [&](const End& end) { return cls == end.cls && role == end.role; };
+    const auto to = [&](const End& end) { return resultRole == end.role && resultClass == CommonFunctions::toLower(end.cls); };
+    return (role.empty() || from(antecedent) || from(dependent)) &&
+           (resultRole.empty() || resultClass.empty() || to(antecedent) || to(dependent));
+}
+
 CIMInstance associationInstance(const CIMObjectPath& path, const End& antecedent, const CIMObjectPath& from, const End& dependent,
                                 const CIMObjectPath& to) {
     CIMInstance association;

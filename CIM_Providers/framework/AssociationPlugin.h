@@ -22,6 +22,9 @@ struct End {
 struct Walk {
     const CIMObjectPath& source;
     const std::string &role, &resultRole, &resultClass;
+
+    // Whether roles and result class fit one of these ends, compared with case; some associations ask for it.
+    bool allows(const End& antecedent, const End& dependent) const;
 };
 
 class AbstractAssociationProviderPlugin : public AbstractProviderPlugin {

@@ -9,6 +9,10 @@ namespace qor::cim::fwf {
 
 void oneEntry(const CIMObjectPath&, Instances& raw) { raw.emplace_back(); }
 
+void copyAll(const Raw& raw, Built& out) {
+    for (const CIMProperty& property : raw.entry().properties()) out.add(property);
+}
+
 Instances BuiltPlugin::selected(const CIMObjectPath& path) const {
     Instances raw;
     if (m_row.entries) {
@@ -25,6 +29,8 @@ Instances BuiltPlugin::selected(const CIMObjectPath& path) const {
         keys = {property<std::string>(m_row.rawKey, text, true)};
     }
     QorCacheManager::getInstance(true).getRepositoryObject(m_row.type, m_row.prefix, keys, false, raw);
+    const char* const line = keys.empty() ? m_row.noEntries.atAll : m_row.noEntries.forKey;
+    if (raw.empty() && line) WyxLogMsg(4, "%s", line);
     return raw;
 }
 

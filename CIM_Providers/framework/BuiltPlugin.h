@@ -74,6 +74,11 @@ private:
 
 enum class Spelling { AnyCase, ExactElseNothing, ExactElseError5 }; // of the request's class name
 
+// The log lines when the cache has no raw entry for a key, or none at all. Null: no line.
+struct NoEntries {
+    const char *forKey = nullptr, *atAll = nullptr;
+};
+
 // Selected classes make one instance of each raw entry that the request's keys select, and compare no paths. Whole classes
 // build all their instances; a get gives those with the path of the request.
 struct BuiltRow {
@@ -87,6 +92,7 @@ struct BuiltRow {
     const char *key = nullptr, *rawKey = nullptr;              // the path's key selects by this raw property
     std::string (*rawText)(const std::string& text) = nullptr; // the raw property's text for that of the key; null: the same
     bool keyRequired = false;                                  // keys without this one: CIMException 20, else nothing is selected
+    NoEntries noEntries = {};
     void (*entries)(const CIMObjectPath& request, Instances& raw) = nullptr; // a selection of the class's own, in place of the above
     void (*build)(const Raw&, Built&) = nullptr;
 
@@ -100,6 +106,8 @@ struct BuiltRow {
 
 // The entries of a class that always has one instance.
 void oneEntry(const CIMObjectPath& request, Instances& raw);
+// Builds an instance with all that the raw entry has.
+void copyAll(const Raw& raw, Built& out);
 
 class BuiltPlugin : public AbstractProviderPlugin {
 public:

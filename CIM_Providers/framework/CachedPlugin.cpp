@@ -104,11 +104,11 @@ void CachedPlugin::EventNotify(_eQORObjectType type, _eQOREventType event, const
 
     char host[256] = "";
     WyxGetHostName(host, sizeof host);
-    constexpr const char *nameSpace = "root/wyx/qor/smi_15", *classes[] = {"CIM_InstCreation", "CIM_InstDeletion", "CIM_InstModification"};
+    constexpr const char* classes[] = {"CIM_InstCreation", "CIM_InstDeletion", "CIM_InstModification"};
     const char* const cls = classes[event];
-    const CIMObjectPath source(host, nameSpace, m_row.eventClass, classKeys);
+    const CIMObjectPath source(host, smiNameSpace, m_row.eventClass, classKeys);
     CIMInstance indication;
-    indication.setPath({host, nameSpace, cls});
+    indication.setPath({host, smiNameSpace, cls});
     if (event != QOR_DELETED) {
         // With a prefix the cache wants the keys under their names in the class.
         const std::string prefix = m_row.prefix;

@@ -12,9 +12,6 @@ namespace qor::cim::fwf {
 namespace {
 
 constexpr std::uint16_t noGroup = 0xffff;
-constexpr std::uint8_t everyChunk = 0xff, inGroup = 4;
-
-enum ChunkType : std::uint16_t { metadata = 1, freeSpace = 2, spare = 3 };
 
 // Where the chunks come from: the drives, or the logical drives.
 struct Source {
@@ -25,13 +22,14 @@ constexpr Source drives = {"GetPartition", QOR_PHYSICAL_DEVICE}, logicalDrives =
 
 // The bit of the selection that takes this chunk; 0: none does.
 std::uint8_t takenBy(const CIMInstance& chunk, std::uint8_t selection) {
+    if (selection == everyChunk) return everyChunk;
     const auto number = [&](const char* name) {
         const CIMProperty* found = chunk.getPropertyByName(name);
         return found ? found->first<std::uint16_t>() : std::nullopt;
     };
     const auto group = number("GroupNum"), type = number("ChunkType");
-    const bool bits[] = {type == freeSpace, type == metadata, group && *group != noGroup,
-                         type == spare && !chunk.getPropertyByName("PoolId"), type == spare && group == noGroup};
+    const bool bits[] = {type == chunkFree, type == chunkMetadata, group && *group != noGroup,
+                         type == chunkSpare && !chunk.getPropertyByName("PoolId"), type == chunkSpare && group == noGroup};
     for (int bit = 0; bit < 5; ++bit)
         if (bits[bit] && (selection >> bit & 1)) return static_cast<std::uint8_t>(1 << bit);
     return 0;
@@ -59,9 +57,9 @@ void getChunks(const Source& source, const CIMObjectPath& path, std::uint8_t sel
     }
     if (chunks.empty()) WyxLogMsg(4, "No chunk instances found");
     for (CIMInstance& chunk : chunks) {
-        const std::uint8_t bit = selection == everyChunk ? everyChunk : takenBy(chunk, selection);
+        const std::uint8_t bit = takenBy(chunk, selection);
         if (bit == 0) continue;
-        if (source.type == QOR_STORAGE_POOL && bit == inGroup) chunk.setClassName("QOR_ConcreteStorageExtent");
+        if (source.type == QOR_STORAGE_POOL && bit == groupChunks) chunk.setClassName("QOR_ConcreteStorageExtent");
         out.push_back(std::move(chunk));
     }
 }

@@ -20,6 +20,17 @@ struct Raid6Row {
     std::uint64_t dataStripes = 0;
 };
 
+// Chunk extents to select; bits.
+enum ChunkSelection : std::uint8_t {
+    noChunks = 0,
+    freeChunks = 1,
+    metadataChunks = 2,
+    groupChunks = 4, // members of a logical drive
+    globalSpares = 8,
+    dedicatedSpares = 16,
+    everyChunk = 0xff
+};
+
 class CommonFunctions {
 public:
     // Texts. Fields are counted from 1.
@@ -52,7 +63,7 @@ public:
     static std::uint64_t findChunk(HardDrive& drive, ChunkSpec& spec, std::uint64_t size);
     static std::uint64_t findMaxChunk(HardDrive& drive, ChunkSpec& spec);
 
-    // Chunk extents. The selection is 0xff for all, or bits: 1 free, 2 metadata, 4 in a group, 8 global spare, 16 dedicated spare.
+    // Chunk extents.
     static void GetPDChunks(const CIMObjectPath& path, std::uint8_t chunkSelection, std::vector<CIMInstance>& out);
     static void GetVDChunks(const CIMObjectPath& path, std::uint8_t chunkSelection, std::vector<CIMInstance>& out);
     static std::uint32_t buildChunkSpec(LogicalDriveSpec& spec, const std::vector<CIMInstance>& chunks, std::uint32_t& drives);

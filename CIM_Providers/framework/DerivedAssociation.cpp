@@ -69,9 +69,7 @@ void DerivedAssociation::associators(const CIMObjectPath& source, const std::str
     const OperationScope lines(m_row.cls, "associators");
     const bool fromAntecedent = source.getClassName() == m_antecedent.cls;
     const End& own = fromAntecedent ? m_antecedent : m_dependent;
-    const auto wanted = [&](const End& end) { return resultRole == end.role && resultClass == CommonFunctions::toLower(end.cls); };
-    if (source.getClassName() != own.cls || (!role.empty() && role != own.role)) return;
-    if (!resultRole.empty() && !resultClass.empty() && !wanted(m_antecedent) && !wanted(m_dependent)) return;
+    if (source.getClassName() != own.cls || !Walk{source, role, resultRole, resultClass}.allows(m_antecedent, m_dependent)) return;
 
     const Instances found = instancesAt(source);
     if (found.empty()) {

@@ -25,6 +25,8 @@ struct MethodRule {
     const MethodLines* lines = nullptr;
 };
 
+inline constexpr MethodRule anyMethod[] = {{}}; // every name succeeds without effect
+
 // A class without rules answers 7.
 std::uint32_t forwardMethod(std::span<const MethodRule> rules, const CIMObjectPath& path, const std::string& method,
                             const CIMMethodParam& in, CIMMethodParam& out);

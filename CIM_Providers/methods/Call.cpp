@@ -84,12 +84,6 @@ std::optional<CIMInstance> instanceOf(const CIMObjectPath& path) {
     return found.front();
 }
 
-std::optional<_pdiskIdf> diskOfExtent(const std::string& deviceID) {
-    std::size_t end = 0;
-    for (int field = 0; field < 3 && end != std::string::npos; ++field) end = deviceID.find('_', end + (field > 0));
-    return _pdiskIdf::parse(deviceID.substr(0, end));
-}
-
 // "0_RAID_5" and "0_3" begin with it; "StorageSetting_Generated_0" and "ConcretePool_GeneratedSetting_0_3" have it behind two words.
 std::string controllerOfSetting(const std::string& instanceID) {
     const bool generated = !instanceID.empty() && (instanceID[0] < '0' || instanceID[0] > '9');

@@ -21,6 +21,7 @@ enum RoutineTrait : unsigned {
     Trace = 4,
     Enter = 8,
     Success = 16,
+    Scope = 32,
 };
 
 struct routineInfo {
@@ -90,8 +91,6 @@ public:
 
 // The instance of this path, when there is exactly one.
 std::optional<qor::cim::fwf::CIMInstance> instanceOf(const qor::cim::fwf::CIMObjectPath& path);
-// The drive on which an extent lies; its DeviceID may go on behind the drive's numbers.
-std::optional<_pdiskIdf> diskOfExtent(const std::string& deviceID);
 
 // A storage setting as the goal of a request.
 std::string controllerOfSetting(const std::string& instanceID);        // its number as text

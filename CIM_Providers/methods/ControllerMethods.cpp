@@ -229,7 +229,6 @@ _FSAIF_Return FsaifExFlashExpanderImage(Call& call) {
 }
 
 _FSAIF_Return FsaifExInstallOrUpgradeFirmware(Call& call) {
-    const WyxTraceScope trace("QorRIRIfExecute::FsaifExInstallOrUpgradeFirmware()", "Entering", "Exiting");
     const u16 controller = call.controller();
     const string image = call.in<string>("fwImagesAbsPath", "AbsolutePath is empty, it is a mandatory field", 2, FSAIF_FAIL);
     WyxLogMsg(4, "[InstallOrUpgradeFirmware] New fwImagesAbsPath = %s", image.c_str());

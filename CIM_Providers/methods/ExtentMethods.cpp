@@ -51,7 +51,6 @@ _FSAIF_Return FsaifExGetPDChunk(Call& call) { return partition(call, call.disk()
 _FSAIF_Return FsaifExGetVDChunk(Call& call) { return partition(call, call.volume()); }
 
 _FSAIF_Return FsaifExGetAvailableExtents(Call& call) {
-    const WyxTraceScope trace("QorRIRIfExecute::FsaifExGetAvailableExtents()", "Entering", "Exiting");
     const auto pool = instanceOf(call.path);
     const CIMProperty* id = pool ? pool->getPropertyByName("InstanceID") : nullptr;
     if (!id) return FSAIF_INVALID_PARAM;
@@ -72,7 +71,6 @@ _FSAIF_Return FsaifExGetAvailableExtents(Call& call) {
 }
 
 _FSAIF_Return FsaifExDeleteStoragePool(Call& call) {
-    const WyxTraceScope trace("QorRIRIfExecute::FsaifExDeleteStoragePool()", "Entering", "Exiting");
     const std::uint16_t controller = call.serviceController();
     const auto pools = call.list<CIMObjectPath>("Pool");
     if (!pools || pools->size() != 1) {
@@ -87,7 +85,6 @@ _FSAIF_Return FsaifExDeleteStoragePool(Call& call) {
 }
 
 _FSAIF_Return FsaifExCreateSetting(Call& call) {
-    const WyxTraceScope trace("QorRIRIfExecute::FsaifExCreateSetting()", "Entering", "Exiting");
     const auto type = call.in<std::uint16_t>("SettingType", "SettingType is empty, it is a mandatory field", 2);
     const auto capabilities = instanceOf(call.path);
     if (!capabilities) return FSAIF_SUCCESS;

@@ -21,10 +21,6 @@ using u32 = std::uint32_t;
 
 namespace {
 
-struct Traced : WyxTraceScope {
-    explicit Traced(const char* routine) : WyxTraceScope("QorRIRIfExecute::" + string(routine) + "()", "Entering", "Exiting") {}
-};
-
 constexpr const char* stem = "/tmp/WYX"; // of everything that is made here
 
 template <class T>
@@ -80,7 +76,6 @@ File read(const string& path) {
 } // namespace
 
 _FSAIF_Return FsaifExCreateFile(Call& call) {
-    const Traced trace("FsaifExCreateFile");
     static std::mt19937 generator{std::random_device()()};
     string path;
     int error = EEXIST;
@@ -95,7 +90,6 @@ _FSAIF_Return FsaifExCreateFile(Call& call) {
 }
 
 _FSAIF_Return FsaifExCreateSequencedFiles(Call& call) {
-    const Traced trace("FsaifExCreateSequencedFiles");
     std::vector<string> files = call.list<string>("fwFileNames").value_or(std::vector<string>());
     if (files.empty()) refuse(FSAIF_FAIL, "fwFileNames in empty, which is a mandatory field");
     for (const string& name : files)
@@ -112,7 +106,6 @@ _FSAIF_Return FsaifExCreateSequencedFiles(Call& call) {
 }
 
 _FSAIF_Return FsaifExDeleteFile(Call& call) {
-    const Traced trace("FsaifExDeleteFile");
     const string path = required<string>(call, "fileName", "FileName is Empty, it is a mandatory field");
     if (!required<bool>(call, "isDirectory", "FileType is Empty, it is a mandatory field")) {
         WyxLogMsg(4, "Trying to delete file %s", path.c_str());
@@ -135,7 +128,6 @@ _FSAIF_Return FsaifExDeleteFile(Call& call) {
 }
 
 _FSAIF_Return FsaifExAppendFile(Call& call) {
-    const Traced trace("FsaifExAppendFile");
     const string path = required<string>(call, "fileName", "fileName is empty, it is a mandatory field");
     const string text = required<string>(call, "dataStream", "dataStream is empty, it is a mandatory field");
     const u32 size = required<u32>(call, "dataSize", "dataSize is empty, it is a mandatory field");
@@ -155,7 +147,6 @@ _FSAIF_Return FsaifExAppendFile(Call& call) {
 }
 
 _FSAIF_Return FsaifExReadFile(Call& call) {
-    const Traced trace("FsaifExReadFile");
     const File file = read(required<string>(call, "fileName", "fileName is empty, it is a mandatory field"));
     call.out<string>("dataString", file.text);
     call.out<u32>("dataSize", file.size);

@@ -90,7 +90,7 @@ std::vector<CIMInstance> memberExtents(const Call& call, std::uint16_t controlle
     for (const string& text : required<string>(call, "InExtents")) {
         const CIMObjectPath named = parsePath(text);
         const string id = named.getKey("DeviceID").text();
-        if (const auto disk = diskOfExtent(id); !disk || disk->controller != controller) {
+        if (const auto disk = _pdiskIdf::parseStart(id); !disk || disk->controller != controller) {
             WyxLogMsg(2, "Supplied InExtent class Name is not equal to : %s , OR, ", "QOR_RemainingStorageExtent");
             refuse(FSAIF_INVALID_PARAM, "Supplied InExtent controllerID mismatches with StorageConfigurationService controllerID : %s",
                    text.c_str());
@@ -114,7 +114,6 @@ void succeeds(std::uint32_t code, const char* failure) {
 } // namespace
 
 _FSAIF_Return FsaifExCreateOrModifyStoragePool(Call& call) {
-    const WyxTraceScope trace("QorRIRIfExecute::FsaifExCreateOrModifyStoragePool()", "Entering", "Exiting");
     const std::uint16_t controller = call.serviceController();
     const string name = call.find<string>("ElementName").value_or(""), level = levelOfGoal(call, std::to_string(controller));
     const std::vector<std::uint32_t> drives = memberDrives(call, controller, level);

@@ -28,16 +28,16 @@ constexpr routineInfo routines[] = {
     ROUTINE("CreateJBOD", FsaifExCreateJBOD, Enter | Success),
     ROUTINE("CreateOrModifyElementFromElements", FsaifExNothing),
     ROUTINE("CreateOrModifyElementFromStoragePool", FsaifExNothing),
-    ROUTINE("CreateOrModifyStoragePool", FsaifExCreateOrModifyStoragePool),
-    ROUTINE("CreateSetting", FsaifExCreateSetting),
+    ROUTINE("CreateOrModifyStoragePool", FsaifExCreateOrModifyStoragePool, Scope),
+    ROUTINE("CreateSetting", FsaifExCreateSetting, Scope),
     ROUTINE("CreateVD", FsaifExCreateVD),
     ROUTINE("DeleteJBOD", FsaifExDeleteJBOD, Enter | Success),
     ROUTINE("DeleteMultipleVD", FsaifExDeleteMultipleVD, NeedsKey),
-    ROUTINE("DeleteStoragePool", FsaifExDeleteStoragePool),
+    ROUTINE("DeleteStoragePool", FsaifExDeleteStoragePool, Scope),
     ROUTINE("DeleteVD", FsaifExDeleteVD, NeedsKey),
     ROUTINE("ForceOffline", FsaifExForceOffline, Enter, "Returning success form downharddrive"),
     ROUTINE("GetAdvanceStat", FsaifExGetControllerLog, Enter),
-    ROUTINE("GetAvailableExtents", FsaifExGetAvailableExtents),
+    ROUTINE("GetAvailableExtents", FsaifExGetAvailableExtents, Scope),
     ROUTINE("GetControllerBaseCodeLog", FsaifExGetControllerBaseCodeLog, Enter),
     ROUTINE("GetFeatutreList", FsaifExGetFeatureList),
     ROUTINE("GetFile", FsaifExGetFile, Enter, "FsaifExGetFile Exit"),
@@ -50,7 +50,7 @@ constexpr routineInfo routines[] = {
     ROUTINE("HasTesselDirtyData", FsaifExHasTesselDirtyData, Trace | Enter | Success),
     ROUTINE("InitVD", FsaifExInitVD, Enter | Success),
     ROUTINE("InitializePD", FsaifExInitPD, Enter | Success),
-    ROUTINE("InstallOrUpgradeFirmware", FsaifExInstallOrUpgradeFirmware, NeedsKey),
+    ROUTINE("InstallOrUpgradeFirmware", FsaifExInstallOrUpgradeFirmware, Scope | NeedsKey),
     ROUTINE("LocateEnclosure", FsaifExLocateEnclosure, Trace),
     ROUTINE("LocatePhysicalDisk", FsaifExLocatePhysicalDisk, Trace, nullptr, "LOCATE: Failed!", "LOCATE not invoked!"),
     ROUTINE("LocateVirtualDisk", FsaifExLocateVirtualDisk, Trace, nullptr, "LOCATE: Failed!", "LOCATE not invoked!"),
@@ -85,10 +85,10 @@ constexpr routineInfo routines[] = {
             "Returning success from fsaifUninitializeHardDriveSet", "Failed to execute fsaifUninitializeHardDriveSet"),
     ROUTINE("VerifyUser", FsaifExVerifyUser),
     ROUTINE("VerifyVD", FsaifExVerifyVD, Enter | Success),
-    ROUTINE("appendFile", FsaifExAppendFile),
-    ROUTINE("createFile", FsaifExCreateFile),
-    ROUTINE("createSequencedFiles", FsaifExCreateSequencedFiles),
-    ROUTINE("deleteFile", FsaifExDeleteFile),
+    ROUTINE("appendFile", FsaifExAppendFile, Scope),
+    ROUTINE("createFile", FsaifExCreateFile, Scope),
+    ROUTINE("createSequencedFiles", FsaifExCreateSequencedFiles, Scope),
+    ROUTINE("deleteFile", FsaifExDeleteFile, Scope),
     ROUTINE("flashExpanderImage", FsaifExFlashExpanderImage, 0, "flashExpanderImage succeeded", "flashExpanderImage failed"),
     ROUTINE("forceOnline", FsaifExForceOnlineLogicalDrive, Enter,
             "Returning success from FsaifExForceOnlineLogicalDrive", "Return failure from FsaifExForceOnlineLogicalDrive"),
@@ -97,7 +97,7 @@ constexpr routineInfo routines[] = {
     ROUTINE("getRoutineList", getSupportedRoutines, Trace),
     ROUTINE("listDirectory", FsaifExNothing),
     ROUTINE("protectHardDriveSet", FsaifExProtectHardDriveSet, 0, "fsaifProtectHardDriveSet succeeded", "fsaifProtectHardDriveSet failed"),
-    ROUTINE("readFile", FsaifExReadFile),
+    ROUTINE("readFile", FsaifExReadFile, Scope),
     ROUTINE("schedule", FsaifExSchedule),
     ROUTINE("setGlobalMaxSASPhyLinkRate", FsaifExSetGlobalMaxSASPhyLinkRate, 0,
             "Returning success from fsaifSetGlobalMaxSASPhyLinkRate", "Failed to execute fsaifSetGlobalMaxSASPhyLinkRate"),
@@ -120,6 +120,8 @@ constexpr auto byName = [](const routineInfo& routine) { return std::string_view
 static_assert(std::ranges::is_sorted(routines, {}, byName));
 
 _FSAIF_Return run(const routineInfo& routine, Call& call) {
+    std::optional<WyxTraceScope> scope;
+    if (routine.traits & Scope) scope.emplace("QorRIRIfExecute::" + std::string(routine.name) + "()", "Entering", "Exiting");
     std::optional<rirMethodTrace> trace;
     if (routine.traits & Trace) trace.emplace(routine.name);
     if (routine.traits & Enter) WyxLogMsg(4, "%s Enter", routine.name);

@@ -48,7 +48,7 @@ PdiskList disksOf(const Call& call, const string& service) {
         if (extent.keys().empty())
             refuse(FSAIF_INVALID_PARAM, "%s :: Invalid Storage Extent Passed, Extent has no key properties.", call.routine.name);
         const string id = extent.getKey("DeviceID").text();
-        const auto disk = diskOfExtent(id);
+        const auto disk = _pdiskIdf::parseStart(id);
         const string controller = CommonFunctions::getStringAt(id, 1);
         if (id.empty()) refuse(FSAIF_INVALID_PARAM, "Invalid Inextent Passed, No DeviceID");
         if (!disk || controller != service)
@@ -78,7 +78,7 @@ constexpr const char* noService = " :: Invalid SpareConfigurationService object 
 // A composite extent has the number of its logical drive; any other extent is a piece of a drive that a logical drive uses.
 std::optional<_vdiskIdf> driveOfExtent(const string& id) {
     if (const auto drive = _vdiskIdf::parse(id)) return drive;
-    const auto disk = diskOfExtent(id);
+    const auto disk = _pdiskIdf::parseStart(id);
     std::vector<CIMInstance> extents;
     if (!disk || RirIfExGetChunkDetails(*disk, extents) != FSAIF_SUCCESS) return std::nullopt;
     for (const CIMInstance& extent : extents) {

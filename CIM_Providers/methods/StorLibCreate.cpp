@@ -62,7 +62,7 @@ std::vector<ChunkSpec> drivesOf(const std::vector<CIMInstance>& extents) {
     std::set<string> seen;
     for (const CIMInstance& extent : extents) {
         const auto* id = extent.getPropertyByName("DeviceID");
-        const auto disk = diskOfExtent(id ? id->text() : "");
+        const auto disk = _pdiskIdf::parseStart(id ? id->text() : "");
         if (!disk) refuse(FSAIF_FAIL, "Could Not Obtain DeviceID of Chunk");
         if (seen.insert(disk->text()).second) drives.emplace_back(disk->channel, disk->device, 0, 0, 0, chunkSegment);
     }

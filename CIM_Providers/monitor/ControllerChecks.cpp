@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "CIM_Providers/monitor/BaseRaidMonitor.h"
+#include "CIM_Providers/monitor/ObjectsBelow.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/LogicalDrive.h"
 
@@ -57,10 +58,8 @@ bool BaseRaidMonitor::isAdapterOverTemparature(const Adapter* adapter) {
 }
 
 bool BaseRaidMonitor::checkBadStripes(const Adapter* adapter) {
-    std::vector<RaidObject*> drives;
-    adapter->getChildren(drives, LogicalDrive::kClass.name, true, true);
-    return std::ranges::any_of(
-        drives, [](RaidObject* drive) { return static_cast<std::int32_t>(static_cast<LogicalDrive*>(drive)->getBadBlockCount()) > 0; });
+    return std::ranges::any_of(objectsBelow<LogicalDrive>(adapter),
+                               [](const LogicalDrive* drive) { return static_cast<std::int32_t>(drive->getBadBlockCount()) > 0; });
 }
 
 void BaseRaidMonitor::checkAdapter(NRMEventCollection& events, Adapter* adapter) {

@@ -4,6 +4,7 @@
 #include <type_traits>
 
 #include "CIM_Providers/monitor/BaseRaidMonitor.h"
+#include "CIM_Providers/monitor/ObjectsBelow.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/Channel.h"
 #include "RaidModel/Interface/Enclosure.h"
@@ -47,15 +48,6 @@ constexpr Event kPowerSupplyEvents[3][3] = {{{}, "agentEventErrPowerFail", "agen
                                             {"agentEventInfPowerInstalled", "agentEventErrPowerFail", {}}};
 
 template <class Kind>
-std::vector<Kind*> enclosuresOf(const Adapter* adapter) {
-    std::vector<RaidObject*> objects;
-    adapter->getChildren(objects, Kind::kClass.name, true, true);
-    std::vector<Kind*> enclosures(objects.size());
-    std::ranges::transform(objects, enclosures.begin(), [](RaidObject* object) { return static_cast<Kind*>(object); });
-    return enclosures;
-}
-
-template <class Kind>
 Kind* findEnclosure(const Kind* enclosure, Adapter* adapter) {
     const std::uint32_t channel = enclosure->getChannel() ? enclosure->getChannel()->getChannelID() : kUnset;
     RaidObject* found = adapter->getObject(adapter->getAdapterID(), kUnset, kUnset, channel, enclosure->getDeviceID());
@@ -75,13 +67,13 @@ SESElement* BaseRaidMonitor::getSESElement(const std::vector<RaidObject*>& eleme
 void BaseRaidMonitor::checkSafte(NRMEventCollection& events, Adapter* adapter) {
     if (!adapter) return logDebugMsg(debugError, "ERROR: BaseRaidMonitor::checkSafte adapterIN is NULL!!!\n");
     logDebugMsg(debugTrace, "\tEntering checkSafte(&ecIN, %d)\n", adapter->getAdapterID());
-    for (Enclosure* enclosure : enclosuresOf<Enclosure>(adapter)) {
+    for (Enclosure* enclosure : objectsBelow<Enclosure>(adapter)) {
         if (enclosure->isSafteDataValid())
             checkEnclosure(events, adapter, enclosure);
         else
             logDebugMsg(debugError, "ERROR: BaseRaidMonitor::checkSafte enclosure SafteData is invalid!!!\n");
     }
-    for (SES2EnclosureDevice* enclosure : enclosuresOf<SES2EnclosureDevice>(adapter)) checkEnclosure(events, adapter, enclosure);
+    for (SES2EnclosureDevice* enclosure : objectsBelow<SES2EnclosureDevice>(adapter)) checkEnclosure(events, adapter, enclosure);
 }
 
 // An enclosure that was not there before is compared with one in which everything works.
@@ -110,7 +102,7 @@ void BaseRaidMonitor::compareSafte(NRMEventCollection& events, Adapter* newAdapt
 
 template <class Kind>
 void BaseRaidMonitor::compareEnclosures(NRMEventCollection& events, Adapter* newAdapter, Adapter* oldAdapter) {
-    for (Kind* enclosure : enclosuresOf<Kind>(newAdapter)) {
+    for (Kind* enclosure : objectsBelow<Kind>(newAdapter)) {
         if (Kind* old = findEnclosure(enclosure, oldAdapter)) {
             compareEnclosure(events, newAdapter, enclosure, old);
             continue;
@@ -118,7 +110,7 @@ void BaseRaidMonitor::compareEnclosures(NRMEventCollection& events, Adapter* new
         raise(events, "agentEventInfEnclOk", onEnclosure(newAdapter, enclosure), {getEventID(enclosure->getChannel())});
         checkEnclosure(events, newAdapter, enclosure);
     }
-    for (Kind* old : enclosuresOf<Kind>(oldAdapter))
+    for (Kind* old : objectsBelow<Kind>(oldAdapter))
         if (!findEnclosure(old, newAdapter))
             raise(events, "agentEventErrEnclFail", onEnclosure(newAdapter, old), {getEventID(old->getChannel())});
 }

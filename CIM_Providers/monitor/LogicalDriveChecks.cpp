@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "CIM_Providers/monitor/BaseRaidMonitor.h"
+#include "CIM_Providers/monitor/ObjectsBelow.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/HardDrive.h"
 #include "RaidModel/Interface/LogicalDrive.h"
@@ -20,14 +21,6 @@ bool isDegraded(int state) { return state >= logicalSuboptimal && state <= logic
 // Drives that come or go while they are being changed are no news.
 bool isInTransition(const LogicalDrive* drive) {
     return drive->getState() == logicalDegradedReconfiguring || drive->getState() == logicalDegradedSystemTask;
-}
-
-std::vector<LogicalDrive*> drivesOf(const Adapter* adapter) {
-    std::vector<RaidObject*> objects;
-    adapter->getChildren(objects, LogicalDrive::kClass.name, true, true);
-    std::vector<LogicalDrive*> drives(objects.size());
-    std::ranges::transform(objects, drives.begin(), [](RaidObject* object) { return static_cast<LogicalDrive*>(object); });
-    return drives;
 }
 
 std::string cacheMode(int mode) {
@@ -103,10 +96,7 @@ std::string BaseRaidMonitor::getTimeString(std::uint32_t minutes) {
 }
 
 bool BaseRaidMonitor::isValidLogicalDrive(const Adapter* adapter, const LogicalDrive* drive) const {
-    const int mode = adapter->getFunctionalMode();
-    const bool simpleVolumes = adapter->getFeature(featSimpleVolumeMode) && (mode == modeAutoVolume || mode == modeSimpleVolume);
-    const std::uint32_t limit = simpleVolumes ? adapter->getMaxSimpleVolumes() : adapter->maxTopLevelLogicalDrives;
-    if (drive->getLogicalDriveID() <= limit || drive->getIsTessel()) return true;
+    if (drive->getLogicalDriveID() <= adapter->getLogicalDriveLimit() || drive->getIsTessel()) return true;
     logDebugMsg(debugTrace, "\t\tDiscarding logical drive as spurious (&ecIN, LD: %d) State = %d.\n", drive->getLogicalDriveID(),
                 drive->getState());
     return false;
@@ -115,7 +105,7 @@ bool BaseRaidMonitor::isValidLogicalDrive(const Adapter* adapter, const LogicalD
 void BaseRaidMonitor::checkLogicalDrives(NRMEventCollection& events, Adapter* adapter) {
     if (!adapter) return logDebugMsg(debugError, "ERROR: BaseRaidMonitor::checkLogicalDrives adapterIN is NULL!!!\n");
     logDebugMsg(debugTrace, "\tEntering checkLogicalDrives(&ecIN, %d)\n", adapter->getAdapterID());
-    for (LogicalDrive* drive : drivesOf(adapter))
+    for (LogicalDrive* drive : objectsBelow<LogicalDrive>(adapter))
         if (isValidLogicalDrive(adapter, drive)) checkLogicalDrive(events, adapter, drive);
 }
 
@@ -152,7 +142,7 @@ void BaseRaidMonitor::compareLogicalDrives(NRMEventCollection& events, Adapter* 
     if (!newAdapter || !oldAdapter) return logDebugMsg(debugError, "ERROR: BaseRaidMonitor::compareLogicalDrives adapter is NULL!!!\n");
     logDebugMsg(debugTrace, "\tEntering compareLogicalDrives(&ecIN, %d)\n", newAdapter->getAdapterID());
 
-    for (LogicalDrive* old : drivesOf(oldAdapter)) {
+    for (LogicalDrive* old : objectsBelow<LogicalDrive>(oldAdapter)) {
         if (!isValidLogicalDrive(oldAdapter, old)) continue;
         if (LogicalDrive* drive = findLD(old, newAdapter))
             compareProperties(events, newAdapter, old, drive);
@@ -164,7 +154,7 @@ void BaseRaidMonitor::compareLogicalDrives(NRMEventCollection& events, Adapter* 
             raise(events, "agentEventInfDeleteLogDrive", onLogicalDrive(newAdapter, old), {getEventID(old)});
     }
 
-    const std::vector<LogicalDrive*> drives = drivesOf(newAdapter);
+    const std::vector<LogicalDrive*> drives = objectsBelow<LogicalDrive>(newAdapter);
     bool anyCritical = false;
     for (LogicalDrive* drive : drives) {
         if (!isValidLogicalDrive(newAdapter, drive)) continue;

@@ -5,6 +5,7 @@
 #include <memory>
 #include <string_view>
 
+#include "CIM_Providers/monitor/ObjectsBelow.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/AdapterFeatures.h"
 #include "RaidModel/Interface/Channel.h"
@@ -217,9 +218,7 @@ public:
         getAddr2() = live.getAddr2();
         features = live.features ? std::make_unique<AdapterFeatures>(*live.features) : std::make_unique<AdapterFeatures>();
         for (const Channel* channel : live.channels) addChild(new NRMChannel(this, *channel));
-        std::vector<RaidObject*> drives;
-        live.getChildren(drives, LogicalDrive::kClass.name, true, true);
-        for (const RaidObject* drive : drives) addChild(new NRMLogicalDrive(this, static_cast<const LogicalDrive&>(*drive)));
+        for (const LogicalDrive* drive : objectsBelow<LogicalDrive>(&live)) addChild(new NRMLogicalDrive(this, *drive));
     }
     explicit NRMAdapter(SimpleXmlParser& parser) {
         readElement(

@@ -5,6 +5,7 @@
 #include <sstream>
 
 #include "CIM_Providers/monitor/BaseRaidMonitor.h"
+#include "CIM_Providers/monitor/ObjectsBelow.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/Channel.h"
 #include "RaidModel/Interface/Chunk.h"
@@ -12,14 +13,6 @@
 #include "storlib/util/Progress.h"
 
 namespace {
-
-std::vector<HardDrive*> drivesOf(const Adapter* adapter) {
-    std::vector<RaidObject*> objects;
-    adapter->getChildren(objects, HardDrive::kClass.name, true, true);
-    std::vector<HardDrive*> drives(objects.size());
-    std::ranges::transform(objects, drives.begin(), [](RaidObject* object) { return static_cast<HardDrive*>(object); });
-    return drives;
-}
 
 const char* powerState(std::uint32_t state) {
     static constexpr const char* kTexts[] = {"Unknown", "Full rpm", "Reduced rpm", "Powered off"};
@@ -83,7 +76,7 @@ HardDrive* BaseRaidMonitor::findPD(const HardDrive* drive, Adapter* adapter) {
 void BaseRaidMonitor::checkPhysicalDrives(NRMEventCollection& events, Adapter* adapter) {
     if (!adapter) return logDebugMsg(debugError, "ERROR: BaseRaidMonitor::checkPhysicalDrives adapterIN is NULL!!!\n");
     logDebugMsg(debugTrace, "\tEntering checkPhysicalDrives(&ecIN, %d)\n", adapter->getAdapterID());
-    for (HardDrive* drive : drivesOf(adapter))
+    for (HardDrive* drive : objectsBelow<HardDrive>(adapter))
         if (isValidPhysicalDrive(drive)) checkPhysicalDrive(events, adapter, drive);
 }
 
@@ -117,7 +110,7 @@ void BaseRaidMonitor::comparePhysicalDrives(NRMEventCollection& events, Adapter*
               {getFullDeviceInfo(newAdapter, drive), drive->getFruNumber(), getPoolSize(newAdapter)});
     };
 
-    for (HardDrive* old : drivesOf(oldAdapter)) {
+    for (HardDrive* old : objectsBelow<HardDrive>(oldAdapter)) {
         if (!isValidPhysicalDrive(old)) continue;
         const HardDrive* drive = findPD(old, newAdapter);
         if (drive) {
@@ -134,7 +127,7 @@ void BaseRaidMonitor::comparePhysicalDrives(NRMEventCollection& events, Adapter*
         }
     }
 
-    for (HardDrive* drive : drivesOf(newAdapter)) {
+    for (HardDrive* drive : objectsBelow<HardDrive>(newAdapter)) {
         if (!isValidPhysicalDrive(drive)) continue;
         if (HardDrive* old = findPD(drive, oldAdapter)) {
             if (drive->IsTesselAssigned() && !old->IsTesselAssigned() && !newestCache) reportJoinedPool(drive);

@@ -6,6 +6,7 @@
 #include <exception>
 #include <string_view>
 
+#include "CIM_Providers/monitor/ObjectsBelow.h"
 #include "CIM_Providers/monitor/StorlibGuard.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/HardDrive.h"
@@ -265,10 +266,7 @@ Adapter* RirRaidMonitor::findStoredAdapter(NRMEventCollection& queue, Adapter* c
 }
 
 LogicalDrive* RirRaidMonitor::findLD(LogicalDrive* drive, Adapter* adapter) {
-    std::vector<RaidObject*> drives;
-    adapter->getChildren(drives, LogicalDrive::kClass.name, true, true);
-    for (RaidObject* object : drives) {
-        auto* candidate = static_cast<LogicalDrive*>(object);
+    for (LogicalDrive* candidate : objectsBelow<LogicalDrive>(adapter)) {
         if (candidate->getUniqueID() != drive->getUniqueID()) continue;
         return drive->getRaidLevel() != raidLevelRaidVolume || candidate->getRaidLevel() == raidLevelRaidVolume ? candidate : nullptr;
     }
@@ -286,10 +284,7 @@ BaseRaidMonitor::Comparison RirRaidMonitor::compareAdapter(NRMEventCollection& e
 
 void RirRaidMonitor::compareLogicalDrives(NRMEventCollection& events, Adapter* newAdapter, Adapter* oldAdapter) {
     BaseRaidMonitor::compareLogicalDrives(events, newAdapter, oldAdapter);
-    std::vector<RaidObject*> drives;
-    newAdapter->getChildren(drives, LogicalDrive::kClass.name, true, true);
-    for (RaidObject* object : drives) {
-        auto* drive = static_cast<LogicalDrive*>(object);
+    for (LogicalDrive* drive : objectsBelow<LogicalDrive>(newAdapter)) {
         const LogicalDrive* old = isValidLogicalDrive(newAdapter, drive) ? findLD(drive, oldAdapter) : nullptr;
         if (!old) continue;
         const auto passed = [&](std::uint32_t percent) { // of the snapshot's capacity
@@ -301,12 +296,7 @@ void RirRaidMonitor::compareLogicalDrives(NRMEventCollection& events, Adapter* n
 }
 
 bool RirRaidMonitor::compareRelativeChanges(const Adapter* a, const Adapter* b) {
-    const auto count = [](const Adapter* adapter) {
-        std::vector<RaidObject*> drives;
-        adapter->getChildren(drives, LogicalDrive::kClass.name, true, true);
-        return drives.size();
-    };
-    return a && b && count(a) != count(b);
+    return a && b && objectsBelow<LogicalDrive>(a).size() != objectsBelow<LogicalDrive>(b).size();
 }
 
 bool RirRaidMonitor::compareRelativeChanges(const HardDrive* a, const HardDrive* b) {

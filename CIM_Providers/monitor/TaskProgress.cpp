@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "CIM_Providers/monitor/ObjectsBelow.h"
 #include "CIM_Providers/monitor/RirRaidMonitor.h"
 #include "Command/Qor/common/rir_types.h"
 #include "RaidModel/Implementation/Qor/QorLogicalDriveInfo.h"
@@ -165,11 +166,10 @@ struct RirRaidMonitor::TaskDevice {
 };
 
 LogicalDrive* RirRaidMonitor::getPrimaryContainer(Adapter* adapter, std::uint32_t container) {
-    std::vector<RaidObject*> drives;
-    adapter->getChildren(drives, LogicalDrive::kClass.name, true, true);
+    const std::vector<LogicalDrive*> drives = objectsBelow<LogicalDrive>(adapter);
     const auto find = [&](auto matches) {
-        const auto found = std::ranges::find_if(drives, [&](RaidObject* object) { return matches(static_cast<LogicalDrive*>(object)); });
-        return found == drives.end() ? nullptr : static_cast<LogicalDrive*>(*found);
+        const auto found = std::ranges::find_if(drives, matches);
+        return found == drives.end() ? nullptr : *found;
     };
     if (LogicalDrive* drive = find([&](LogicalDrive* candidate) { return candidate->getLogicalDriveID() == container; })) return drive;
     return find([&](LogicalDrive* candidate) {
@@ -280,11 +280,8 @@ void RirRaidMonitor::compareTask(NRMEventCollection& events, const TaskDevice& d
 
 void RirRaidMonitor::checkProgress(NRMEventCollection& events, Adapter* adapter, bool persistence) {
     logDebugMsg(debugTrace, "\tEntering checkProgress(&ecIN, %d)\n", adapter->getAdapterID());
-    for (const char* kind : {LogicalDrive::kClass.name, HardDrive::kClass.name}) {
-        std::vector<RaidObject*> devices;
-        adapter->getChildren(devices, kind, true, true);
-        for (RaidObject* device : devices) checkTasks(events, TaskDevice(adapter, device), persistence);
-    }
+    for (LogicalDrive* drive : objectsBelow<LogicalDrive>(adapter)) checkTasks(events, TaskDevice(adapter, drive), persistence);
+    for (HardDrive* drive : objectsBelow<HardDrive>(adapter)) checkTasks(events, TaskDevice(adapter, drive), persistence);
 }
 
 void RirRaidMonitor::checkTasks(NRMEventCollection& events, const TaskDevice& device, bool persistence) {

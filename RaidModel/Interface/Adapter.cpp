@@ -390,3 +390,8 @@ bool Adapter::isConnectorInTransitMode(std::int32_t i) const {
 void Adapter::setOnBoardExpandersWWN(std::uint32_t index, const unsigned char* bytes) {
     if (index < onBoardExpanders.size()) std::copy_n(bytes, onBoardExpanders[index].size(), onBoardExpanders[index].begin());
 }
+
+std::uint32_t Adapter::getLogicalDriveLimit() const {
+    const bool simple = getFunctionalMode() == modeAutoVolume || getFunctionalMode() == modeSimpleVolume;
+    return simple && getFeature(featSimpleVolumeMode) != 0 ? maxSimpleVolumes : maxTopLevelLogicalDrives;
+}

@@ -437,6 +437,7 @@ public:
     std::int32_t getMaxCompiledMonitorLogSeverityLevel() const { return maxCompiledMonitorLogSeverityLevel; }
     EnumGlobalMaxSASPhyLinkRate getGlobalMaxSASPhyLinkRate() const { return globalMaxSASPhyLinkRate; }
     std::uint32_t getMaxSimpleVolumes() const { return maxSimpleVolumes; }
+    std::uint32_t getLogicalDriveLimit() const; // in the present mode: from this number on a logical drive is not the user's own
     std::int32_t getNumberofSpares() const { return numberOfSpares; }
     bool isControllerModeSupportsTessel() const { return controllerModeSupportsTessel; }
     EnumErrorTunableProfile getErrorTunableProfileID() const { return errorTunableProfileID; }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <cstring>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -89,12 +90,12 @@ public:
     explicit AttributeReader(const XmlAttributeList_C& list) : list(list) {}
 
     template <class T>
-    void operator()(const char* name, T& field, unsigned forms) {
+    void operator()(std::string_view name, T& field, unsigned forms) {
         if (!(forms & (Read | ReadAlways))) return;
         const std::uint32_t i = list.Find(name);
         if (!(forms & ReadAlways) && i == list.NumEntries()) return;
         if constexpr (requires { field.c_str(); })
-            field = decodeEntities(list.GetValue(i)).c_str();
+            text(list.GetValue(i), field);
         else if constexpr (std::is_same_v<T, bool>)
             flag(i, field, forms);
         else if constexpr (std::is_enum_v<T> || sizeof(T) < 4 || std::is_same_v<T, std::int32_t>)
@@ -109,9 +110,17 @@ public:
 
     // A value that is computed for writing has no field to go back to.
     template <class T>
-    void operator()(const char*, const T&, unsigned) {}
+    void operator()(std::string_view, const T&, unsigned) {}
 
 private:
+    template <class Text>
+    void text(const char* value, Text& field) {
+        if (std::strchr(value, '&'))
+            field = decodeEntities(value).c_str();
+        else
+            field = value;
+    }
+
     void flag(std::uint32_t i, bool& field, unsigned forms) {
         const std::string_view value = list.GetValue(i);
         if (!(forms & ExactFlag))

@@ -23,24 +23,21 @@ struct Nesting {
 
 thread_local const Nesting* Nesting::innermost = nullptr;
 
-constexpr std::uint32_t kUsualAttributes = 32;
-
 } // namespace
 
-void readElement(SimpleXmlParser& parser, RaidObject& self, const char* element, const std::function<void(const char* name)>& onAttribute,
-                 const std::function<void(const char* tag)>& onChild) {
+void readElement(SimpleXmlParser& parser, RaidObject& self, const char* element,
+                 const std::function<void(std::string_view name)>& onAttribute, const std::function<void(std::string_view tag)>& onChild) {
     try {
         const Nesting nesting(element);
-        self.attributes.setInitElements(kUsualAttributes, kUsualAttributes);
-        bool first = true, ownTag = true; // ownTag: still inside the start tag of the element itself
+        self.attributes.reserve(24, 500); // enough for most elements
+        do {                              // the start tag of the element itself
+            if (parser.getName()) self.attributes.Append(parser.nameText(), parser.valueText());
+            if (parser.getName() && onAttribute) onAttribute(parser.nameText());
+            if (parser.foundEndTag() || !parser.parseNext()) return;
+        } while (!parser.foundStartTag() && !parser.foundEndTag());
         do {
-            ownTag = ownTag && (first || !parser.foundStartTag());
-            first = false;
-            if (parser.tagIs(element) && (ownTag || !parser.foundStartTag())) {
+            if (parser.tagIs(element) && !parser.foundStartTag()) {
                 if (parser.foundEndTag()) return;
-                if (!ownTag || !parser.getName()) continue;
-                self.attributes.Append(parser.getName(), parser.getValue());
-                if (onAttribute) onAttribute(parser.getName());
             } else if (onChild && parser.getTag() && (parser.foundStartTag() || !parser.foundEndTag())) {
                 onChild(parser.getTag());
             }

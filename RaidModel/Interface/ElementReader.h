@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <string_view>
 
 #include "RaidModel/Interface/RaidObject.h"
 #include "storlib/util/SimpleXmlParser.h"
@@ -12,4 +13,5 @@
 // are refused with a SimpleXmlException. When anything throws, the children that `self` has by then are deleted. Either callback may
 // be empty.
 void readElement(SimpleXmlParser& parser, RaidObject& self, const char* element,
-                 const std::function<void(const char* name)>& onAttribute = {}, const std::function<void(const char* tag)>& onChild = {});
+                 const std::function<void(std::string_view name)>& onAttribute = {},
+                 const std::function<void(std::string_view tag)>& onChild = {});

@@ -15,7 +15,7 @@ std::atomic<std::uint32_t> globalRaidObjectCounter{0};
 
 bool Serializable::isInstanceOf(const char* className) const {
     for (const ClassInfo* info = &classInfo(); info; info = info->base)
-        if (!std::strcmp(info->name, className)) return true;
+        if (*info->name == *className && !std::strcmp(info->name, className)) return true; // most differ in their first letter
     return false;
 }
 
@@ -198,7 +198,7 @@ void RaidObject::build() { initBaseAttributes(); }
 
 void RaidObject::initBaseAttributes() {
     const auto read = [&](const char* name, auto set) {
-        if (attributes.Exists(name)) set(attributes.GetULong(name));
+        if (const std::uint32_t i = attributes.Find(name); i < attributes.NumEntries()) set(attributes.GetULong(i));
     };
     read("storlibType", [&](std::uint32_t n) { address.setStorLibType(static_cast<EnumStorLibType>(n)); });
     read("controllerID", [&](std::uint32_t n) { address.setAdapterID(n); });

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/ElementReader.h"
@@ -69,13 +70,8 @@ void addSASSlot(SES2EnclosureDevice& enclosure, std::uint32_t status, const std:
     }
 }
 
-// Whether a drive sits in a slot: they share a phy address.
-bool holds(const RaidObject& slot, const PhysicalDevice& drive) {
-    for (const SASPhy* phy : slot.getSASPhys())
-        for (const SASPhy* other : drive.sasPhys)
-            if (!std::strncmp(phy->getSASAddress(), other->getSASAddress(), 16)) return true;
-    return false;
-}
+// A drive and the slot that it sits in share a phy address.
+std::string_view addressOf(const SASPhy& phy) { return std::string_view(phy.getSASAddress()).substr(0, 16); }
 
 bool namesSlot(const SESElement* element) {
     std::string text = element->getDescriptor().substr(0, 24);
@@ -89,13 +85,12 @@ std::uint32_t numberIn(std::string text) {
 }
 
 template <class Slot>
-std::uint32_t lastSlotOf(SES2EnclosureDevice& enclosure, const PhysicalDevice* drive) {
-    std::uint32_t found = kUnset, position = 0;
-    for (const Slot* slot : each<Slot>(&enclosure, false)) {
-        if (holds(*slot, *drive)) found = position;
-        ++position;
-    }
-    return found;
+std::uint32_t lastSlotOf(const std::vector<Slot*>& slots, const PhysicalDevice& drive) {
+    for (auto position = static_cast<std::uint32_t>(slots.size()); position-- > 0;)
+        for (std::uint32_t i = 0; i < slots[position]->getNumSASPhys(); ++i)
+            for (const SASPhy* phy : drive.sasPhys)
+                if (addressOf(*phy) == addressOf(*slots[position]->getSASPhy(i))) return position;
+    return kUnset;
 }
 
 } // namespace
@@ -286,7 +281,9 @@ void SES2EnclosureDevice::determineSlotIDMethod() {
 void SES2EnclosureDevice::setHardDriveLocationMap(std::uint32_t enclosure) {
     determineSlotIDMethod();
     slotDescriptors.clear();
-    const auto drives = each<HardDrive>(adapter, false);
+    std::unordered_multimap<std::string_view, HardDrive*> drives;
+    for (HardDrive* drive : adapter ? adapter->getAllHardDrives() : std::vector<HardDrive*>())
+        for (const SASPhy* phy : drive->sasPhys) drives.emplace(addressOf(*phy), drive);
     for (const SESElement* element : sesElements) {
         std::uint32_t slot = static_cast<std::uint32_t>(slotDescriptors.size());
         const bool array = element->isInstanceOf(SESArrayDeviceSAS::kClass.name);
@@ -297,20 +294,20 @@ void SES2EnclosureDevice::setHardDriveLocationMap(std::uint32_t enclosure) {
         else if (slotMethod == arrayDeviceDescriptors || slotMethod == deviceDescriptors)
             slot = numberIn(element->getDescriptor());
         slotDescriptors.push_back(slot);
-        for (HardDrive* drive : drives) {
-            if (!holds(*element, *drive)) continue;
-            drive->setSlotID(slot);
-            drive->setEnclosureID(enclosure);
-        }
+        for (const SASPhy* phy : element->getSASPhys())
+            for (auto [drive, end] = drives.equal_range(addressOf(*phy)); drive != end; ++drive) {
+                drive->second->setSlotID(slot);
+                drive->second->setEnclosureID(enclosure);
+            }
     }
 }
 
 std::uint32_t SES2EnclosureDevice::getDeviceIndexForDrive(PhysicalDevice* drive) {
-    return sesDataValid ? lastSlotOf<SESDeviceSAS>(*this, drive) : kUnset;
+    return sesDataValid ? lastSlotOf(sesDevicesSAS, *drive) : kUnset;
 }
 
 std::uint32_t SES2EnclosureDevice::getArrayDeviceIndexForDrive(PhysicalDevice* drive) {
-    return sesDataValid ? lastSlotOf<SESArrayDeviceSAS>(*this, drive) : kUnset;
+    return sesDataValid ? lastSlotOf(sesArrayDevicesSAS, *drive) : kUnset;
 }
 
 bool SES2EnclosureDevice::isValidWWN(const char* text) { return text[std::strspn(text, "0")]; }

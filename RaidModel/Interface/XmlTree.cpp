@@ -8,10 +8,11 @@
 
 namespace {
 
-void writeLineStart(XMLWriter& writer, std::uint32_t blanks, std::string_view mark, const char* element) {
-    std::string line(blanks, ' ');
-    line.append(mark).append(element);
-    writer.append(line.data(), static_cast<unsigned int>(line.size()));
+void writeLineStart(XMLWriter& writer, std::uint32_t blanks, const char* mark, const char* element) {
+    static const std::string kBlanks(62, ' '); // the deepest indentation
+    writer.append(kBlanks.data(), blanks);
+    writer.append(mark);
+    writer.append(element);
 }
 
 // `indentation` is that of the writer, `step` what a level adds to it.

@@ -124,7 +124,12 @@ CimAnswer run(CimHost& host, CimProvider& provider, const std::string& operation
     if (operation == "get") return provider.get(path, properties);
     if (operation == "delete") return provider.remove(path);
     if (operation == "create") return provider.create(instance());
-    if (operation == "modify") return provider.modify(instance());
+    if (operation == "modify") {
+        const CimObject changed = instance();
+        std::vector<std::string> names;
+        for (const auto& [name, value] : changed.properties) names.push_back(name);
+        return provider.modify(changed, names); // a provider may want to be told what is new
+    }
     const CimWalk walk{word(0), word(1), word(2), word(3)}, reference{word(0), {}, word(1), {}};
     if (operation == "assoc") return provider.associators(path, walk);
     if (operation == "assocnames") return provider.associatorNames(path, walk);

@@ -436,11 +436,11 @@ std::string control(const Words& words) {
     const auto& name = words[0];
     if (name == "help" || name == "--help" || name == "-h") return usage();
     auto expects = [&](const std::string& form) { misused("use: uvosim " + name + " " + form); };
+    if (name == "run") return words.size() < 3 ? (expects("FOLDER PROGRAM [WORD...]"), "") : runProgram({words.begin() + 1, words.end()});
     if (std::ranges::find(words, "") != words.end()) misused("an empty word");
     if (name == "new")
         return words.size() < 2 || words.size() > 4 ? (expects("FOLDER [COUNT] [modern|small|empty|large]"), "")
                                                     : makeHost({words.begin() + 1, words.end()});
-    if (name == "run") return words.size() < 3 ? (expects("FOLDER PROGRAM [WORD...]"), "") : runProgram({words.begin() + 1, words.end()});
     for (const auto& verb : verbs) {
         if (name != verb.name) continue;
         if (words.size() < 2 + verb.least || words.size() > 2 + verb.most) expects(std::string("PLACE ") + verb.words);

@@ -70,7 +70,7 @@ QORIO_LOGDEV_INFO_S recordOf(Controller& c, u32 number) {
     segmentsOf(c, number, [&](const Segment&) { ++record.numChildren; });
     record.writeCacheMode = record.writeCacheSetting == 2;
     if (number == hostVisible && !scrubJob(ld.info.raidType)) record.flags1 |= 1U << 25; // nothing protects what is written to it
-    if (c.ld[hostVisible].use != LogDev::used) record.flags1 &= ~(1U << 14 | 1U << 16); // SSD caching is wanted, but has no drive
+    if (c.ld[hostVisible].use != LogDev::used) record.flags1 &= ~(1U << 14 | 1U << 16);  // SSD caching is wanted, but has no drive
     if (const Job* job = jobOn(c, logical, number)) {
         record.taskState = 1;
         record.taskType = job->type == 108 ? 3 : job->type == 112 ? 7 : job->type == 114 ? 8 : job->type == 113 ? 9 : 1;

@@ -13,6 +13,7 @@
 #include <string>
 #include <string_view>
 #include <thread>
+#include <vector>
 
 #include "storlib/os/rir_base.h"
 
@@ -158,12 +159,20 @@ void faos_CloseAIFReceiveChannel(FAUX_COMM_CONTEXT& channel, FAUX_AIF_CONTEXT* s
 // ---- finding controllers (faux_discover.cpp) ----
 
 inline constexpr unsigned mostAdapters = 16;
-const std::string& RirUxGetDeviceNamePrefix();                                  // "uvo"
-int faux_IsAdapterNameValid(const std::string& name);                           // begins with the prefix, in any case
-std::string faux_mbFullAdapterName(const std::string& name);                    // "/dev/uvo0"
-std::string faux_mbAdapterNameFromWide(std::wstring_view name);                 // lower case, at most 16 characters
-void faux_CheckDeviceNode(const std::string& path, FAUX_COMM_CONTEXT& channel); // keeps the node in step with the driver
-int faux_MatchString(const std::string& text, const std::string& pattern);      // end of the match, or 0
+const std::string& RirUxGetDeviceNamePrefix();                  // "uvo"
+int faux_IsAdapterNameValid(const std::string& name);           // begins with the prefix, in any case
+std::string faux_mbFullAdapterName(const std::string& name);    // "/dev/uvo0"
+std::string faux_mbAdapterNameFromWide(std::wstring_view name); // lower case, at most 16 characters
+// The SCSI host of each controller, in their order.
+struct ScsiHosts {
+    static constexpr int none = -1;
+    std::vector<int> numbers;
+    bool complete = false; // there is a driver, and all hosts could be examined
+};
+ScsiHosts faux_ScsiHosts();
+// Keeps the node in step with the driver. False when there is no controller for it; then there is no node either.
+bool faux_CheckDeviceNode(const std::string& path, FAUX_COMM_CONTEXT& channel, const ScsiHosts& hosts = faux_ScsiHosts());
+int faux_MatchString(const std::string& text, const std::string& pattern); // end of the match, or 0
 
 // ---- lock files (faux_lock.cpp) ----
 
@@ -216,11 +225,18 @@ struct FAUX_DISK {
     std::string name; // sdb; empty when the kernel has none
 };
 RIR_CONTAINER_USAGE faos_CtrGetUsage(FAUX_COMM_CONTEXT& channel, int container); // throws 479, as do the next two
-FAUX_DISK faux_CtrGetInstanceBusTargetLunAndDiskDeviceName(FAUX_COMM_CONTEXT& channel, int container);
+struct HostDisk {
+    std::string name; // sda to sdz
+    std::uint32_t address;
+};
+std::vector<HostDisk> faux_HostDisks();
+FAUX_DISK faux_CtrGetInstanceBusTargetLunAndDiskDeviceName(FAUX_COMM_CONTEXT& channel, int container,
+                                                           const std::vector<HostDisk>& disks = faux_HostDisks());
 void faux_DeleteDisk(FAUX_COMM_CONTEXT& channel, int container); // tells the driver that the drive is gone
 void faux_ExposeCtrToOs(FAUX_COMM_CONTEXT& channel, int container);
 void faux_UnExposeCtrToOs(FAUX_COMM_CONTEXT& channel, int container);
-std::string faos_ContainerSpecialFile(FAUX_COMM_CONTEXT& channel, int container); // "/dev/sdb" or empty
+std::string faos_ContainerSpecialFile(FAUX_COMM_CONTEXT& channel, int container, // "/dev/sdb" or empty
+                                      const std::vector<HostDisk>& disks = faux_HostDisks());
 void faux_ReReadPartitionTable(FAUX_COMM_CONTEXT& channel, int container);
 int faos_ContainerIsMounted(const std::string& name);
 

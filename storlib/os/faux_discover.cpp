@@ -12,6 +12,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <vector>
 
 #include "storlib/os/faos.h"
 #include "storlib/util/HostPath.h"
@@ -44,29 +45,32 @@ std::set<int> hostNumbers() {
     return hosts;
 }
 
-// The SCSI host of adapter n: nothing when the driver has too few; throws when one cannot be examined.
-std::optional<int> hostInSysfs(const std::string& driver, int n) {
-    int seen = 0;
+ScsiHosts hostsInSysfs(const std::string& driver) {
+    ScsiHosts hosts;
     for (const int host : hostNumbers()) {
         const std::string path = "/sys/class/scsi_host/host" + std::to_string(host) + "/proc_name";
-        if (!exists(path)) continue;
         std::ifstream file(hostPath(path));
+        if (!file && !exists(path)) continue;
         if (!file) {
             std::printf("\nfaux_CheckDeviceNode() - return #1\n");
-            throw RIR_STS_GENERAL_FAILURE;
+            return hosts;
         }
         std::string line;
         std::getline(file, line);
-        if (line.starts_with(driver) && seen++ == n) return host;
+        if (line.starts_with(driver)) hosts.numbers.push_back(host);
     }
-    return {};
+    hosts.complete = true;
+    return hosts;
 }
 
-std::optional<int> hostInProc(const std::string& driver, int n) {
+ScsiHosts hostsInProc(const std::string& driver) {
+    constexpr int most = mostAdapters;
     const auto present = [&](int host) { return exists("/proc/scsi/" + driver + "/" + std::to_string(host)); };
     int first = 0;
-    while (first < static_cast<int>(mostAdapters) && !present(first)) ++first;
-    return present(first + n) ? std::optional(first + n) : std::nullopt;
+    while (first < most && !present(first)) ++first;
+    ScsiHosts hosts{.numbers = {}, .complete = true};
+    for (int n = 0; n < most; ++n) hosts.numbers.push_back(present(first + n) ? first + n : ScsiHosts::none);
+    return hosts;
 }
 
 // The major number of the driver's character devices.
@@ -91,33 +95,41 @@ std::string faux_mbFullAdapterName(const std::string& name) { return FA_strlwr("
 
 std::string faux_mbAdapterNameFromWide(std::wstring_view name) { return FA_strlwr(FA_wcstombs(name.substr(0, 16))); }
 
-void faux_CheckDeviceNode(const std::string& path, FAUX_COMM_CONTEXT& channel) {
+ScsiHosts faux_ScsiHosts() {
+    ScsiHosts hosts;
+    attempt([&] {
+        if (const std::string driver = driverEntry("/sys/bus/pci/drivers"); !driver.empty()) {
+            hosts = hostsInSysfs(driver);
+        } else if (const std::string legacy = driverEntry("/proc/scsi"); !legacy.empty()) {
+            hosts = hostsInProc(legacy);
+        }
+    });
+    return hosts;
+}
+
+bool faux_CheckDeviceNode(const std::string& path, FAUX_COMM_CONTEXT& channel, const ScsiHosts& hosts) {
     int n = 0;
-    if (path.size() < 8 || std::sscanf(path.c_str() + 8, "%d", &n) != 1 || n < 0) return;
+    if (path.size() < 8 || std::sscanf(path.c_str() + 8, "%d", &n) != 1 || n < 0) return true;
     const std::string node = hostPath(path);
-    std::optional<int> host;
-    if (const std::string driver = driverEntry("/sys/bus/pci/drivers"); !driver.empty()) {
-        if (attempt([&] { host = hostInSysfs(driver, n); }) != RIR_STS_SUCCESS) return;
-    } else if (const std::string legacy = driverEntry("/proc/scsi"); !legacy.empty()) {
-        host = hostInProc(legacy, n);
-    } else {
-        return;
-    }
-    if (!host) {
+    const bool known = static_cast<std::size_t>(n) < hosts.numbers.size();
+    if (!known && !hosts.complete) return true;
+    const int host = known ? hosts.numbers[static_cast<std::size_t>(n)] : ScsiHosts::none;
+    if (host == ScsiHosts::none) {
         unlink(node.c_str());
-        return;
+        return false;
     }
-    channel.scsiHost = static_cast<std::uint32_t>(*host);
+    channel.scsiHost = static_cast<std::uint32_t>(host);
 
     const auto number = driverMajor();
-    if (!number) return;
+    if (!number) return true;
     struct stat present {};
     if (stat(node.c_str(), &present) == 0) {
-        if (major(present.st_rdev) == *number || unlink(node.c_str()) != 0) return;
+        if (major(present.st_rdev) == *number || unlink(node.c_str()) != 0) return true;
     } else if (errno != ENOENT) {
-        return;
+        return true;
     }
     mknod(node.c_str(), S_IFCHR, makedev(*number, static_cast<unsigned>(n)));
+    return true;
 }
 
 int faux_MatchString(const std::string& text, const std::string& pattern) {

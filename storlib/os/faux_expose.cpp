@@ -3,6 +3,7 @@
 #include <sys/ioctl.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
@@ -33,19 +34,11 @@ UvoQueryDisk query(FAUX_COMM_CONTEXT& channel, int container, const char* caller
 
 int openDisk(const std::string& name) { return open(hostPath("/dev/" + name).c_str(), O_RDONLY | O_CLOEXEC); }
 
-std::string diskByAddress(const UvoQueryDisk& disk) {
+std::string diskByAddress(const UvoQueryDisk& disk, const std::vector<HostDisk>& disks) {
     const auto byte = [](int value) { return static_cast<std::uint32_t>(value) & 0xFF; };
     const std::uint32_t address = byte(disk.host) << 24 | byte(disk.bus) << 16 | byte(disk.lun) << 8 | byte(disk.target);
-    for (char letter = 'a'; letter <= 'z'; ++letter) {
-        const std::string name{'s', 'd', letter};
-        const int descriptor = openDisk(name);
-        if (descriptor < 0) continue;
-        UvoDiskIdLun id{};
-        const bool same = ioctl(descriptor, diskGetIdLun, &id) == 0 && id.address == address;
-        close(descriptor);
-        if (same) return name;
-    }
-    return {};
+    const auto found = std::ranges::find(disks, address, &HostDisk::address);
+    return found == disks.end() ? std::string() : found->name;
 }
 
 // "h:b:t:l"
@@ -100,9 +93,22 @@ RIR_CONTAINER_USAGE faos_CtrGetUsage(FAUX_COMM_CONTEXT& channel, int container) 
     return disk.unmapped ? RIR_CU_UX_UNMAPPED : RIR_CU_UX_VALID;
 }
 
-FAUX_DISK faux_CtrGetInstanceBusTargetLunAndDiskDeviceName(FAUX_COMM_CONTEXT& channel, int container) {
+std::vector<HostDisk> faux_HostDisks() {
+    std::vector<HostDisk> disks;
+    for (char letter = 'a'; letter <= 'z'; ++letter) {
+        const std::string name{'s', 'd', letter};
+        const int descriptor = openDisk(name);
+        if (descriptor < 0) continue;
+        UvoDiskIdLun id{};
+        if (ioctl(descriptor, diskGetIdLun, &id) == 0) disks.push_back({name, id.address});
+        close(descriptor);
+    }
+    return disks;
+}
+
+FAUX_DISK faux_CtrGetInstanceBusTargetLunAndDiskDeviceName(FAUX_COMM_CONTEXT& channel, int container, const std::vector<HostDisk>& disks) {
     const UvoQueryDisk disk = query(channel, container, "faux_CtrGetInstanceBusTargetLunAndDiskDeviceName");
-    std::string name = diskByAddress(disk);
+    std::string name = diskByAddress(disk, disks);
     const bool found = !name.empty();
     if (!found) name = diskInSysfs(disk);
     if ((!found && !name.empty()) || disk.unmapped) {
@@ -144,8 +150,8 @@ void faux_UnExposeCtrToOs(FAUX_COMM_CONTEXT& channel, int container) {
     scan(disk, "remove-single-device");
 }
 
-std::string faos_ContainerSpecialFile(FAUX_COMM_CONTEXT& channel, int container) {
-    const std::string name = faux_CtrGetInstanceBusTargetLunAndDiskDeviceName(channel, container).name;
+std::string faos_ContainerSpecialFile(FAUX_COMM_CONTEXT& channel, int container, const std::vector<HostDisk>& disks) {
+    const std::string name = faux_CtrGetInstanceBusTargetLunAndDiskDeviceName(channel, container, disks).name;
     return name.empty() ? name : "/dev/" + name;
 }
 

@@ -1,11 +1,14 @@
 // Finds a capability by its name.
 #include "storlib/util/Features.h"
 
-#include <algorithm>
+#include <unordered_map>
 
 FeatureEnum featureNamed(std::string_view name) {
-    if (name.empty()) // the text of the number without a capability
-        return featMaxIndex;
-    const auto found = std::find(FeatureStrings.begin(), FeatureStrings.end() - 1, name);
-    return static_cast<FeatureEnum>(found - FeatureStrings.begin());
+    static const auto numbers = [] {
+        std::unordered_map<std::string_view, FeatureEnum> all;
+        for (int i = 0; i < featMaxIndex; ++i) all.emplace(FeatureStrings[i], static_cast<FeatureEnum>(i));
+        return all;
+    }();
+    const auto found = numbers.find(name);
+    return found == numbers.end() || name.empty() ? featMaxIndex : found->second; // an empty name is a number without a capability
 }

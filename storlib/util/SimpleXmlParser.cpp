@@ -2,11 +2,44 @@
 #include "storlib/util/SimpleXmlParser.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdlib>
 #include <cstring>
 #include <string_view>
 
 #include "storlib/util/StorTypes.h"
+
+namespace {
+
+// The characters that end names, by kind.
+enum Kind : unsigned char { Blank = 1, Greater = 2, Slash = 4, Equals = 8 };
+
+constexpr auto kKinds = [] {
+    std::array<unsigned char, 256> kinds{};
+    kinds[' '] = kinds['\n'] = kinds['\t'] = kinds['\r'] = Blank;
+    kinds['>'] = Greater;
+    kinds['/'] = Slash;
+    kinds['='] = Equals;
+    return kinds;
+}();
+
+} // namespace
+
+inline bool SimpleXmlParser::skipBlanks() {
+    while (ok() && whiteSpace()) inc();
+    return ok();
+}
+
+inline bool SimpleXmlParser::skipTo(char stop) {
+    void* found = std::memchr(position, stop, end - position);
+    position = found ? static_cast<char*>(found) : end;
+    return found;
+}
+
+inline bool SimpleXmlParser::skipToAny(unsigned kinds) {
+    position = std::find_if(position, end, [=](unsigned char c) { return kKinds[c] & kinds; });
+    return ok();
+}
 
 SimpleXmlParser::SimpleXmlParser(char* text, std::uint32_t length) { attach(text, length); }
 
@@ -20,11 +53,12 @@ void SimpleXmlParser::invalidate() {
     position = end;
     flags = 0;
     held = '\0';
-    tag = name = value = nullptr;
+    tag = nullptr;
+    name = value = {};
 }
 
 bool SimpleXmlParser::parseNext() {
-    name = value = nullptr;
+    name = value = {};
     bool inTag = flags & InTag;
     flags = 0;
     if (!text) return false;
@@ -55,7 +89,7 @@ bool SimpleXmlParser::findTag() {
 
 bool SimpleXmlParser::readEndTag() {
     tag = position;
-    if (!ok() || !skipTo('>', ' ', '\n', '\t', '\r')) {
+    if (!ok() || !skipToAny(Greater | Blank)) {
         tag = nullptr;
         return false;
     }
@@ -80,7 +114,7 @@ bool SimpleXmlParser::readStartTag() {
         flags = StartTag;
         return true;
     }
-    if (!skipTo('>', '/', ' ', '\n', '\t', '\r')) {
+    if (!skipToAny(Greater | Slash | Blank)) {
         tag = nullptr;
         return false;
     }
@@ -110,11 +144,9 @@ bool SimpleXmlParser::closeEmptyElement() {
 }
 
 bool SimpleXmlParser::readAttribute() {
-    name = position;
-    if (!skipTo('=', '/', '>', ' ', '\n', '\t', '\r')) {
-        name = nullptr;
-        return false;
-    }
+    char* start = position;
+    if (!skipToAny(Equals | Slash | Greater | Blank)) return false;
+    name = {start, position};
     flags |= InTag;
     if (whiteSpace()) {
         termInc();
@@ -126,44 +158,31 @@ bool SimpleXmlParser::readAttribute() {
     }
     termInc();
     if (!skipBlanks()) return true;
-    char quote = ch();
+    const char quote = ch();
     if (quote != '"' && quote != '\'') throw SimpleXmlException{quote, static_cast<std::uint32_t>(position - text)};
     inc();
-    char* start = position;
+    start = position;
     if (skipTo(quote)) {
-        value = start;
+        value = {start, position};
         termInc();
     }
     return true;
 }
-
-bool SimpleXmlParser::whiteSpace() const { return is(' ') || is('\n') || is('\t') || is('\r'); }
 
 void SimpleXmlParser::popTerm() {
     held = ch();
     *position = '\0';
 }
 
-bool SimpleXmlParser::skipBlanks() {
-    while (ok() && whiteSpace()) inc();
-    return ok();
-}
-
-template <class... Stop>
-bool SimpleXmlParser::skipTo(Stop... stop) {
-    position = std::find_if(position, end, [=](char c) { return ((c == stop) || ...); });
-    return ok();
-}
-
 bool SimpleXmlParser::tagIs(const char* other) const { return tag && !std::strcmp(tag, other); }
-bool SimpleXmlParser::nameIs(const char* other) const { return name && !std::strcmp(name, other); }
+bool SimpleXmlParser::nameIs(const char* other) const { return name.data() && name == other; }
 
 template <class T>
 T SimpleXmlParser::number() const {
-    return value ? parseNumber<T>(value, std::string_view(value).starts_with("0x") ? 16 : 10) : 0;
+    return parseNumber<T>(value.data(), value.starts_with("0x") ? 16 : 10);
 }
 std::uint32_t SimpleXmlParser::getULONG() const { return number<std::uint32_t>(); }
 std::int32_t SimpleXmlParser::getLONG() const { return number<std::int32_t>(); }
 std::uint64_t SimpleXmlParser::getULONGLONG() const { return number<std::uint64_t>(); }
 std::int64_t SimpleXmlParser::getLONGLONG() const { return number<std::int64_t>(); }
-double SimpleXmlParser::getDOUBLE() const { return value ? std::strtod(value, nullptr) : 0; }
+double SimpleXmlParser::getDOUBLE() const { return value.data() ? std::strtod(value.data(), nullptr) : 0; }

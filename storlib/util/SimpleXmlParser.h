@@ -1,6 +1,7 @@
 // A pull parser that walks a writable XML text in place and hands out tags and attributes as pointers into it.
 #pragma once
 #include <cstdint>
+#include <string_view>
 
 // Thrown by value for malformed text: the character that does not fit and its offset.
 struct SimpleXmlException {
@@ -22,8 +23,10 @@ public:
     bool foundStartTag() const { return flags & StartTag; }
     bool foundEndTag() const { return flags & EndTag; }
     const char* getTag() const { return tag; }
-    const char* getName() const { return name; }
-    const char* getValue() const { return value; }
+    const char* getName() const { return name.data(); }
+    const char* getValue() const { return value.data(); }
+    std::string_view nameText() const { return name; } // the same with their lengths
+    std::string_view valueText() const { return value; }
     bool tagIs(const char* text) const;
     bool nameIs(const char* text) const;
 
@@ -38,7 +41,7 @@ public:
     char ch() const { return *position; }
     bool is(char c) const { return *position == c; }
     bool isnot(char c) const { return *position != c; }
-    bool whiteSpace() const;
+    bool whiteSpace() const { return is(' ') || is('\n') || is('\t') || is('\r'); }
     void inc() { ++position; }
     void termInc() { *position++ = '\0'; }
     void popTerm();
@@ -54,13 +57,14 @@ private:
     bool closeEmptyElement();
     bool readAttribute();
     bool skipBlanks();
-    template <class... Stop>
-    bool skipTo(Stop... stop);
+    bool skipTo(char stop);
+    bool skipToAny(unsigned kinds);
     template <class T>
     T number() const;
 
     char *text = nullptr, *end = nullptr, *position = nullptr;
     std::uint32_t flags = 0;
     char held = '\0'; // the byte that was overwritten to end a name and must come back
-    char *tag = nullptr, *name = nullptr, *value = nullptr;
+    char* tag = nullptr;
+    std::string_view name, value; // without data while there is none
 };

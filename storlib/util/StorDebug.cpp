@@ -109,7 +109,7 @@ void StorDebugInfo::TraceStackPush(const char* name) {
         if (hostLock) hostLock->getLock();
         openIfPresent(traceFile, tracePath);
     }
-    traceLine(std::string(name) + " IN", outermost);
+    if (traceFile.IsOpen()) traceLine(std::string(name) + " IN", outermost);
     scopes.push_back(name);
 }
 
@@ -125,7 +125,7 @@ void StorDebugInfo::TraceStackPop(const char* name) {
         }
     } leave{*this};
     if (!scopes.empty()) scopes.pop_back();
-    traceLine(std::string(name) + " OUT", false);
+    if (traceFile.IsOpen()) traceLine(std::string(name) + " OUT", false);
 }
 
 void StorDebugInfo::traceLine(const std::string& text, bool dateLine) {

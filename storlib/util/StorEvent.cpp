@@ -6,6 +6,6 @@
 void StorEvent::StorEventToXML(XMLWriter& writer) const {
     writer.addTag("<event");
     writer.writeULong("eventNumber", eventNumber);
-    for (const SimpleXmlAttribute_S& attribute : attributes) writer.writeString(attribute.name.c_str(), attribute.value.c_str());
+    for (std::uint32_t i = 0; i < attributes.NumEntries(); ++i) writer.writeString(attributes.GetName(i), attributes.GetValue(i));
     writer.addTag("/>\n");
 }

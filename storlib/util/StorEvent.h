@@ -21,7 +21,7 @@ struct StorEvent {
     std::string subEventType;
     std::int32_t subTypeCode = 0;
     std::uint32_t eventNumber = 0;
-    XmlAttributeList_C attributes{0, 8}; // what the event's text says beyond the fields above
+    XmlAttributeList_C attributes; // what the event's text says beyond the fields above
 
     void StorEventToXML(XMLWriter& writer) const; // the number and the attributes
 };

@@ -14,7 +14,15 @@ public:
     TextBuffer& operator=(const TextBuffer&) = delete;
 
     void append(std::string_view more) { more.copy(extend(more.size()), more.size()); }
-    char* extend(std::size_t count);  // makes the text longer and gives the place of the new characters, which the caller fills
+    // Makes the text longer and gives the place of the new characters, which the caller fills.
+    char* extend(std::size_t count) {
+        const std::uint32_t needed = used + static_cast<std::uint32_t>(count) + 2;
+        if (needed > announced) grow(needed);
+        char* place = text + used;
+        used += static_cast<std::uint32_t>(count);
+        text[used] = '\0';
+        return place;
+    }
     std::uint32_t size() const { return announced; }
     std::uint32_t length() const { return used; }
 

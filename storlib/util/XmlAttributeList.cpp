@@ -1,44 +1,58 @@
 // Lookups and conversions of attribute lists.
 #include "storlib/util/XmlAttributeList.h"
 
-#include <algorithm>
-#include <string_view>
+#include <charconv>
 
 #include "storlib/util/StorTypes.h"
 
-XmlAttributeList_C::XmlAttributeList_C(std::uint32_t initialEntries, std::uint32_t growByEntries) {
-    setInitElements(initialEntries, growByEntries);
+namespace {
+
+char markOf(std::string_view name) {
+    return name.empty() ? '\0' : static_cast<char>(name.size() + 5 * name[name.size() / 2] + 3 * name.back());
 }
 
-void XmlAttributeList_C::setInitElements(std::uint32_t initialEntries, std::uint32_t growByEntries) {
-    SetGrowBy(growByEntries * sizeof(SimpleXmlAttribute_S));
-    AllocTo(initialEntries * sizeof(SimpleXmlAttribute_S));
+} // namespace
+
+void XmlAttributeList_C::reserve(std::uint32_t count, std::uint32_t characters) {
+    entries.reserve(count);
+    texts.reserve(characters);
+    marks.reserve(count);
+}
+
+void XmlAttributeList_C::Append(std::string_view name, std::string_view value) {
+    const auto place = static_cast<std::uint32_t>(texts.size());
+    entries.push_back({place, static_cast<std::uint32_t>(place + name.size() + 1)});
+    marks.push_back(markOf(name));
+    texts.append(name).push_back('\0');
+    texts.append(value).push_back('\0');
 }
 
 void XmlAttributeList_C::Append(const char* name, const char* value) {
-    if (name) InsertBack({name, value ? value : ""});
+    if (name) Append(std::string_view(name), std::string_view(value ? value : ""));
 }
 
-std::uint32_t XmlAttributeList_C::Find(const char* name) const {
-    const std::string_view wanted(name);  // measured once: most entries differ in their length already
-    return static_cast<std::uint32_t>(std::find_if(begin(), end(), [&](const auto& entry) { return entry.name == wanted; }) - begin());
+std::uint32_t XmlAttributeList_C::Find(std::string_view name) const {
+    const char mark = markOf(name);
+    for (std::size_t i = marks.find(mark); i != marks.npos; i = marks.find(mark, i + 1)) {
+        const auto& [start, value] = entries[i];
+        if (name == std::string_view(texts.data() + start, value - start - 1)) return static_cast<std::uint32_t>(i);
+    }
+    return NumEntries();
 }
 
-const char* XmlAttributeList_C::GetName(std::uint32_t i) const { return i < NumEntries() ? (*this)[i].name.c_str() : nullptr; }
-const char* XmlAttributeList_C::GetValue(std::uint32_t i) const { return i < NumEntries() ? (*this)[i].value.c_str() : ""; }
-std::int32_t XmlAttributeList_C::GetLong(std::uint32_t i) const { return parseNumber<std::int32_t>(GetValue(i), 10); }
-std::uint32_t XmlAttributeList_C::GetULong(std::uint32_t i) const { return parseNumber<std::uint32_t>(GetValue(i), 10); }
-std::int64_t XmlAttributeList_C::GetI64(std::uint32_t i) const { return parseNumber<std::int64_t>(GetValue(i), 10); }
-std::uint64_t XmlAttributeList_C::GetU64(std::uint32_t i) const { return parseNumber<std::uint64_t>(GetValue(i), 10); }
+// Plain digits are by far the most common.
+template <class T>
+T XmlAttributeList_C::number(std::uint32_t i) const {
+    T value = 0;
+    if (i >= NumEntries()) return value;
+    const char* text = GetValue(i);
+    return std::from_chars(text, texts.data() + texts.size(), value).ec == std::errc() ? value : parseNumber<T>(text, 10);
+}
+std::int32_t XmlAttributeList_C::GetLong(std::uint32_t i) const { return number<std::int32_t>(i); }
+std::uint32_t XmlAttributeList_C::GetULong(std::uint32_t i) const { return number<std::uint32_t>(i); }
+std::int64_t XmlAttributeList_C::GetI64(std::uint32_t i) const { return number<std::int64_t>(i); }
+std::uint64_t XmlAttributeList_C::GetU64(std::uint32_t i) const { return number<std::uint64_t>(i); }
 bool XmlAttributeList_C::GetBool(std::uint32_t i) const {
-    char first = *GetValue(i);
+    const char first = *GetValue(i);
     return first == 't' || first == 'T' || first == '1';
 }
-
-bool XmlAttributeList_C::Exists(const char* name) const { return Find(name) < NumEntries(); }
-const char* XmlAttributeList_C::GetValue(const char* name) const { return GetValue(Find(name)); }
-std::int32_t XmlAttributeList_C::GetLong(const char* name) const { return GetLong(Find(name)); }
-std::uint32_t XmlAttributeList_C::GetULong(const char* name) const { return GetULong(Find(name)); }
-std::int64_t XmlAttributeList_C::GetI64(const char* name) const { return GetI64(Find(name)); }
-std::uint64_t XmlAttributeList_C::GetU64(const char* name) const { return GetU64(Find(name)); }
-bool XmlAttributeList_C::GetBool(const char* name) const { return GetBool(Find(name)); }

@@ -88,6 +88,7 @@ TEST_F(Events, DrivesThatReportTheirOwnFailureAreNamed) {
     does({"event", "13", "0", "12", "22"});
     const auto event = poll().second;
     EXPECT_EQ(event.eventType, RIR_EM_SMART);
+    EXPECT_EQ(event.group.group, 2U);
     EXPECT_EQ(event.details.word(3), 12U); // target
     EXPECT_EQ(event.details.word(13), 1U);
 }

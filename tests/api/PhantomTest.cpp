@@ -54,7 +54,9 @@ TEST_F(Phantoms, LackDrivesThatAreGone) {
 }
 
 TEST_F(Phantoms, OfSeveralLevelsConsistOfLogicalDrives) {
-    const auto info = find(2); // the partitions are the same while the controller still knows it
+    does({"phantom", "2"});
+    reopen();
+    const auto info = find(2);
     ASSERT_TRUE(found);
     EXPECT_EQ(info->extendedType, 13U); // RAID 10
     EXPECT_EQ(std::uint64_t{info->capacity}, 419430400ULL * 512);

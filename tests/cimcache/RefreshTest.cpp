@@ -184,6 +184,13 @@ TEST_F(JobEventTest, JobsAppearProceedAndGo) {
     EXPECT_EQ(heard(), Heard{"2 PercentComplete"});
     does({"time", "60"});
     EXPECT_EQ(heard(), Heard{"1"});
+
+    does({"task", "107", "1", "100"});
+    EXPECT_EQ(heard(), Heard{"0"});
+    std::filesystem::remove(folder + "/dev/uvo0");
+    JobPlugin::heard.clear();
+    EXPECT_FALSE(events.eventUpdateCache(false, true)); // the last controller is gone
+    EXPECT_EQ(JobPlugin::heard, Heard{"1"});
 }
 
 TEST_F(JobEventTest, ComparisonsTellWhatABuildChanged) {

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <set>
 
+#include "CIM_Providers/cache/QorRIRIfEventManager.h"
 #include "tests/cimclasses/ControllerProvider.h"
 
 namespace {
@@ -82,6 +83,33 @@ TEST_F(EveryClassTest, ControllersKeepApart) {
         }
         EXPECT_NE(seen.size(), 1U) << cls; // none, or those of both
     }
+}
+
+// What remains of the host can still be read and walked. Stands last: the controllers do not come back.
+TEST_F(EveryClassTest, AHostWhoseControllersAreGoneHasNothingToShow) {
+    const CimObject host = provider.names(object(smi, "QOR_HostComputerSystem")).objects.at(0);
+    for (const char* node : {"/dev/uvo0", "/dev/uvo1"}) std::filesystem::remove(hostFolder.path(node));
+    EXPECT_FALSE(RirIfEventManager::getInstance().eventUpdateCache(false, true));
+    EXPECT_EQ(names(provider.names(object(smi, "QOR_ControllerView"))), "");
+    for (const auto* list : {&objects, &associations})
+        for (const std::string& cls : *list) {
+            const CimAnswer all = provider.enumerate(object(smi, cls.c_str()));
+            EXPECT_EQ(all.rc, CMPI_RC_OK) << cls << ": " << all.message;
+            for (const CimObject& left : all.objects) {
+                const CimAnswer around = provider.associatorNames(left);
+                EXPECT_EQ(around.rc, CMPI_RC_OK) << left.path() << ": " << around.message;
+            }
+        }
+    EXPECT_NE(names(provider.associatorNames(host)).find("QOR_HostPhysicalPackage"), std::string::npos);
+
+    const char* const log = "/scratch/log/SMIS.txt";
+    std::filesystem::create_directories(hostFolder.path("/scratch/log"));
+    hostFolder.write(log, "");
+    provider.enumerate(object(smi, "QOR_PrimordialStoragePool"));
+    provider.get(object(smi, "QOR_ConcreteStoragePoolCapabilities", {{"InstanceID", "0_1"}}));
+    for (const char* line : {"No primordial pool is present in the cache", "Required concrete pool not present in the cache"})
+        EXPECT_NE(hostFolder.read(log).find(line), std::string::npos) << line;
+    std::filesystem::remove(hostFolder.path(log));
 }
 
 } // namespace

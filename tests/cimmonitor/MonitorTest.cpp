@@ -24,11 +24,10 @@ TEST_F(Monitor, ReportsWhatHappensOnce) {
     const struct {
         std::vector<std::string> happens;
         Texts news;
-        bool refresh = false; // the controller does not ask for a new snapshot: it comes when ten minutes have passed
     } steps[] = {
         {{"time", "1"}, {}},
         {{"fail", "10"}, {"A drive has failed", "A logical drive is critical"}},
-        {{"insert", "10"}, {"A failed drive was replaced or works again"}, true},
+        {{"insert", "10"}, {"A failed drive was replaced or works again"}},
         {{"task", "106", "1", "100"}, {"The rebuild has started"}},
         {{"time", "15"}, {"The rebuild is 10% complete"}},
         {{"time", "10"}, {"The rebuild is 20% complete"}},
@@ -36,13 +35,12 @@ TEST_F(Monitor, ReportsWhatHappensOnce) {
          {"A logical drive is in a normal state again", "The rebuild is 30% complete", "The rebuild is 40% complete",
           "The rebuild is 50% complete", "The rebuild is 60% complete", "The rebuild is 70% complete", "The rebuild is 80% complete",
           "The rebuild is 90% complete", "The rebuild is complete"}},
-        {{"pull", "15"}, {"A drive was removed"}, true},
-        {{"insert", "15"}, {"A drive was added"}, true},
+        {{"pull", "15"}, {"A drive was removed"}},
+        {{"insert", "15"}, {"A drive was added"}},
         {{"event", "13", "0", "1", "1"}, {}}, // an enclosure reports a change, but nothing is different
     };
     for (const auto& step : steps) {
         does(step.happens);
-        if (step.refresh) monitor->forceCacheUpdate();
         EXPECT_EQ(cycle(), step.news) << step.happens[0] << ' ' << step.happens[1];
         EXPECT_EQ(cycle(), Texts()) << step.happens[0] << ' ' << step.happens[1];
     }

@@ -11,7 +11,7 @@
 #include "RaidModel/Interface/System.h"
 #include "cli/Queries.h"
 #include "cli/Show.h"
-#include "cli/Words.h"
+#include "cli/TextTools.h"
 #include "tests/cli/CommandLine.h"
 
 class Display : public CommandLine {

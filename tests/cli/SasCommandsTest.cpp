@@ -77,13 +77,12 @@ TEST(ShowSmp, NamesWhatIsAttached) {
         {0, 0, 0, 8, 0, ""},
     };
     TextOut out;
-    ::Run run{.out = out, .words = {}};
     for (const auto& row : cases) {
         Buffer response(56);
         response[12] = row.device, response[13] = row.rate, response[14] = row.initiator, response[15] = row.target;
         response[43] = row.virtualPhy, response[24] = 0xAB;
         out.text.clear();
-        printSMPResponse(run, out, 0x10, response, false, false);
+        printSMPResponse(out, 0x10, response, false, false);
         const std::string lines = after(out.text, "Attached SAS Address              : AB00000000000000\n");
         EXPECT_EQ(lines.substr(0, lines.find("\nRAW")), row.lines);
     }
@@ -91,12 +90,11 @@ TEST(ShowSmp, NamesWhatIsAttached) {
 
 TEST(ShowSmp, DumpsBytesInRows) {
     TextOut out;
-    ::Run run{.out = out, .words = {}};
     Buffer response(20);
     response[0] = 'A', response[19] = ' ';
     const auto dump = [&](unsigned char function, bool ascii, bool raw) {
         out.text.clear();
-        printSMPResponse(run, out, function, response, ascii, raw);
+        printSMPResponse(out, function, response, ascii, raw);
         return out.text;
     };
     const std::string head = "RAW DATA:\n---------\nByte  00 01 02 03 04 05 06 07 - 08 09 10 11 12 13 14 15 \n\n";

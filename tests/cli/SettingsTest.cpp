@@ -117,10 +117,12 @@ TEST_F(SettingsTest, ShowsAndClearsPreservedCaches) {
 TEST_F(SettingsTest, ResetsTheConfiguration) {
     does({"preserve", "1", "30"});
     line("SETSTATE 1 DEVICE 0 14 HSP LOGICALDRIVE 0");
+    does({"fail", "10"});
     EXPECT_EQ(line("SETCONFIG 1 DEFAULT").value, 0);
     expectRefusals({
         {"SETNAME 1 LOGICALDRIVE 0 x", 2, "Logical device does not exist.\n"},
         {"SETNAME 1 LOGICALDRIVE 1 x", 2, "Logical device does not exist.\n"},
+        {"SETSTATE 1 DEVICE 0 10 RDY", 2, "already in the Ready state.\n"},
         {"SETSTATE 1 DEVICE 0 13 RDY", 2, "already in the Ready state.\n"},
         {"SETSTATE 1 DEVICE 0 14 RDY", 2, "already in the Ready state.\n"},
         {"SETSTATE 1 DEVICE 0 16 RDY", 2, "already in the Ready state.\n"},

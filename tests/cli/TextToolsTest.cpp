@@ -7,6 +7,7 @@
 #include "cli/Failure.h"
 #include "cli/KeyValueFile.h"
 #include "cli/Queries.h"
+#include "cli/TextTools.h"
 #include "cli/Texts.h"
 #include "cli/Words.h"
 #include "tests/util/HostFolder.h"

@@ -3,6 +3,8 @@
 #include <unistd.h>
 
 #include <csignal>
+#include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <deque>
 #include <memory>
@@ -10,8 +12,6 @@
 #include <tuple>
 #include <type_traits>
 
-#include "RaidModel/Interface/Adapter.h"
-#include "RaidModel/Interface/Attributes.h"
 #include "storlib/util/LogicalDriveSpec.h"
 #include "storlib/util/Progress.h"
 #include "storlib/util/SCSICommand.h"
@@ -24,6 +24,7 @@ constexpr std::uint32_t rounds = 12; // of all calls
 constexpr unsigned mostSeconds = 100;
 
 const char* running = "";
+std::uint32_t seed = 0;
 
 // ---- Arguments ----
 
@@ -56,8 +57,8 @@ public:
             using Pointee = std::remove_cv_t<std::remove_pointer_t<T>>;
             if constexpr (std::is_function_v<Pointee>) {
                 return &Nothing<T>::call;
-            } else if constexpr (std::is_void_v<Pointee>) {
-                return room(512 + most);
+            } else if constexpr (std::is_void_v<Pointee> || std::is_same_v<Pointee, char>) {
+                return static_cast<T>(room(512 + most)); // some have a fixed size
             } else {
                 constexpr std::size_t largest = 2 << 20;
                 const std::size_t count = std::max<std::size_t>(1, std::min<std::size_t>(most, largest / sizeof(Pointee)));
@@ -162,7 +163,9 @@ constexpr auto taking(Ret (StorLibPlugin::*operation)(const Addr&, A...)) {
 
 void enclosure(Arguments& arguments, void* handle) {
     running = __func__;
-    struct Request { std::int32_t command, subCommand; };
+    struct Request {
+        std::int32_t command, subCommand;
+    };
     constexpr Request requests[] = {{1, 0}, {7, 0}, {9, 0}, {2, 0x240}, {2, 0x280}, {2, 0x285}, {3, 0x402}, {100, 0x2000}, {100, 0x2002}};
     RIR_ENCLOSURE_MGT request{};
     const auto [command, subCommand] = requests[arguments.below(std::size(requests))];
@@ -209,7 +212,8 @@ void opening(Arguments& arguments, void*) {
     running = __func__;
     RirEnumAdaptersA("", "", nullptr, [](RIR_STATUS, _tagRIR_ADAPTER_ENUM_INFO*, void*) { return RIR_STS_SUCCESS; });
     void* other = nullptr;
-    if (RirOpenAdapter2A("uvo0", "", rirBuild, RIR_ACCESS(arguments.below(7)), 1, nullptr, nullptr, &other, nullptr) == 1) RirCloseAdapter(other);
+    if (RirOpenAdapter2A("uvo0", "", rirBuild, RIR_ACCESS(arguments.below(7)), 1, nullptr, nullptr, &other, nullptr) == 1)
+        RirCloseAdapter(other);
 }
 
 // clang-format off
@@ -273,7 +277,6 @@ using Plugin = StorLibPlugin;
 constexpr LibraryCall operations[] = {
     snapshot, snapshot, snapshot, snapshot, snapshot, snapshot, replay, events,
     operation<taking<std::uint32_t, char**>(&Plugin::getEvents)>,
-    operation<taking<std::uint32_t, std::vector<GenericRecord>&>(&Plugin::getEvents)>,
     operation<taking<EnumLogTypeRequest, char**, std::uint32_t*, bool>(&Plugin::getControllerLog)>,
     operation<taking<EnumLogTypeRequest, char*, std::uint32_t&, bool>(&Plugin::getControllerLog)>,
     operation<taking<EnumLogTypeRequest, char*, std::uint32_t&, char*>(&Plugin::getControllerLog)>,
@@ -329,9 +332,7 @@ protected:
     WrongAnswers() : fresh(std::make_unique<uvosim::State>(uvosim::controller())) {
         write("/tmp/image", std::string(5000, 'x'));
         std::signal(SIGALRM, [](int) {
-            const char text[] = "No end: ";
-            (void)!::write(2, text, sizeof text - 1);
-            (void)!::write(2, running, std::strlen(running));
+            std::fprintf(stderr, "No end: seed %u, %s\n", seed, running);
             std::abort();
         });
     }
@@ -339,11 +340,36 @@ protected:
 
     // Changes up to 16 of the next answers, somewhere.
     static void confuse(Arguments& random) {
-        constexpr std::uint32_t requests[] = {500, 500, 500, 500, 500, 500, 500, 500, 700, 701, 703, 704, 706, 707, 708, 803, 906, 916,
-                                              300, 800, 900, 907, 913, FSACTL_QUERY_DISK, FSACTL_SEND_RAW_SRB, FSACTL_GET_NEXT_ADAPTER_FIB,
-                                              FSACTL_MINIPORT_REV_CHECK, FSACTL_GET_PCI_INFO};
-        constexpr std::uint32_t values[] = {0, 1, 2, 3, 5, 32, 127, 128, 255, 256, 0xFFFF, 0x7FFFFFFF, 0x80000000, 0xFFFFFFFF,
-                                            198, 200, 201, 218, 226, 10004};
+        constexpr std::uint32_t requests[] = {500,
+                                              500,
+                                              500,
+                                              500,
+                                              500,
+                                              500,
+                                              500,
+                                              500,
+                                              700,
+                                              701,
+                                              703,
+                                              704,
+                                              706,
+                                              707,
+                                              708,
+                                              803,
+                                              906,
+                                              916,
+                                              300,
+                                              800,
+                                              900,
+                                              907,
+                                              913,
+                                              FSACTL_QUERY_DISK,
+                                              FSACTL_SEND_RAW_SRB,
+                                              FSACTL_GET_NEXT_ADAPTER_FIB,
+                                              FSACTL_MINIPORT_REV_CHECK,
+                                              FSACTL_GET_PCI_INFO};
+        constexpr std::uint32_t values[] = {0,      1,          2,          3,          5,   32,  127, 128, 255, 256,
+                                            0xFFFF, 0x7FFFFFFF, 0x80000000, 0xFFFFFFFF, 198, 200, 201, 218, 226, 10004};
         constexpr int errors[] = {EIO, EAGAIN, EINVAL, EBUSY};
         uvosim::Controller& c = uvosim::controller();
         const uvosim::Held held(c);
@@ -352,7 +378,8 @@ protected:
             change.request = requests[random.below(std::size(requests))];
             change.vm = change.sub = uvosim::anyCommand;
             change.skip = random.below(1 + random.below(60));
-            change.times = random.below(4) ? 1 + random.below(3) : uvosim::none;
+            const std::uint32_t ever = change.request == 700 ? 200 : uvosim::none; // a task may take long, but not for ever
+            change.times = random.below(4) ? 1 + random.below(3) : ever;
             if (random.below(8) == 0) change.error = errors[random.below(std::size(errors))];
             change.words = 1 + random.below(std::size(change.word));
             for (auto& [index, value] : change.word) {
@@ -371,7 +398,7 @@ protected:
 
     template <class Calls, class Prepare, class Run>
     void tryAll(const Calls& calls, Prepare prepare, Run run) {
-        for (std::uint32_t seed = 0; seed < rounds * std::size(calls) && !HasFailure(); ++seed) {
+        for (seed = 0; seed < rounds * std::size(calls) && !HasFailure(); ++seed) {
             SCOPED_TRACE(testing::Message() << "seed " << seed);
             restore();
             prepare();

@@ -1,11 +1,14 @@
 // Writing and reading a configuration document grows with the number of drives. The yardstick is the least that anybody could do:
-// copy the finished text, and convert every number in it once.
+// copy the finished text, and convert every number in it once. Where the numbers stand is known beforehand.
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <ctime>
 #include <memory>
+#include <string>
+#include <vector>
 
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/Channel.h"
@@ -45,31 +48,40 @@ std::unique_ptr<System> systemOf(std::uint32_t drives) {
     return system;
 }
 
-std::uint64_t copyAndConvert(const std::string& text) {
+// Where the values that are numbers begin.
+std::vector<std::size_t> numbersIn(const std::string& text) {
+    std::vector<std::size_t> places;
+    for (std::size_t i = 1; i < text.size(); ++i)
+        if (text[i - 1] == '"' && text[i] >= '0' && text[i] <= '9') places.push_back(i);
+    return places;
+}
+
+std::uint64_t copyAndConvert(const std::string& text, const std::vector<std::size_t>& numbers) {
     const std::unique_ptr<char[]> copy(new char[text.size() + 1]);
     std::memcpy(copy.get(), text.c_str(), text.size() + 1);
     std::uint64_t sum = 0;
-    for (const char* at = copy.get(); (at = std::strpbrk(at, "0123456789"));) {
-        char* end = nullptr;
-        sum += std::strtoull(at, &end, 10);
-        at = end;
-    }
+    for (const std::size_t place : numbers) sum += std::strtoull(copy.get() + place, nullptr, 10);
     return sum;
 }
 
+// Each round does both, and the quickest of each counts: on a busy machine the others tell of its caches and its other work.
 template <class Work>
 void measure(benchmark::State& state, const std::string& text, Work&& work) {
-    const auto seconds = [] { return static_cast<double>(std::clock()) / CLOCKS_PER_SEC; }; // of this process alone
-    constexpr int kRounds = 100;
-    double start = seconds();
-    for (int i = 0; i < kRounds; ++i) benchmark::DoNotOptimize(copyAndConvert(text));
-    const double yardstick = (seconds() - start) / kRounds;
-    start = seconds();
-    for (auto _ : state) work();
-    const double each = (seconds() - start) / static_cast<double>(state.iterations());
-    state.counters["yardstick_us"] = yardstick * 1e6;
+    const std::vector<std::size_t> numbers = numbersIn(text);
+    const auto quickest = [](double& best, auto&& run) {
+        const std::clock_t start = std::clock(); // processor time of this process alone
+        run();
+        best = std::min(best, 1e6 * static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC);
+    };
+    double yardstick = 1e9, each = 1e9; // microseconds
+    for (auto _ : state) {
+        quickest(yardstick, [&] { benchmark::DoNotOptimize(copyAndConvert(text, numbers)); });
+        quickest(each, work);
+    }
+    state.counters["yardstick_us"] = yardstick;
+    state.counters["work_us"] = each;
     state.counters["times_yardstick"] = each / yardstick;
-    state.counters["us_per_drive"] = each * 1e6 / static_cast<double>(state.range(0));
+    state.counters["us_per_drive"] = each / static_cast<double>(state.range(0));
     state.counters["bytes"] = static_cast<double>(text.size());
 }
 

@@ -58,6 +58,8 @@ TEST_F(Commands, ResultsFollowTheState) {
         {254, {3, 0}, 218},
         {243, {3}, 405},
         {104, {}, 250},
+        {17, {5, 1, 2}, 219},       // a number where the last word promises a UID
+        {17, {0x00010000, 1}, 219}, // and the other way round
         {24, {0}, 89},
         {26, {0, 6}, 37},
         {30, {0, 9}, 134},

@@ -2,6 +2,7 @@
 // need a little code are declared behind them.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <span>
 #include <string>
@@ -189,7 +190,8 @@ inline std::uint32_t CT_GetPartitionTableSize(FSAAPI_CONTEXT& c) { return run(c,
 inline void CT_PartitionEntryZero(FSAAPI_CONTEXT& c, std::uint32_t entry) { run(c, ctZeroPartition, {entry}); }
 inline void CT_DeletePartitions(FSAAPI_CONTEXT& c, std::vector<QORIO_SEGMENT64_S> segments) { run(c, ctDeleteSegments, {std::uint32_t(segments.size())}, listBytes(segments)); }
 inline void CT_SetDead(FSAAPI_CONTEXT& c, std::uint32_t n, std::uint32_t position) { run(c, ctSetDead, {n, position}); }
-inline std::uint32_t CT_GetSliceCount(FSAAPI_CONTEXT& c) { return run(c, ctSliceCount).result; }
+inline constexpr std::uint32_t mostSlices = 1024;
+inline std::uint32_t CT_GetSliceCount(FSAAPI_CONTEXT& c) { return std::min(run(c, ctSliceCount).result, mostSlices); }
 // False when the slice's own table cannot be read.
 inline bool CT_ReadMBR(FSAAPI_CONTEXT& c, std::uint32_t slice, SliceMBR& mbr) { return run(c, ctReadMbr, {slice}, {}, bytesOf(mbr)).result == 132; }
 inline void CT_WriteMBR(FSAAPI_CONTEXT& c, std::uint32_t slice, std::uint32_t value) { run(c, ctWriteMbr, {slice, 0, value}); }

@@ -170,6 +170,7 @@ ContainerCount CT_GetContainerCount(FSAAPI_CONTEXT& c) {
     count.hostVisible = reply.w3;
     count.partitions = reply.w4;
     count.extended = reply.w5;
+    if (count.count == 0 || count.count > mostContainers) throw RIR_STS_FIRMWARE_TOO_NEW;
     return count;
 }
 

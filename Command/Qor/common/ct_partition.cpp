@@ -28,6 +28,8 @@ constexpr PartitionCommands diskTable{{{CT_GET_DISK_PARTITIONS_500, 420}, {CT_GE
 
 std::vector<Partition> readPartitions(FSAAPI_CONTEXT& c, const PartitionCommands& commands, std::uint32_t success, std::uint32_t subject,
                                       std::uint32_t count) {
+    constexpr std::uint32_t mostEntries = 4096;
+    if (count > mostEntries) throw tableUnreadable;
     constexpr RIR_STATUS unknownCommand = rirStatus(37);
     std::vector<std::uint8_t> data;
     std::uint32_t entrySize = 0, result = 0;

@@ -41,9 +41,12 @@ int indexOf(const std::vector<Info>& list, auto&& isIt) {
     return found == list.end() ? -1 : int(found - list.begin());
 }
 
+// Callers walk the devices by their addresses: one with the address of another would lead them in a circle.
 QORIO_PHYDEV_INFO_S readPhyDev(FSAAPI_CONTEXT& c, std::uint32_t handle) {
     QORIO_PHYDEV_INFO_S record{};
     run(c, ctPhyDevInfo, {handle}, {}, bytesOf(record));
+    if (record.handle != handle || RirApiGetDevtFromBLT(c, record.bus, record.target, record.lun & 0xFF) != handle)
+        throw RIR_STS_DEVICE_NOT_FOUND;
     return record;
 }
 
@@ -52,7 +55,7 @@ void readPhyDevs(FSAAPI_CONTEXT& c, RirQorIoAdapterConfig& config, Steps& steps)
     if (!steps.run([&] { run(c, ctPhyDevList, {}, {}, listBytes(list)); })) return;
     const std::size_t count = std::min<std::size_t>(list[0], mostDevices);
     for (std::size_t i = 1; i <= count; ++i) {
-        steps.run([&] { config.phyDevs.push_back({readPhyDev(c, list[i])}); });
+        if (!config.RirGetPhyDevFromHandle(list[i])) steps.run([&] { config.phyDevs.push_back({readPhyDev(c, list[i])}); });
     }
 }
 

@@ -77,7 +77,8 @@ struct ContainerCount {
     std::uint32_t extended = 0;
     std::uint8_t data[46] = {};
 };
-ContainerCount CT_GetContainerCount(FSAAPI_CONTEXT& c);
+inline constexpr std::uint32_t mostContainers = 256;
+ContainerCount CT_GetContainerCount(FSAAPI_CONTEXT& c); // 88 for none or more than that
 std::uint32_t CT_GetOemId(FSAAPI_CONTEXT& c);
 void CT_SetDumpContainerFlag(FSAAPI_CONTEXT& c, std::uint32_t number);
 

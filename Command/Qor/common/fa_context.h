@@ -124,7 +124,8 @@ struct FAOS_CTR_REMOVE_BASE {
     bool force = false;
 };
 RIR_CONTAINER_USAGE faos_CtrGetUsage(FSAAPI_CONTEXT& c, std::uint32_t container);
-std::string faos_ContainerSpecialFile(FSAAPI_CONTEXT& c, std::uint32_t container); // "/dev/sdb"
+std::string faos_ContainerSpecialFile(FSAAPI_CONTEXT& c, std::uint32_t container, // "/dev/sdb"
+                                      const std::vector<HostDisk>& disks = faux_HostDisks());
 void faos_ReReadPartitionTable(FSAAPI_CONTEXT& c, std::uint32_t container);
 
 // The host lets go of a logical drive before it is deleted: 480 when it is open there. Complete it with `failed` when the

@@ -21,6 +21,12 @@ const RirQorIoLogDevInfo* findNumber(const RirQorIoAdapterConfig& config, std::u
     return nullptr;
 }
 
+// The disks of the host when the configuration snapshot beside them was made: looking at each takes longer than a request.
+struct DiskTable {
+    std::shared_ptr<const RirQorIoAdapterConfig> config;
+    std::vector<HostDisk> disks;
+};
+
 // The logical drive with the container's number; with `next` the one after it, from number 0 without a container.
 RIR_CONTAINER_INFO_EXTND containerInfo(FSAAPI_CONTEXT& c, bool next, const tag_RIR_CONTAINER* container) {
     constexpr RIR_STATUS noMore = rirStatus(17);
@@ -40,7 +46,9 @@ RIR_CONTAINER_INFO_EXTND containerInfo(FSAAPI_CONTEXT& c, bool next, const tag_R
     } else {
         CT_ConvertOnlineCtrInfo(c, *config, *device, info);
     }
-    copyText(info.deviceFile, faos_ContainerSpecialFile(c, info.id.number));
+    auto& table = c.part<DiskTable>(); // used under the adapter mutex only
+    if (table.config != config) table = {config, faux_HostDisks()};
+    copyText(info.deviceFile, faos_ContainerSpecialFile(c, info.id.number, table.disks));
     return info;
 }
 

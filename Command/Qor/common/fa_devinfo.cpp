@@ -119,11 +119,13 @@ void readRecord(const Record& record, RIR_STORAGE_DEVICE_INFO& info) {
     if (record.connector < std::size(info.connector)) info.connector[record.connector] = 1;
 }
 
-// The position of the device in the snapshot.
-std::size_t positionOf(const FSAAPI_CONTEXT& c, const RirQorIoAdapterConfig& config, const RIR_STORAGE_DEVICE& device) {
-    const RirQorIoPhyDevInfo* found = config.RirGetPhyDevFromHandle(SCSI_GetInternalID(c, device));
-    if (!found) throw RIR_STS_DEVICE_NOT_FOUND;
-    return std::size_t(found - config.phyDevs.data());
+// The position of the device in the snapshot. No two have one address.
+std::size_t positionOf(const RirQorIoAdapterConfig& config, const RIR_STORAGE_DEVICE& device) {
+    const auto found = std::ranges::find_if(config.phyDevs, [&](const RirQorIoPhyDevInfo& one) {
+        return one.record.bus == device.bus && one.record.target == device.target && (one.record.lun & 0xFF) == device.lun;
+    });
+    if (found == config.phyDevs.end()) throw RIR_STS_DEVICE_NOT_FOUND;
+    return std::size_t(found - config.phyDevs.begin());
 }
 
 std::shared_ptr<const RirQorIoAdapterConfig> snapshot(const FSAAPI_CONTEXT& c) {
@@ -162,7 +164,7 @@ RIR_STATUS RirGetStorageDeviceInfo(void* handle, std::uint32_t flags, const RIR_
     return entry<Gate::Read>("RirGetStorageDeviceInfo", handle, [&](FSAAPI_CONTEXT& c) {
         if (!info || (!device && flags == 0)) throw RIR_STS_BAD_PARAMETER;
         const auto config = snapshot(c);
-        const std::size_t position = device ? positionOf(c, *config, *device) + (flags != 0) : 0;
+        const std::size_t position = device ? positionOf(*config, *device) + (flags != 0) : 0;
         if (position >= config->phyDevs.size()) throw RIR_STS_NO_MORE_DEVICES;
         const RirQorIoPhyDevInfo& found = config->phyDevs[position];
         const std::uint8_t state = found.record.flags[0];
@@ -188,7 +190,7 @@ RIR_STATUS RirGetSmartData(void* handle, const RIR_STORAGE_DEVICE* device, RIR_S
     return entry<Gate::Read>("RirGetSmartData", handle, [&](FSAAPI_CONTEXT& c) {
         if (!device || !data) throw RIR_STS_BAD_PARAMETER;
         const auto config = snapshot(c);
-        const Record& record = config->phyDevs[positionOf(c, *config, *device)].record;
+        const Record& record = config->phyDevs[positionOf(*config, *device)].record;
         RIR_SMART_DATA result{};
         result.rirSmartEnabled = 1;
         if (c.info.ownInterface) {
@@ -209,7 +211,7 @@ RIR_STATUS RirGetDiskSasPhyInfo(void* handle, const RIR_STORAGE_DEVICE_INFO* dev
     return entry<Gate::Read>("RirGetDiskSasPhyInfo", handle, [&](FSAAPI_CONTEXT& c) {
         if (!device || !first || !second) throw RIR_STS_BAD_PARAMETER;
         const auto config = snapshot(c);
-        const Record& record = config->phyDevs[positionOf(c, *config, device->device)].record;
+        const Record& record = config->phyDevs[positionOf(*config, device->device)].record;
         if (c.info.ownInterface) {
             *first = diskPhy(0, record.sasAddress[0], record.speed);
             *second = diskPhy(1, record.sasAddress[1], record.speed);

@@ -131,7 +131,8 @@ std::uint32_t CT_SetGetNvLogObfuscationMethod(FSAAPI_CONTEXT& c, std::uint32_t m
 LogRing CT_GetLogSize(FSAAPI_CONTEXT& c) {
     auto& ring = c.part<LogRing>();
     const CtReply reply = CT_SendReceiveFIB(c, CT_GET_LOG_SIZE, {ring.lines, ring.start});
-    return ring = {reply.result, reply.w3};
+    constexpr std::uint32_t most = 65536;
+    return ring = {std::min(reply.result, most), std::min(reply.w3, most)};
 }
 
 std::string CT_GetNvLogEntry(FSAAPI_CONTEXT& c, std::uint32_t run, std::uint32_t entry) { return readLine(c, run, entry, 101); }

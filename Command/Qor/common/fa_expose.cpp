@@ -42,8 +42,8 @@ RIR_CONTAINER_USAGE faos_CtrGetUsage(FSAAPI_CONTEXT& c, std::uint32_t container)
     return onHost(c, container) ? faos_CtrGetUsage(c.channel, static_cast<int>(container)) : RIR_CU_NONE;
 }
 
-std::string faos_ContainerSpecialFile(FSAAPI_CONTEXT& c, std::uint32_t container) {
-    return onHost(c, container) ? faos_ContainerSpecialFile(c.channel, static_cast<int>(container)) : std::string();
+std::string faos_ContainerSpecialFile(FSAAPI_CONTEXT& c, std::uint32_t container, const std::vector<HostDisk>& disks) {
+    return onHost(c, container) ? faos_ContainerSpecialFile(c.channel, static_cast<int>(container), disks) : std::string();
 }
 
 void faos_ReReadPartitionTable(FSAAPI_CONTEXT& c, std::uint32_t container) {

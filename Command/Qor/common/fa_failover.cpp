@@ -37,7 +37,11 @@ std::span<const RIR_STORAGE_DEVICE> drivesToChange(FSAAPI_CONTEXT& c, const std:
 
 Devices sparesOf(FSAAPI_CONTEXT& c, std::uint32_t target) {
     constexpr std::int32_t number = 0x7FFFFFFF; // the top bit of a global spare's slice is a flag
-    const FailoverData data = CT_GetFailover(c, target);
+    FailoverData data{};
+    const RIR_STATUS status = attempt([&] { data = CT_GetFailover(c, target); });
+    // Another client may have deleted the logical drive meanwhile.
+    if (status != RIR_STS_SUCCESS && target != globalSpares && !CT_CheckConflicts(c, target)) throw RIR_STS_CONTAINER_NOT_FOUND;
+    must(status);
     Devices spares;
     for (std::int32_t slice : std::span(data.slice, data.count)) {
         if (target == globalSpares) slice &= number;

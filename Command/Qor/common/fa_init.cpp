@@ -182,7 +182,6 @@ void readContainerCount(FSAAPI_CONTEXT& c) {
     c.info.containerCountWord5 = count.extended;
     copyBytes(c.info.containerCountData, count.data);
     c.info.highestContainerNumber = count.count - 1;
-    if (c.info.highestContainerNumber > 255) throw RIR_STS_FIRMWARE_TOO_NEW;
 }
 
 void readConnectorMap(FSAAPI_CONTEXT& c) {

@@ -69,11 +69,11 @@ void faux_FillAdapterInfoStruct(FAUX_COMM_CONTEXT& channel, const std::string& n
 }
 
 // False for a node that is missing, cannot be opened or is no controller.
-bool faos_GetAdapterInfo(unsigned index, _tagRIR_ADAPTER_ENUM_INFO& info) {
+bool faos_GetAdapterInfo(unsigned index, const ScsiHosts& hosts, _tagRIR_ADAPTER_ENUM_INFO& info) {
     const std::string name = RirUxGetDeviceNamePrefix() + std::to_string(index);
     const std::string path = faux_mbFullAdapterName(name);
     FAUX_COMM_CONTEXT channel;
-    faux_CheckDeviceNode(path, channel);
+    if (!faux_CheckDeviceNode(path, channel, hosts)) return false;
     const int descriptor = open(hostPath(path).c_str(), O_RDONLY | O_CLOEXEC);
     if (descriptor < 0) {
         if (errno != ENOENT)
@@ -87,10 +87,11 @@ bool faos_GetAdapterInfo(unsigned index, _tagRIR_ADAPTER_ENUM_INFO& info) {
 
 RIR_STATUS LocalEnumAdapters(void* context, RirEnumCallback callback) {
     if (!callback) return RIR_STS_BAD_PARAMETER;
+    const ScsiHosts hosts = faux_ScsiHosts();
     bool found = false;
     for (unsigned index = 0; index < mostAdapters; ++index) {
         _tagRIR_ADAPTER_ENUM_INFO info;
-        if (!faos_GetAdapterInfo(index, info)) continue;
+        if (!faos_GetAdapterInfo(index, hosts, info)) continue;
         found = true;
         if (callback(RIR_STS_SUCCESS, &info, context) != RIR_STS_SUCCESS) return RIR_STS_SUCCESS;
     }

@@ -60,6 +60,4 @@ std::uint32_t CT_CachedUid(const FSAAPI_CONTEXT& c, std::uint32_t number);
 std::uint32_t CTGetUid(FSAAPI_CONTEXT& c, std::uint32_t number);
 
 // False for an entry of a drive that is not attached here.
-inline bool LOCAL_ATTACHED(const RIR_PARTITION_CACHE_ELEMENT& element) {
-    return element.partition.drive != 0xFFFFFFFF;
-}
+inline bool LOCAL_ATTACHED(const RIR_PARTITION_CACHE_ELEMENT& element) { return element.partition.drive != 0xFFFFFFFF; }

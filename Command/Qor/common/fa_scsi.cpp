@@ -51,11 +51,16 @@ void SCSI_sendfib(FSAAPI_CONTEXT& c, std::uint32_t objectId, std::uint32_t contr
 }
 
 void SCSI_GetBusInfo(FSAAPI_CONTEXT& c, EnhancedGetBusInfo_CSS& info) {
+    constexpr std::uint32_t mostBuses = 256; // a device handle has a byte for the bus
     info = {};
     const RIR_STATUS status = attempt([&] { SCSI_sendfib(c, 0, EnhancedGetBusInfo, bytesOf(info)); });
-    if (status != RIR_STS_SCSI_FAILED) return must(status);
-    SCSI_sendfib(c, 0, GetBusInfo, bytesOf(info).first(32));
-    info.words12[5] = 0;
+    if (status == RIR_STS_SCSI_FAILED) {
+        SCSI_sendfib(c, 0, GetBusInfo, bytesOf(info).first(32));
+        info.words12[5] = 0;
+    } else {
+        must(status);
+    }
+    info.buses = std::min(std::uint32_t{info.buses}, mostBuses);
 }
 
 bool SCSI_hasDosPartition(FSAAPI_CONTEXT& c, std::int32_t slice) {

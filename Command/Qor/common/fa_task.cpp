@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <array>
+#include <set>
 #include <span>
 
 #include "Command/Qor/common/ct_send.h"
@@ -236,12 +237,14 @@ RIR_STATUS RirWaitForTaskComplete(void* handle, std::uint32_t taskId, const tag_
             return waitForEnd(c, taskId);
         }
         if (!container && !device) throw RIR_STS_BAD_PARAMETER;
-        for (std::size_t tasks = 2; tasks > 1;) {
+        for (std::set<std::uint32_t> ended;;) {
             const auto jobs = jobsFor(c, device, container);
-            tasks = jobs.size();
-            if (tasks == 0) return;
-            const RIR_STATUS status = attempt([&] { waitForEnd(c, jobs.front().id); });
+            const auto job = std::ranges::find_if(jobs, [&](const AifJobDesc& one) { return !ended.contains(one.id); });
+            if (job == jobs.end()) return;
+            const RIR_STATUS status = attempt([&] { waitForEnd(c, job->id); });
             if (status != noSuchTask && status != taskFinished) must(status); // it may end between list and look
+            if (jobs.size() == 1) return;
+            ended.insert(job->id);
         }
     });
 }

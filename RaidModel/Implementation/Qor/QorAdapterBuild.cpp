@@ -268,6 +268,7 @@ void QorAdapter::numberEnclosures() {
         enclosure->setEnclosureID(number);
         enclosure->setHardDriveLocationMap(number);
         for (HardDrive* drive : hardDrives) {
+            if (drive->getEnclosureID() != number) continue;
             QorPhysicalDeviceAttach* attachment = attachmentOf(*drive);
             SESElement* element = attachment ? slotOf(*enclosure, *drive) : nullptr;
             if (!element) continue;
@@ -280,9 +281,10 @@ void QorAdapter::numberEnclosures() {
 std::vector<RIR_STORAGE_DEVICE> QorAdapter::sparesOf(const tag_RIR_CONTAINER* container, Ret& result) const {
     constexpr std::uint32_t listDedicated = 2, listGlobal = 5;
     std::vector<RIR_STORAGE_DEVICE> spares;
-    note(result, "RirFailoverSpace()", growingCall(spares, [&](RIR_STORAGE_DEVICE* list, std::uint32_t* count) {
-             return RirFailoverSpace(getAdapterHandle(), container, container ? listDedicated : listGlobal, count, list);
-         }));
+    const RIR_STATUS status = growingCall(spares, [&](RIR_STORAGE_DEVICE* list, std::uint32_t* count) {
+        return RirFailoverSpace(getAdapterHandle(), container, container ? listDedicated : listGlobal, count, list);
+    });
+    if (status != RIR_STS_CONTAINER_NOT_FOUND) note(result, "RirFailoverSpace()", status); // another client may have deleted it
     return spares;
 }
 

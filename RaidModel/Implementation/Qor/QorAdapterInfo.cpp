@@ -416,7 +416,7 @@ void QorAdapter::askState() {
         setFeature(featErrorTunable, 1);
         errorTunableProfileID = static_cast<EnumErrorTunableProfile>(tunables.byte28);
     }
-    std::uint32_t history[5];
+    std::uint32_t history[5] = {};
     if (RirGetSmartHistoryBufferStatus(open, &history[0], &history[1], &history[2], &history[3], &history[4]) == RIR_STS_SUCCESS)
         setFeature(featSmartHistoryLog, 1);
 }

@@ -65,9 +65,10 @@ EnumLogicalDriveHasPartition partitionsOn(const std::string& device) {
 }
 
 std::string mountPointOf(std::string device) {
-    std::ifstream table(hostPath("/etc/mtab"));
+    const std::string path = hostPath("/etc/mtab");
+    if (device.empty()) return access(path.c_str(), R_OK) == 0 ? "empty" : "unknown";
+    std::ifstream table(path);
     if (!table) return "unknown";
-    if (device.empty()) return "empty";
     if (const std::size_t raw = device.find("rdsk"); raw != device.npos) device.erase(raw, 1); // the table names the block device
     for (std::string line, mounted, point; std::getline(table, line);)
         if (std::istringstream(line) >> mounted >> point && mounted == device) return point;

@@ -9,6 +9,7 @@
 #include "RaidLib/StorLib.h"
 #include "RaidModel/Implementation/Qor/QorAdapter.h"
 #include "RaidModel/Implementation/Qor/QorFrame.h"
+#include "storlib/os/faos.h"
 
 namespace {
 
@@ -81,6 +82,7 @@ void QorSystem::addController(StorLib* library, std::uint32_t adapter, const _ta
 }
 
 void QorSystem::buildChildren(StorLib* library, Ret& result) {
+    const TraceScope scope;
     const auto records = controllersPresent(result);
     for (std::uint32_t i = 0; i < records.size(); ++i) addController(library, i, records[i], result);
 }
