@@ -275,7 +275,7 @@ void showBattery(FSAAPI_CONTEXT& c, const Printer& print) {
         std::uint16_t number = 0;
         return askBattery(c, command, number) ? text(int{number}) : std::string(missing);
     };
-    const auto specification = [](int number) { return number & 0x8000 ? formatted("%d mA", 65536 - number) : std::to_string(number); };
+    const auto drawnCurrent = [](int number) { return number & 0x8000 ? formatted("%d mA", 65536 - number) : std::to_string(number); };
     constexpr std::uint32_t dates = 0x80000000;
     print("\nBattery Serial Number:     %s", word(0x80000, [](int number) { return std::to_string(number); }).c_str());
     print("\nFull Charge Capacity:      %s", value(0x4, "%hu mAh", info.fullCapacity).c_str());
@@ -283,7 +283,7 @@ void showBattery(FSAAPI_CONTEXT& c, const Printer& print) {
     print("\nRemaining Capacity:        %s", value(0x2, "%hu mAh", info.remainingCapacity).c_str());
     print("\nVoltage:                    %s", value(0x8000, "%hu mV", info.voltage).c_str());
     print("\nCurrent:                   %s", value(0x10, "%hd mA", info.current).c_str());
-    print("\nSpecification Information: %s", word(0x100, specification).c_str());
+    print("\nSpecification Information: %s", word(0x100, drawnCurrent).c_str());
     print("\nTemperature:               %s", value(0x800, "%.1f K", info.temperature / 10.0).c_str());
     print("\nLast recondition date:     %s", value(dates, "0x%x", info.lastRecondition).c_str());
     print("\nNext recondition date:     %s", value(dates, "0x%x", info.nextRecondition).c_str());
