@@ -156,37 +156,33 @@ QorHardDrive::~QorHardDrive() { const StorDebugTracer trace(storLibQor, 0x8020, 
 
 void QorHardDrive::writeTo(Writer* writer) const {
     HardDrive::writeTo(writer);
-    writer->writeBlockT("maxUsableBlocks", maxUsableBlocks);
-    writer->writeULong("scsiID", scsiID);
-    writer->writeULong("scsiLUN", scsiLUN);
-    writer->writeULong("scsiDeviceType", scsiDeviceType);
-    writer->writeInt("clusterState", static_cast<int>(clusterState));
-    writer->writeULong("disksetID", disksetID);
-    writer->writeBool("taskInProgress", taskInProgress);
-    writer->writeBool("isCandidateSpare", isCandidateSpare);
-    writer->writeULong("pmState", pmState);
-    writer->writeULong("pmSupportedState", pmSupportedStates);
-    writer->writeBool("nonSpinning", nonSpinning);
-    writer->writeBool("TesselCapable", TesselCapable);
-    writer->writeBool("TesselAssigned", TesselAssigned);
-    writer->writeBool("sataNCQEnabled", sataNCQEnabled);
-    writer->writeBool("ataSecuritySupport", ataSecuritySupport);
-    writer->writeBool("isOSPartitionPresent", osPartitionPresent);
-    writer->writeULong("blockSize", blockSize);
+    writeAttributes(*writer, Full);
 }
 
 void QorHardDrive::writeToXML(Writer* writer) const {
     HardDrive::writeToXML(writer);
-    writer->writeBlockT("maxUsableBlocks", maxUsableBlocks);
-    writer->writeBool("isCandidateSpare", isCandidateSpare);
-    writer->writeULong("pmState", pmState);
-    writer->writeULong("pmSupportedState", pmSupportedStates);
-    writer->writeBool("nonSpinning", nonSpinning);
-    writer->writeBool("TesselCapable", TesselCapable);
-    writer->writeBool("TesselAssigned", TesselAssigned);
-    writer->writeBool("sataNCQEnabled", sataNCQEnabled);
-    writer->writeBool("isOSPartitionPresent", osPartitionPresent);
-    writer->writeULong("blockSize", blockSize);
+    writeAttributes(*writer, User);
+}
+
+void QorHardDrive::writeAttributes(Writer& writer, Form form) const {
+    AttributeWriter write(writer, form);
+    write("maxUsableBlocks", maxUsableBlocks, Full | User);
+    write("scsiID", scsiID, Full);
+    write("scsiLUN", scsiLUN, Full);
+    write("scsiDeviceType", scsiDeviceType, Full);
+    write("clusterState", static_cast<std::int32_t>(clusterState), Full);
+    write("disksetID", disksetID, Full);
+    write("taskInProgress", taskInProgress, Full);
+    write("isCandidateSpare", isCandidateSpare, Full | User);
+    write("pmState", pmState, Full | User);
+    write("pmSupportedState", pmSupportedStates, Full | User);
+    write("nonSpinning", nonSpinning, Full | User);
+    write("TesselCapable", TesselCapable, Full | User);
+    write("TesselAssigned", TesselAssigned, Full | User);
+    write("sataNCQEnabled", sataNCQEnabled, Full | User);
+    write("ataSecuritySupport", ataSecuritySupport, Full);
+    write("isOSPartitionPresent", osPartitionPresent, Full | User);
+    write("blockSize", blockSize, Full | User);
 }
 
 Ret QorHardDrive::setState(EnumPhysicalDeviceState requested) {

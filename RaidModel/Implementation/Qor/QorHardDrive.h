@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <string>
 
+#include "RaidModel/Interface/Attributes.h"
 #include "RaidModel/Interface/HardDrive.h"
 
 class QorAdapter;
@@ -72,6 +73,7 @@ public:
     std::uint32_t scsiID = 0, scsiLUN = 0, scsiDeviceType = 0;
 
 private:
+    void writeAttributes(Writer& writer, Form form) const; // those that the model does not know
     Buffer takeImage(const char* file);
     Ret flashSataHarddrive(const char* file, std::uint32_t chunkSize, unsigned char mode);
     Ret flashSasHarddrive(const char* file, std::uint32_t chunkSize, unsigned char mode);
