@@ -44,10 +44,7 @@ protected:
     // Reads a device, whose number the objects below it take over.
     template <class OnChild>
     void readDevice(SimpleXmlParser& parser, OnChild onChild) {
-        const auto deviceID = [&](std::string_view name) {
-            if (name == "deviceID") this->getAddr().setDeviceID(this->attributes.GetULong("deviceID"));
-        };
-        readElement(parser, *this, this->serializedName(), deviceID, onChild);
+        readElement(parser, *this, this->serializedName(), idDevice, onChild);
         build();
     }
 };
@@ -194,16 +191,11 @@ public:
     }
     NRMChannel(Adapter* owner, SimpleXmlParser& parser) {
         adapter = owner;
-        readElement(
-            parser, *this, serializedName(),
-            [&](std::string_view name) {
-                if (name == "channelID") getAddr().setChannelID(attributes.GetULong("channelID"));
-            },
-            [&](std::string_view tag) {
-                if (tag == HardDrive::kClass.element) addChild(new NRMHardDrive(owner, this, parser));
-                if (tag == Enclosure::kClass.element) addChild(new NRMEnclosure(owner, this, parser));
-                if (tag == SES2EnclosureDevice::kClass.element) addChild(new NRMSES2Enclosure(owner, this, parser));
-            });
+        readElement(parser, *this, serializedName(), idChannel, [&](std::string_view tag) {
+            if (tag == HardDrive::kClass.element) addChild(new NRMHardDrive(owner, this, parser));
+            if (tag == Enclosure::kClass.element) addChild(new NRMEnclosure(owner, this, parser));
+            if (tag == SES2EnclosureDevice::kClass.element) addChild(new NRMSES2Enclosure(owner, this, parser));
+        });
         build();
     }
 };
@@ -221,15 +213,10 @@ public:
         for (const LogicalDrive* drive : objectsBelow<LogicalDrive>(&live)) addChild(new NRMLogicalDrive(this, *drive));
     }
     explicit NRMAdapter(SimpleXmlParser& parser) {
-        readElement(
-            parser, *this, serializedName(),
-            [&](std::string_view name) {
-                if (name == "controllerID") getAddr().setAdapterID(attributes.GetULong("controllerID"));
-            },
-            [&](std::string_view tag) {
-                if (tag == Channel::kClass.element) addChild(new NRMChannel(this, parser));
-                if (tag == LogicalDrive::kClass.element) addChild(new NRMLogicalDrive(this, parser));
-            });
+        readElement(parser, *this, serializedName(), idController, [&](std::string_view tag) {
+            if (tag == Channel::kClass.element) addChild(new NRMChannel(this, parser));
+            if (tag == LogicalDrive::kClass.element) addChild(new NRMLogicalDrive(this, parser));
+        });
         build();
     }
 

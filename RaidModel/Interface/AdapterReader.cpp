@@ -92,29 +92,23 @@ void readExpanders(std::string_view text, std::array<std::array<unsigned char, 8
 Adapter::Adapter(SimpleXmlParser& parser) { Adapter::build(parser); }
 
 void Adapter::build(SimpleXmlParser& parser) {
-    readElement(
-        parser, *this, serializedName(),
-        [&](std::string_view name) { // the objects that follow are stamped with both
-            if (name == "storlibType") getAddr2().setStorLibType(static_cast<EnumStorLibType>(attributes.GetULong("storlibType")));
-            if (name == "controllerID") getAddr().setAdapterID(attributes.GetULong("controllerID"));
-        },
-        [&](std::string_view tag) {
-            if (tag == "Channel" && parser.nameIs("typeName") && parser.getValue()) {
-                const std::string_view type = parser.getValue();
-                if (type.find("SCSIChannel") != type.npos)
-                    addChild(new SCSIChannel(this, parser));
-                else if (type.find("SATAChannel") != type.npos)
-                    addChild(new SATAChannel(this, parser));
-                else if (type.find("SASChannel") != type.npos)
-                    addChild(new SASChannel(this, parser));
-            } else if (tag == "LogicalDrive") {
-                addChild(new BasicLogicalDrive(this, parser));
-            } else if (tag == "SASPhy") {
-                addChild(new SASPhy(parser));
-            } else if (tag == "SASConnector") {
-                addChild(new SASConnector(parser));
-            }
-        });
+    readElement(parser, *this, serializedName(), idType | idController, [&](std::string_view tag) {
+        if (tag == "Channel" && parser.nameIs("typeName") && parser.getValue()) {
+            const std::string_view type = parser.getValue();
+            if (type.find("SCSIChannel") != type.npos)
+                addChild(new SCSIChannel(this, parser));
+            else if (type.find("SATAChannel") != type.npos)
+                addChild(new SATAChannel(this, parser));
+            else if (type.find("SASChannel") != type.npos)
+                addChild(new SASChannel(this, parser));
+        } else if (tag == "LogicalDrive") {
+            addChild(new BasicLogicalDrive(this, parser));
+        } else if (tag == "SASPhy") {
+            addChild(new SASPhy(parser));
+        } else if (tag == "SASConnector") {
+            addChild(new SASConnector(parser));
+        }
+    });
     build();
     // Dedicated spares know their logical drives by number alone until all of them are there.
     for (HardDrive* drive : hardDrives)
@@ -124,8 +118,7 @@ void Adapter::build(SimpleXmlParser& parser) {
 void Adapter::build() {
     const auto text = [&](const char* name) { return std::string_view(attributes.GetValue(name)); };
 
-    if (attributes.Exists("controllerID")) getAddr().setAdapterID(attributes.GetULong("controllerID"));
-    if (attributes.Exists("storlibType")) getAddr2().setStorLibType(static_cast<EnumStorLibType>(attributes.GetULong("storlibType")));
+    initBaseAttributes(idType | idController);
     features = std::make_unique<AdapterFeatures>();
     features->initFromXML(attributes);
     readAttributes();

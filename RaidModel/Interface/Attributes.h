@@ -89,44 +89,37 @@ class AttributeReader {
 public:
     explicit AttributeReader(const XmlAttributeList_C& list) : list(list) {}
 
+    // Inline, as name and forms are known to the compiler: little is left of all but the conversion.
     template <class T>
-    void operator()(std::string_view name, T& field, unsigned forms) {
+    [[gnu::always_inline]] void operator()(XmlName name, T& field, unsigned forms) {
         if (!(forms & (Read | ReadAlways))) return;
-        const std::uint32_t i = list.Find(name);
-        if (!(forms & ReadAlways) && i == list.NumEntries()) return;
+        const XmlValue value = list.Find(name);
+        if (!value.present && !(forms & ReadAlways)) return;
         if constexpr (requires { field.c_str(); })
-            text(list.GetValue(i), field);
+            text(value.text, field);
         else if constexpr (std::is_same_v<T, bool>)
-            flag(i, field, forms);
-        else if constexpr (std::is_enum_v<T> || sizeof(T) < 4 || std::is_same_v<T, std::int32_t>)
-            field = static_cast<T>(list.GetLong(i));
-        else if constexpr (sizeof(T) == 8 && std::is_signed_v<T>)
-            field = list.GetI64(i);
-        else if constexpr (sizeof(T) == 8)
-            field = list.GetU64(i);
+            flag(value, field, forms);
+        else if constexpr (std::is_enum_v<T> || sizeof(T) < 4)
+            field = static_cast<T>(value.number<std::int32_t>());
         else
-            field = list.GetULong(i);
+            field = value.number<T>();
     }
 
     // A value that is computed for writing has no field to go back to.
     template <class T>
-    void operator()(std::string_view, const T&, unsigned) {}
+    void operator()(XmlName, const T&, unsigned) {}
 
 private:
     template <class Text>
-    void text(const char* value, Text& field) {
-        if (std::strchr(value, '&'))
+    static void text(const char* value, Text& field) {
+        if (*value && std::strchr(value, '&'))
             field = decodeEntities(value).c_str();
         else
             field = value;
     }
 
-    void flag(std::uint32_t i, bool& field, unsigned forms) {
-        const std::string_view value = list.GetValue(i);
-        if (!(forms & ExactFlag))
-            field = list.GetBool(i);
-        else if (value == "true" || value == "false")
-            field = value == "true";
+    static void flag(const XmlValue& value, bool& field, unsigned forms) {
+        if (!(forms & ExactFlag) || !std::strcmp(value.text, "true") || !std::strcmp(value.text, "false")) field = value.flag();
     }
 
     const XmlAttributeList_C& list;

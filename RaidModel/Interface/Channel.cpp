@@ -83,15 +83,10 @@ void Channel::descendantAdded(RaidObject* object) {
 
 void Channel::readDevices(Adapter* owner, SimpleXmlParser& parser, bool withSES2Enclosures) {
     adapter = owner;
-    readElement(
-        parser, *this, serializedName(),
-        [&](std::string_view name) {
-            if (name == "channelID") getAddr().setChannelID(attributes.GetULong("channelID"));
-        },
-        [&](std::string_view tag) {
-            for (const auto& device : kDevices)
-                if (device.element == tag && (withSES2Enclosures || !device.onlySAS)) return addChild(device.make(owner, this, parser));
-        });
+    readElement(parser, *this, serializedName(), idChannel, [&](std::string_view tag) {
+        for (const auto& device : kDevices)
+            if (device.element == tag && (withSES2Enclosures || !device.onlySAS)) return addChild(device.make(owner, this, parser));
+    });
     build();
 }
 

@@ -7,39 +7,40 @@ namespace {
 
 // The elements that are being read by this thread, innermost first: a text from outside must not decide how deep the stack grows.
 struct Nesting {
-    explicit Nesting(const char* element) : element(element), outer(innermost) {
-        int same = 0;
-        for (const Nesting* other = outer; other; other = other->outer) same += !std::strcmp(other->element, element);
-        if (same >= kDeepest) throw SimpleXmlException{'<', 0};
+    explicit Nesting(const char* element) : element(element), outer(innermost), depth(outer ? outer->depth + 1 : 0) {
+        if (depth >= kDeepest && outerOfSameName() >= kDeepest) throw SimpleXmlException{'<', 0};
         innermost = this;
     }
     ~Nesting() { innermost = outer; }
+    int outerOfSameName() const {
+        int same = 0;
+        for (const Nesting* other = outer; other; other = other->outer) same += !std::strcmp(other->element, element);
+        return same;
+    }
 
     static constexpr int kDeepest = 16;
     static thread_local const Nesting* innermost;
     const char* element;
     const Nesting* outer;
+    int depth;
 };
 
 thread_local const Nesting* Nesting::innermost = nullptr;
 
 } // namespace
 
-void readElement(SimpleXmlParser& parser, RaidObject& self, const char* element,
-                 const std::function<void(std::string_view name)>& onAttribute, const std::function<void(std::string_view tag)>& onChild) {
+void readElement(SimpleXmlParser& parser, RaidObject& self, const char* element, unsigned ids,
+                 const std::function<void(std::string_view tag)>& onChild) {
+    const bool goesOn = parser.readAttributes(self.attributes);
+    if (ids) self.initBaseAttributes(ids);
+    if (!goesOn) return;
     try {
         const Nesting nesting(element);
-        self.attributes.reserve(24, 500); // enough for most elements
-        do {                              // the start tag of the element itself
-            if (parser.getName()) self.attributes.Append(parser.nameText(), parser.valueText());
-            if (parser.getName() && onAttribute) onAttribute(parser.nameText());
-            if (parser.foundEndTag() || !parser.parseNext()) return;
-        } while (!parser.foundStartTag() && !parser.foundEndTag());
         do {
-            if (parser.tagIs(element) && !parser.foundStartTag()) {
+            if (!parser.foundStartTag() && parser.tagIs(element)) {
                 if (parser.foundEndTag()) return;
             } else if (onChild && parser.getTag() && (parser.foundStartTag() || !parser.foundEndTag())) {
-                onChild(parser.getTag());
+                onChild(parser.tagText());
             }
         } while (parser.parseNext());
     } catch (...) {

@@ -7,11 +7,9 @@
 #include "RaidModel/Interface/RaidObject.h"
 #include "storlib/util/SimpleXmlParser.h"
 
-// Reads the element on which the parser stands, up to its end tag: its own attributes go into `self.attributes` and are then named to
-// `onAttribute`, for those that nested elements need at once; every start tag and attribute of other elements goes to `onChild`, where
-// a reader may take the whole element. Nested elements of the same name are other elements; more than 16 of them inside one another
-// are refused with a SimpleXmlException. When anything throws, the children that `self` has by then are deleted. Either callback may
-// be empty.
-void readElement(SimpleXmlParser& parser, RaidObject& self, const char* element,
-                 const std::function<void(std::string_view name)>& onAttribute = {},
+// Reads the element on which the parser stands, up to its end tag. Its own attributes go into `self.attributes`, and those of `ids`
+// (AddressID) into its address at once, as the objects below it take them over. Every start tag and attribute of other elements goes to
+// `onChild`, where a reader may take the whole element. Nested elements of the same name are other elements; more than 16 of them inside
+// one another are refused with a SimpleXmlException. When anything throws, the children that `self` has by then are deleted.
+void readElement(SimpleXmlParser& parser, RaidObject& self, const char* element, unsigned ids = 0,
                  const std::function<void(std::string_view tag)>& onChild = {});

@@ -69,24 +69,18 @@ void Enclosure::build() {
 
 void Enclosure::build(SimpleXmlParser& parser) {
     std::uint32_t fanNum = 0, supplyNum = 0, slotNum = 0, sensorNum = 0;
-    readElement(
-        parser, *this, serializedName(),
-        [&](std::string_view name) {
-            if (name == "itemID") getAddr().setItemID(attributes.GetULong("itemID"));
-            if (name == "deviceID") getAddr().setDeviceID(attributes.GetULong("deviceID")); // which the items take over
-        },
-        [&](std::string_view tag) {
-            if (tag == SafteConfig::kClass.element)
-                addChild(new SafteConfig(this, parser));
-            else if (tag == SafteFan::kClass.element)
-                new SafteFan(this, fanNum++, parser);
-            else if (tag == SaftePowerSupply::kClass.element)
-                new SaftePowerSupply(this, supplyNum++, parser);
-            else if (tag == SafteSlot::kClass.element)
-                new SafteSlot(this, slotNum++, parser);
-            else if (tag == SafteTempSensor::kClass.element)
-                new SafteTempSensor(this, sensorNum++, parser);
-        });
+    readElement(parser, *this, serializedName(), idDevice | idItem, [&](std::string_view tag) {
+        if (tag == SafteConfig::kClass.element)
+            addChild(new SafteConfig(this, parser));
+        else if (tag == SafteFan::kClass.element)
+            new SafteFan(this, fanNum++, parser);
+        else if (tag == SaftePowerSupply::kClass.element)
+            new SaftePowerSupply(this, supplyNum++, parser);
+        else if (tag == SafteSlot::kClass.element)
+            new SafteSlot(this, slotNum++, parser);
+        else if (tag == SafteTempSensor::kClass.element)
+            new SafteTempSensor(this, sensorNum++, parser);
+    });
     build();
 }
 

@@ -21,6 +21,12 @@ namespace {
 
 constexpr unsigned kBoth = Full | User;
 
+FixedText<8> hexadecimal(std::uint32_t number) {
+    char digits[9];
+    std::snprintf(digits, sizeof digits, "%08X", number);
+    return digits;
+}
+
 template <class Self, class Visit>
 void describe(Self& self, Visit&& visit) {
     visit("state", self.state, Full | Read);
@@ -43,9 +49,7 @@ void describe(Self& self, Visit&& visit) {
     visit("stripeSize", self.stripeSize, kBoth | Read);
     visit("BlockSize", self.blockSize, Full);
     visit("osDiskNumber", self.osDiskNumber, Full | Read);
-    char uniqueID[9];
-    std::snprintf(uniqueID, sizeof uniqueID, "%08X", self.uniqueID);
-    visit("uniqueID", static_cast<const char*>(uniqueID), Full);
+    if constexpr (std::is_const_v<Self>) visit("uniqueID", hexadecimal(self.uniqueID), Full); // build() reads it
     visit("taskPriority", self.taskPriority, kBoth | Read);
     visit("initMethod", initQuick, User);
     visit("initMethod", self.initMethod, Read);
@@ -266,17 +270,12 @@ BasicLogicalDrive::BasicLogicalDrive(const BasicLogicalDrive& other) : LogicalDr
 BasicLogicalDrive::~BasicLogicalDrive() { StorDebugTracer t(getStorLibType(), 0x4020, "BasicLogicalDrive::~BasicLogicalDrive()"); }
 
 void BasicLogicalDrive::build(SimpleXmlParser& parser) {
-    readElement(
-        parser, *this, serializedName(),
-        [&](std::string_view attribute) {
-            if (attribute == "logicalDriveID") getAddr().setLogicalDriveID(attributes.GetULong("logicalDriveID"));
-        },
-        [&](std::string_view tag) {
-            if (tag == "LogicalDrive")
-                addNested(new BasicLogicalDrive(adapter, parser));
-            else if (tag == "Chunk")
-                addSegment(new Chunk(nullptr, this, parser));
-        });
+    readElement(parser, *this, serializedName(), idLogicalDrive, [&](std::string_view tag) {
+        if (tag == "LogicalDrive")
+            addNested(new BasicLogicalDrive(adapter, parser));
+        else if (tag == "Chunk")
+            addSegment(new Chunk(nullptr, this, parser));
+    });
     build();
 }
 

@@ -100,17 +100,12 @@ void PhysicalDevice::build() {
 }
 
 void PhysicalDevice::readDevice(SimpleXmlParser& parser, const char* element, const std::function<void(std::string_view tag)>& onChild) {
-    readElement(
-        parser, *this, element,
-        [&](std::string_view name) { // the phys and segments that follow take the device's number
-            if (name == "deviceID") getAddr().setDeviceID(attributes.GetULong("deviceID"));
-        },
-        [&](std::string_view tag) {
-            if (tag == "SASPhy")
-                addChild(new SASPhy(parser));
-            else if (onChild)
-                onChild(tag);
-        });
+    readElement(parser, *this, element, idDevice, [&](std::string_view tag) {
+        if (tag == "SASPhy")
+            addChild(new SASPhy(parser));
+        else if (onChild)
+            onChild(tag);
+    });
     build();
 }
 

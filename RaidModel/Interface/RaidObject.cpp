@@ -13,12 +13,6 @@
 
 std::atomic<std::uint32_t> globalRaidObjectCounter{0};
 
-bool Serializable::isInstanceOf(const char* className) const {
-    for (const ClassInfo* info = &classInfo(); info; info = info->base)
-        if (*info->name == *className && !std::strcmp(info->name, className)) return true; // most differ in their first letter
-    return false;
-}
-
 const char* Serializable::typeName() const { return classInfo().name; }
 
 const char* Serializable::serializedName() const { return classInfo().element; }
@@ -54,6 +48,7 @@ void RaidObject::addChild(RaidObject* child) { RaidObject::addChild(child, stati
 
 void RaidObject::addChild(RaidObject* child, std::uint32_t index) {
     if (!child) return;
+    if (children.empty()) children.reserve(4); // most objects that have children have a few
     children.insert(children.begin() + std::min<std::size_t>(index, children.size()), child);
     child->parent = this;
     notify(child);
@@ -196,17 +191,16 @@ void RaidObject::writeAddress(Writer& writer) const {
 
 void RaidObject::build() { initBaseAttributes(); }
 
-void RaidObject::initBaseAttributes() {
-    const auto read = [&](const char* name, auto set) {
-        if (const std::uint32_t i = attributes.Find(name); i < attributes.NumEntries()) set(attributes.GetULong(i));
-    };
-    read("storlibType", [&](std::uint32_t n) { address.setStorLibType(static_cast<EnumStorLibType>(n)); });
-    read("controllerID", [&](std::uint32_t n) { address.setAdapterID(n); });
-    read("arrayID", [&](std::uint32_t n) { address.setArrayID(n); });
-    read("logicalDriveID", [&](std::uint32_t n) { address.setLogicalDriveID(n); });
-    read("channelID", [&](std::uint32_t n) { address.setChannelID(n); });
-    read("deviceID", [&](std::uint32_t n) { address.setDeviceID(n); });
-    read("chunkID", [&](std::uint32_t) { address.setChunkID(attributes.GetU64("chunkID")); });
-    read("itemID", [&](std::uint32_t n) { address.setItemID(n); });
-    read("phyID", [&](std::uint32_t n) { address.setSASPhyID(n); });
+void RaidObject::initBaseAttributes(unsigned ids) {
+    XmlValue value;
+    const auto has = [&](AddressID id, XmlName name) { return ids & id && (value = attributes.Find(name)).present; };
+    if (has(idType, "storlibType")) address.setStorLibType(static_cast<EnumStorLibType>(value.number<std::uint32_t>()));
+    if (has(idController, "controllerID")) address.setAdapterID(value.number<std::uint32_t>());
+    if (has(idArray, "arrayID")) address.setArrayID(value.number<std::uint32_t>());
+    if (has(idLogicalDrive, "logicalDriveID")) address.setLogicalDriveID(value.number<std::uint32_t>());
+    if (has(idChannel, "channelID")) address.setChannelID(value.number<std::uint32_t>());
+    if (has(idDevice, "deviceID")) address.setDeviceID(value.number<std::uint32_t>());
+    if (has(idChunk, "chunkID")) address.setChunkID(value.number<std::uint64_t>());
+    if (has(idItem, "itemID")) address.setItemID(value.number<std::uint32_t>());
+    if (has(idPhy, "phyID")) address.setSASPhyID(value.number<std::uint32_t>());
 }

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <string_view>
 #include <vector>
 
 #include "storlib/util/Addr.h"
@@ -20,6 +21,7 @@ struct ClassInfo {
     const char* name;
     const char* element;
     const ClassInfo* base;
+    std::size_t nameLength = std::string_view(name).size(); // tells most names apart without a look at them
 };
 
 class Serializable {
@@ -27,11 +29,29 @@ public:
     static constexpr ClassInfo kClass{"Serializable", "Serializable", nullptr};
     virtual ~Serializable() = default;
     virtual const ClassInfo& classInfo() const { return kClass; }
-    virtual bool isInstanceOf(const char* className) const;
+    bool isInstanceOf(std::string_view className) const {
+        const ClassInfo* info = &classInfo();
+        while (info && className != std::string_view(info->name, info->nameLength)) info = info->base;
+        return info;
+    }
     virtual const char* typeName() const;
     virtual const char* serializedName() const;
     virtual void writeTo(Writer* writer) const;
     virtual void writeToXML(Writer* writer) const; // the short form of a user's saved configuration
+};
+
+// The fields of an object's address, as a mask.
+enum AddressID : unsigned {
+    idType = 1,
+    idController = 2,
+    idArray = 4,
+    idLogicalDrive = 8,
+    idChannel = 16,
+    idDevice = 32,
+    idChunk = 64,
+    idItem = 128,
+    idPhy = 256,
+    idAll = 511,
 };
 
 // Number of living tree objects.
@@ -102,8 +122,8 @@ public:
     std::uint32_t getItemID() const { return address.getItemID(); }
     std::uint32_t getSASPhyID() const { return address.getSASPhyID(); }
 
-    void initBaseAttributes();     // the address, from `attributes`
-    XmlAttributeList_C attributes; // stays after reading: tells "absent" from "default"
+    void initBaseAttributes(unsigned ids = idAll); // these fields of the address, from `attributes`
+    XmlAttributeList_C attributes;                 // stays after reading: tells "absent" from "default"
 
 private:
     void writeAddress(Writer& writer) const;

@@ -152,10 +152,7 @@ void SES2EnclosureDevice::writeTo(Writer* writer) const {
 }
 
 void SES2EnclosureDevice::build(SimpleXmlParser& parser) {
-    const auto deviceID = [&](std::string_view name) { // which the elements take over
-        if (name == "deviceID") getAddr().setDeviceID(attributes.GetULong("deviceID"));
-    };
-    readElement(parser, *this, serializedName(), deviceID, [&](std::string_view tag) {
+    readElement(parser, *this, serializedName(), idDevice, [&](std::string_view tag) {
         if (tag != SESElement::kClass.element || !parser.nameIs("typeName") || !parser.getValue()) return;
         const std::string_view type = parser.getValue();
         if (type.find(SESDeviceSAS::kClass.name) != type.npos)

@@ -118,10 +118,7 @@ void SASSlot<Slot>::build() {
 
 template <class Slot>
 void SASSlot<Slot>::build(SimpleXmlParser& parser) {
-    const auto itemID = [&](std::string_view name) { // which the phys take over
-        if (name == "itemID") this->getAddr().setItemID(this->attributes.GetULong("itemID"));
-    };
-    readElement(parser, *this, this->serializedName(), itemID, [&](std::string_view tag) {
+    readElement(parser, *this, this->serializedName(), idItem, [&](std::string_view tag) {
         if (tag == SASPhy::kClass.element) this->addChild(new SASPhy(parser));
     });
     build();

@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "storlib/util/StorTypes.h"
+#include "storlib/util/XmlAttributeList.h"
 
 namespace {
 
@@ -53,12 +54,12 @@ void SimpleXmlParser::invalidate() {
     position = end;
     flags = 0;
     held = '\0';
-    tag = nullptr;
-    name = value = {};
+    tag = name = value = {};
 }
 
 bool SimpleXmlParser::parseNext() {
-    name = value = {};
+    name = {};
+    value = {};
     bool inTag = flags & InTag;
     flags = 0;
     if (!text) return false;
@@ -87,12 +88,29 @@ bool SimpleXmlParser::findTag() {
     return readStartTag();
 }
 
-bool SimpleXmlParser::readEndTag() {
-    tag = position;
-    if (!ok() || !skipToAny(Greater | Blank)) {
-        tag = nullptr;
+bool SimpleXmlParser::readTag(unsigned endKinds) {
+    char* const start = position;
+    tag = skipToAny(endKinds) ? std::string_view(start, position) : std::string_view();
+    return ok();
+}
+
+// A comment is one tag without attributes, whatever it holds.
+bool SimpleXmlParser::readComment() {
+    const std::string_view rest(position, end);
+    const std::size_t close = rest.find("-->", 3);
+    if (close == rest.npos) {
+        invalidate();
         return false;
     }
+    tag = rest.substr(0, 3);
+    position[3] = '\0';
+    position += close + 3;
+    flags = StartTag;
+    return true;
+}
+
+bool SimpleXmlParser::readEndTag() {
+    if (!readTag(Greater | Blank)) return false;
     flags = EndTag;
     bool closed = is('>');
     termInc();
@@ -101,23 +119,8 @@ bool SimpleXmlParser::readEndTag() {
 }
 
 bool SimpleXmlParser::readStartTag() {
-    tag = position;
-    std::string_view rest(position, end - position);
-    if (rest.starts_with("!--")) { // a comment is one tag without attributes, whatever it holds
-        std::size_t close = rest.find("-->", 3);
-        position = close == rest.npos ? end : position + close + 3;
-        if (close == rest.npos) {
-            tag = nullptr;
-            return false;
-        }
-        tag[3] = '\0';
-        flags = StartTag;
-        return true;
-    }
-    if (!skipToAny(Greater | Slash | Blank)) {
-        tag = nullptr;
-        return false;
-    }
+    if (std::string_view(position, end).starts_with("!--")) return readComment();
+    if (!readTag(Greater | Slash | Blank)) return false;
     flags = StartTag;
     if (whiteSpace()) {
         termInc();
@@ -138,7 +141,7 @@ bool SimpleXmlParser::closeEmptyElement() {
         flags |= EmptyElement | EndTag;
         return true;
     }
-    tag = nullptr;
+    tag = {};
     if (ok()) throw SimpleXmlException{'/', offset};
     return false;
 }
@@ -169,13 +172,39 @@ bool SimpleXmlParser::readAttribute() {
     return true;
 }
 
+bool SimpleXmlParser::readAttributes(XmlAttributeList_C& list) {
+    constexpr std::size_t kMostKnown = 64; // far more than a configuration has; it bounds the search in any other text
+    if (foundEndTag()) return false;
+    const bool fresh = !list.table;
+    const auto goesOn = [this] { return foundStartTag() || !(flags & EmptyElement); };
+    if (fresh && readKnownAttributes(list)) return parseNext() && goesOn();
+    const std::string_view element = tag;
+    do {
+        list.Append(getName(), getValue());
+        if (!parseNext()) return false;
+    } while (!foundStartTag() && !foundEndTag());
+    if (fresh && list.table && known.size() < kMostKnown) known.push_back({element, list.table});
+    return goesOn();
+}
+
+// Most elements look like an earlier one. Comparing with that is much less work than finding and indexing each name again.
+bool SimpleXmlParser::readKnownAttributes(XmlAttributeList_C& list) {
+    if (!value.data()) return false;
+    for (const Known& kind : known) {
+        const char* behind = kind.tag == tag ? kind.table->addRow(name, value, {position, end}) : nullptr;
+        if (!behind) continue;
+        position += behind - position;
+        list.table = kind.table;
+        list.row = kind.table->lastRow();
+        return true;
+    }
+    return false;
+}
+
 void SimpleXmlParser::popTerm() {
     held = ch();
     *position = '\0';
 }
-
-bool SimpleXmlParser::tagIs(const char* other) const { return tag && !std::strcmp(tag, other); }
-bool SimpleXmlParser::nameIs(const char* other) const { return name.data() && name == other; }
 
 template <class T>
 T SimpleXmlParser::number() const {

@@ -1,7 +1,12 @@
 // A pull parser that walks a writable XML text in place and hands out tags and attributes as pointers into it.
 #pragma once
 #include <cstdint>
+#include <memory>
 #include <string_view>
+#include <vector>
+
+class XmlAttributeList_C;
+class XmlAttributeTable;
 
 // Thrown by value for malformed text: the character that does not fit and its offset.
 struct SimpleXmlException {
@@ -19,16 +24,18 @@ public:
     void invalidate(); // the next parseNext reports the end
 
     bool parseNext(); // false at the end of the text
+    // Appends the current attribute and all that follow it in its tag. True when the element goes on behind them: the parser then
+    // stands on the next tag. False at the "/>" that closes it, and at the end of the text.
+    bool readAttributes(XmlAttributeList_C& list);
 
     bool foundStartTag() const { return flags & StartTag; }
     bool foundEndTag() const { return flags & EndTag; }
-    const char* getTag() const { return tag; }
+    const char* getTag() const { return tag.data(); }
     const char* getName() const { return name.data(); }
     const char* getValue() const { return value.data(); }
-    std::string_view nameText() const { return name; } // the same with their lengths
-    std::string_view valueText() const { return value; }
-    bool tagIs(const char* text) const;
-    bool nameIs(const char* text) const;
+    std::string_view tagText() const { return tag; } // with its length
+    bool tagIs(std::string_view other) const { return tag.data() && tag == other; }
+    bool nameIs(std::string_view other) const { return name.data() && name == other; }
 
     // The current value as a number, hexadecimal behind "0x"; 0 when there is none.
     std::uint32_t getULONG() const;
@@ -52,10 +59,13 @@ private:
     enum Flag : std::uint32_t { StartTag = 1, InTag = 2, EmptyElement = 4, EndTag = 8 };
 
     bool findTag();
+    bool readTag(unsigned endKinds);
+    bool readComment();
     bool readEndTag();
     bool readStartTag();
     bool closeEmptyElement();
     bool readAttribute();
+    bool readKnownAttributes(XmlAttributeList_C& list);
     bool skipBlanks();
     bool skipTo(char stop);
     bool skipToAny(unsigned kinds);
@@ -64,7 +74,13 @@ private:
 
     char *text = nullptr, *end = nullptr, *position = nullptr;
     std::uint32_t flags = 0;
-    char held = '\0'; // the byte that was overwritten to end a name and must come back
-    char* tag = nullptr;
-    std::string_view name, value; // without data while there is none
+    char held = '\0';                  // the byte that was overwritten to end a name and must come back
+    std::string_view tag, name, value; // without data while there is none
+
+    // The attribute tables of the elements read so far, with their tags.
+    struct Known {
+        std::string_view tag;
+        std::shared_ptr<XmlAttributeTable> table;
+    };
+    std::vector<Known> known;
 };

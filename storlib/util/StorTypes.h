@@ -36,8 +36,12 @@ template <std::size_t N>
 class FixedText {
 public:
     FixedText() = default;
-    FixedText(const char* text) {
-        if (text) std::copy_n(text, strnlen(text, N), characters.begin());
+    FixedText(const char* text) { *this = text; }
+    FixedText& operator=(const char* text) {
+        const std::size_t length = text && *text ? strnlen(text, N) : 0;
+        if (length) std::memmove(characters.data(), text, length);
+        for (char* rest = &characters[length]; *rest; ++rest) *rest = '\0'; // all behind the text is zero
+        return *this;
     }
     const char* c_str() const { return characters.data(); }
     bool empty() const { return !characters[0]; }

@@ -2,10 +2,8 @@
 // copy the finished text, and convert every number in it once. Where the numbers stand is known beforehand.
 #include <benchmark/benchmark.h>
 
-#include <algorithm>
 #include <cstdlib>
 #include <cstring>
-#include <ctime>
 #include <memory>
 #include <string>
 #include <vector>
@@ -17,10 +15,39 @@
 #include "RaidModel/Interface/LogicalDrive.h"
 #include "RaidModel/Interface/SASPhy.h"
 #include "storlib/util/StorDebug.h"
+#include "tests/Quickest.h"
 #include "tests/model/TreeFrom.h"
 #include "tests/model/Written.h"
 
 namespace {
+
+// Drives differ in what differs among real ones: serial number, names, place and temperature.
+HardDrive* addDrive(Adapter* controller, Channel* channel, std::uint32_t id) {
+    const std::uint32_t scattered = 2'654'435'761u * (id + 1);
+    auto* drive = new HardDrive(controller, channel, id, 7'814'037'168, driveReady, "VENDOR", "MODEL 4000",
+                                ("Z1" + std::to_string(scattered)).c_str(), "FW01", false, driveWriteBack, true, true, false, "", true);
+    drive->setWWN0(0x00c50050);
+    drive->setWWN1(scattered);
+    drive->setEnclosureID(id / 24);
+    drive->setSlotID(id % 24);
+    drive->recentTemperature = static_cast<std::int32_t>(30 + scattered % 11);
+    channel->addChild(drive);
+    auto* phy = new SASPhy;
+    phy->SASaddress = drive->wwn.c_str();
+    phy->attachedPhyID = id % 24;
+    drive->addChild(phy);
+    return drive;
+}
+
+BasicLogicalDrive* addLogicalDrive(Adapter* controller, std::uint32_t id) {
+    auto* drive = new BasicLogicalDrive;
+    drive->adapter = controller;
+    drive->getAddr().setLogicalDriveID(id);
+    drive->uniqueID = 2'654'435'761u * (id + 1);
+    drive->setName(("Volume " + std::to_string(id)).c_str());
+    controller->addChild(drive);
+    return drive;
+}
 
 // Logical drives of four drives each.
 std::unique_ptr<System> systemOf(std::uint32_t drives) {
@@ -31,19 +58,10 @@ std::unique_ptr<System> systemOf(std::uint32_t drives) {
     controller->addChild(channel);
     BasicLogicalDrive* consumer = nullptr;
     for (std::uint32_t id = 0; id < drives; ++id) {
-        auto* drive = new HardDrive(controller, channel, id, 7'814'037'168, driveReady, "VENDOR", "MODEL 4000", "SERIAL 0123", "FW01",
-                                    false, driveWriteBack, true, true, false, "", true);
-        channel->addChild(drive);
-        drive->addChild(new SASPhy);
-        if (id % 4 == 0) {
-            consumer = new BasicLogicalDrive;
-            consumer->adapter = controller;
-            consumer->getAddr().setLogicalDriveID(id / 4);
-            consumer->setName("Volume");
-            controller->addChild(consumer);
-        }
+        HardDrive* drive = addDrive(controller, channel, id);
+        if (id % 4 == 0) consumer = addLogicalDrive(controller, id / 4);
         for (RaidObject* parent : {(RaidObject*)drive, (RaidObject*)consumer})
-            parent->addChild(new Chunk(drive, consumer, 64, 7'000'000'000, chunkSegment, 0, chunkPresent, 0, 4));
+            parent->addChild(new Chunk(drive, consumer, 64, 7'000'000'000, chunkSegment, 0, chunkPresent, id % 4, 4));
     }
     return system;
 }
@@ -64,41 +82,48 @@ std::uint64_t copyAndConvert(const std::string& text, const std::vector<std::siz
     return sum;
 }
 
-// Each round does both, and the quickest of each counts: on a busy machine the others tell of its caches and its other work.
-template <class Work>
-void measure(benchmark::State& state, const std::string& text, Work&& work) {
-    const std::vector<std::size_t> numbers = numbersIn(text);
-    const auto quickest = [](double& best, auto&& run) {
-        const std::clock_t start = std::clock(); // processor time of this process alone
-        run();
-        best = std::min(best, 1e6 * static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC);
-    };
-    double yardstick = 1e9, each = 1e9; // microseconds
-    for (auto _ : state) {
-        quickest(yardstick, [&] { benchmark::DoNotOptimize(copyAndConvert(text, numbers)); });
-        quickest(each, work);
-    }
-    state.counters["yardstick_us"] = yardstick;
-    state.counters["work_us"] = each;
-    state.counters["times_yardstick"] = each / yardstick;
-    state.counters["us_per_drive"] = each / static_cast<double>(state.range(0));
+void report(benchmark::State& state, const std::string& text, const Quickest& yardstick, const Quickest& work) {
+    state.counters["yardstick_us"] = yardstick.microseconds;
+    state.counters["work_us"] = work.microseconds;
+    state.counters["times_yardstick"] = work.microseconds / yardstick.microseconds;
+    state.counters["us_per_drive"] = work.microseconds / static_cast<double>(state.range(0));
     state.counters["bytes"] = static_cast<double>(text.size());
 }
 
 void write(benchmark::State& state) {
     const auto system = systemOf(static_cast<std::uint32_t>(state.range(0)));
     const std::string text = fullTree(*system);
-    measure(state, text, [&] {
-        char* document = nullptr;
-        XMLWriter writer(&document);
-        writer.writeTree(system.get());
-        benchmark::DoNotOptimize(document);
-    });
+    const std::vector<std::size_t> numbers = numbersIn(text);
+    Quickest yardstick, writing;
+    for (auto _ : state) {
+        yardstick.run([&] { benchmark::DoNotOptimize(copyAndConvert(text, numbers)); });
+        writing.run([&] {
+            char* document = nullptr;
+            XMLWriter(&document).writeTree(system.get());
+        });
+    }
+    report(state, text, yardstick, writing);
 }
 
+// As the library reads a saved configuration: in the caller's text, and inside the trace scope of an operation.
 void read(benchmark::State& state) {
+    doStorDebugInitialization(storLibQor);
+    const StorDebugTracer operation(storLibQor, 0x20, "read");
     const std::string text = fullTree(*systemOf(static_cast<std::uint32_t>(state.range(0))));
-    measure(state, text, [&] { benchmark::DoNotOptimize(treeFrom(text)); });
+    const std::vector<std::size_t> numbers = numbersIn(text);
+    Quickest yardstick, reading, deleting;
+    for (auto _ : state) {
+        yardstick.run([&] { benchmark::DoNotOptimize(copyAndConvert(text, numbers)); });
+        std::string writable = text;
+        auto system = std::make_unique<TextSystem>();
+        reading.run([&] {
+            SimpleXmlParser parser(writable.data(), static_cast<std::uint32_t>(writable.size()));
+            system->buildChildren(parser);
+        });
+        deleting.run([&] { system.reset(); });
+    }
+    report(state, text, yardstick, reading);
+    state.counters["deleting_us"] = deleting.microseconds;
 }
 
 BENCHMARK(write)->Arg(64)->Arg(256)->Arg(1024)->Unit(benchmark::kMicrosecond);
