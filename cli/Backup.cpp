@@ -1,8 +1,8 @@
 // BACKUP and RESTORE: the configuration of one controller as the controller itself keeps it.
 #include <string>
 
+#include "cli/ResetFunction.h"
 #include "cli/Texts.h"
-#include "cli/ZentFunction.h"
 #include "storlib/os/HostFile.h"
 #include "storlib/util/Buffer.h"
 #include "storlib/util/Progress.h"
@@ -62,15 +62,15 @@ private:
     }
 };
 
-struct Restore : ZentFunction {
-    using ZentFunction::ZentFunction;
+struct Restore : ResetFunction {
+    using ResetFunction::ResetFunction;
 
     int execute(Words& words) override {
         const std::uint32_t number = words.number();
         const std::string file = words.word();
         words.end();
 
-        confirm("WARNING: All data and partitions on all configured logical devices will be lost!\nDo you wish to continue?\n");
+        confirmLoss();
         std::string bytes;
         if (HostFile::read(file, bytes)) {
             print("Cannot open \"%s\"\n", file.c_str());
@@ -80,16 +80,13 @@ struct Restore : ZentFunction {
             print("Unable to read the configuration from \"%s\"\n", file.c_str());
             return 1;
         }
-        const Addr address = controller(number).getAddr();
+        Adapter& adapter = controller(number);
+        const Addr address = adapter.getAddr();
         Buffer present(configurationSize); // a controller that cannot tell its configuration cannot take one either
         if (const Ret asked = run.library->getControllerConfiguration(address, present); asked.getReturn() != 0) return done(asked);
 
-        if (const Ret cleared = clear(controller(number)); cleared.getReturn() != 0) return done(cleared);
-        run.library->getSystemConfig();
-        Adapter* adapter = find<Adapter>(address);
-        if (!adapter) return 1;
-        for (const HardDrive* drive : each<HardDrive>(adapter, false))
-            if (drive->getState() != driveReady) done(run.library->setDeviceState(drive->getAddr(), driveReady));
+        abortTasks(address);
+        if (const Ret removed = removeConfiguration(adapter); removed.getReturn() != 0) return done(removed);
         constexpr EnumConfigurationSource fromFile{2};
         const Buffer saved(configurationSize, reinterpret_cast<const unsigned char*>(bytes.data()));
         const Ret result = run.library->setControllerConfiguration(address, fromFile, saved);
@@ -99,15 +96,10 @@ struct Restore : ZentFunction {
     }
 
 private:
-    // Ends the tasks, then deletes the logical devices up to the first one that stays.
-    Ret clear(Adapter& adapter) {
+    void abortTasks(const Addr& address) {
         ProgressCollection tasks;
-        run.library->getTasks(adapter.getAddr(), tasks);
-        for (const Progress& task : tasks.getCollection())
-            run.library->abortTask(adapter.getAddr(), static_cast<std::uint32_t>(task.getTaskID()));
-        for (const LogicalDrive* drive : adapter.getAllLogicalDrives())
-            if (const Ret result = run.library->deleteLogicalDrive(drive->getAddr()); result.getReturn() != 0) return result;
-        return Ret();
+        run.library->getTasks(address, tasks);
+        for (const Progress& task : tasks.getCollection()) run.library->abortTask(address, static_cast<std::uint32_t>(task.getTaskID()));
     }
 };
 

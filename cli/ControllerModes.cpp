@@ -80,7 +80,7 @@ struct SetConnectorMode : ZentFunction {
         std::uint32_t layout = 0; // four bits for each connector, set for RAID
         for (std::uint32_t connector = 0; connector < count; ++connector)
             if (modeOf(adapter, connector) == connectorRaidExposeRaw) layout |= 0xfU << 4 * connector;
-        print("\n%s", "Connector mode setting needs reboot of system for changes to take effect.\n");
+        print("\nConnector mode setting needs reboot of system for changes to take effect.\n");
         confirm("Do you want change the connector mode setting for the configuration?\n");
         return done(run.library->setConnectorFunctionalMode(adapter.getAddr(), layout));
     }

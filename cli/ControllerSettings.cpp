@@ -50,7 +50,7 @@ struct SetNCQ : ZentFunction {
         Adapter& adapter = controller(number);
         needRaidMode(adapter);
         if (adapter.isSataNCQEnabled() == on) refuse("NCQ is already %s for controller %d.\n", on ? "enabled" : "disabled", number);
-        print("\n%s", "WARNING : NCQ setting changes will be reflected only after next power cycle.\n");
+        print("\nWARNING : NCQ setting changes will be reflected only after next power cycle.\n");
         return done(run.library->setSataNCQ(adapter.getAddr(), on));
     }
 };
@@ -124,16 +124,10 @@ struct SetMonitorLogSeverity : ZentFunction {
         Adapter& adapter = controller(number);
         needFeature(adapter, featSmartHistoryLog);
         if (adapter.getMonitorLogSeverityLevel() == level)
-            refuse(
-                "\n"
-                "The monitor log severity level is already in the %s (%d) level.\n",
-                getHistBufferSevLevelString(level), level);
+            refuse("\nThe monitor log severity level is already in the %s (%d) level.\n", getHistBufferSevLevelString(level), level);
         const int most = adapter.getMaxCompiledMonitorLogSeverityLevel();
         if (level > most)
-            refuse(
-                "\n"
-                "The monitor log severity level cannot be greater than %s (%d) level.\n",
-                getHistBufferSevLevelString(most), most);
+            refuse("\nThe monitor log severity level cannot be greater than %s (%d) level.\n", getHistBufferSevLevelString(most), most);
         return done(run.library->setMonitorLogSeverityLevel(adapter.getAddr(), level));
     }
 };
@@ -149,7 +143,7 @@ struct BackupUnit : ZentFunction {
         Adapter& adapter = controller(number);
         needFeature(adapter, featGreenBackupCommand);
         const Ret ret = adapter.invokeCPLDCommand(cpldGreenBackup, uartOn);
-        if (ret.getReturn() == 0) print("\n%s", "WARNING: You must restart the system for backup unit changes to take effect.\n");
+        if (ret.getReturn() == 0) print("\nWARNING: You must restart the system for backup unit changes to take effect.\n");
         return done(ret);
     }
 };

@@ -5,61 +5,32 @@
 #include "Command/Qor/common/rir_types.h"
 #include "RaidModel/Interface/Array.h"
 #include "cli/PreserveCache.h"
+#include "cli/ResetFunction.h"
 #include "cli/Show.h"
 #include "cli/Texts.h"
-#include "cli/ZentFunction.h"
 
 namespace {
 
-struct SetConfig : ZentFunction {
-    using ZentFunction::ZentFunction;
+struct SetConfig : ResetFunction {
+    using ResetFunction::ResetFunction;
 
     int execute(Words& words) override {
         const std::uint32_t number = words.number();
         words.choice({"DEFAULT"});
         words.end();
-        confirm(
-            "WARNING: All data and partitions on all configured logical devices will be lost!\n"
-            "Do you wish to continue?\n");
+        confirmLoss();
 
         Adapter& adapter = controller(number);
         const Addr address = adapter.getAddr();
         run.library->setPMControllerStayAwakePeriod(address, 0, 0, 0, 0);
         run.library->setPMControllerSpinupLimits(address, 0, 0);
-        for (const LogicalDrive* drive : each<LogicalDrive>(&adapter, false)) {
-            const Ret ret = run.library->deleteLogicalDrive(drive->getAddr());
-            const bool isGone = ret.getAPIReturn() == 11 || ret.getAPIReturn() == 17; // with the logical device above it
-            if (ret.getReturn() != 0 && !isGone) return done(ret);
-        }
-        Adapter& cleared = refreshed(address);
-        for (HardDrive* drive : each<HardDrive>(&cleared, false)) {
-            const Ret ret = makeReady(cleared, *drive);
-            if (ret.getReturn() != 0) return done(ret);
-        }
+        if (const Ret ret = removeConfiguration(adapter); ret.getReturn() != 0) return done(ret);
         return clearPreserved(refreshed(address)) ? 0 : 1;
     }
 
 private:
-    Adapter& refreshed(const Addr& address) {
-        run.library->getSystemConfig();
-        if (Adapter* adapter = find<Adapter>(address)) return *adapter;
-        print("Unable to finish configuration reset!\n");
-        throw Stop{1};
-    }
-
-    Ret makeReady(Adapter& adapter, HardDrive& drive) {
-        const int state = drive.getState();
-        if (state == driveReady || state == driveRaw || state == driveRawVantix) return Ret();
-        if (state == driveHotSpare) return run.library->deleteHotSpare(drive.getAddr());
-        if (drive.IsNonSpinning() && drive.IsTesselCapable() && drive.IsTesselAssigned()) {
-            AddrCollection one{drive.getAddr()};
-            return adapter.removeDriveFromTesselPool(one);
-        }
-        return drive.isJBOD() ? drive.deleteJBOD() : run.library->downHardDrive(drive.getAddr(), false);
-    }
-
     bool clearPreserved(Adapter& adapter) {
-        if (adapter.getFeature(featDDRCachePreservation) != 1 || adapter.getDDRCacheState() != 1) return true;
+        if (!isPreserved(adapter)) return true;
         bool cleared = true;
         for (PreservedLogicalDrive* section : each<PreservedLogicalDrive>(&adapter, true)) {
             run.out.cut(0);
@@ -85,27 +56,29 @@ struct BootDevice : ZentFunction {
     }
 
 private:
+    static bool bootsFrom(const Adapter& adapter, PhysicalDevice& device) {
+        const int mode = adapter.getFunctionalMode(), type = device.getDeviceType();
+        if (mode != modeRaidExposeRaw && mode != modeHBA) return false; // the host sees no drives
+        if ((device.getDeviceID() & 0xffff) == 255 || type == deviceProcessor || type == deviceEnclosure) return false;
+        if (device.getWWN0() == 0 && device.getWWN1() == 0) return false;
+        device.updateWWN();
+        return device.getWWN()[0] == '5' && same(device.getWWN(), adapter.getBootDeviceWWN());
+    }
+
+    // Without a boot drive the controller starts from its first logical device.
     int show(Adapter& adapter) {
-        const int mode = adapter.getFunctionalMode();
+        const auto devices = each<PhysicalDevice>(&adapter, true);
         bool shown = false;
-        int index = -1;
-        for (PhysicalDevice* device : each<PhysicalDevice>(&adapter, true)) {
-            ++index;
-            const int type = device->getDeviceType();
-            if ((mode != modeRaidExposeRaw && mode != modeHBA) || (device->getDeviceID() & 0xffff) == 255 || type == deviceProcessor ||
-                type == deviceEnclosure || (device->getWWN0() == 0 && device->getWWN1() == 0))
-                continue;
-            device->updateWWN();
-            if (device->getWWN()[0] != '5' || !same(device->getWWN(), adapter.getBootDeviceWWN())) continue;
-            printPhysicalDevice(run, run.out, adapter, *device, index);
+        for (int i = 0; i < std::ssize(devices); ++i) {
+            if (!bootsFrom(adapter, *devices[i])) continue;
+            printPhysicalDevice(run, run.out, adapter, *devices[i], i);
             shown = true;
         }
+        if (shown) return 0;
         const auto logicalDrives = each<LogicalDrive>(&adapter, true);
-        if (!shown && logicalDrives.empty())
-            print(
-                "No Boot Device Configured "
-                "\n");
-        else if (!shown)
+        if (logicalDrives.empty())
+            print("No Boot Device Configured \n");
+        else
             printLogicalDrive(run, run.out, *logicalDrives.front());
         return 0;
     }
@@ -129,8 +102,7 @@ private:
         if (words.take("CLEAR")) {
             words.end();
         } else {
-            const std::uint32_t channel = words.number();
-            const DeviceId id{channel, words.number()};
+            const DeviceId id{words.number(), words.number()};
             words.end();
             const HardDrive& drive = device<HardDrive>(at(adapter, id), "The device specified is not a hard drive.\n");
             if (drive.getState() != driveReady && drive.getState() != driveRaw)
@@ -218,7 +190,7 @@ struct SetPbsiConfig : ZentFunction {
                 if (adapter.getPbsiEnable() == value) refuse("PBSI Feature Support is same as already set. \n");
                 request.configuration = value ? request.configuration | frequencyBits : 0;
         }
-        print("\n%s", "You must restart the system for the PBSI config changes to take effect.\n");
+        print("\nYou must restart the system for the PBSI config changes to take effect.\n");
         return done(run.library->setPbsiConfiguration(adapter.getAddr(), request));
     }
 };
@@ -240,7 +212,7 @@ struct GetPbsiConfig : ZentFunction {
         print("PBSI Slave Address is 0x%x.\n", answer.slaveAddress);
         print("PBSI Supported Protocol is %s.\n", answer.configuration & protocolBit ? "MCTP" : "PBSI_SUPPORTED");
         print("PBSI Clock Stretch is %s.\n", enabled(answer.configuration & clockStretchBit));
-        if (frequency < 2) print("\n%s", "PBSI feature is not enabled.Please enable PBSI feature to use it.\n");
+        if (frequency < 2) print("\nPBSI feature is not enabled.Please enable PBSI feature to use it.\n");
         return 0;
     }
 };

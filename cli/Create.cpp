@@ -266,13 +266,12 @@ private:
         });
         if (!ssdsOnly || (spec.readCacheSetting == cacheOff && spec.writeCacheSetting == cacheOff)) return;
         print("\nFor arrays with all SSD drives, caching is not recommended. ");
-        if (run.prompt && run.terminal) {
+        if (run.prompt) {
             print("Disable all cache settings?(Y/N) \n");
             if (!askYesNo(run)) return;
         } else {
             const bool wanted = spec.readCacheSetting == cacheOn || spec.writeCacheSetting == cacheOn;
-            print(run.prompt || wanted ? "\n" : "Disabling all cache settings. \n");
-            if (run.prompt) return;
+            print(wanted ? "\n" : "Disabling all cache settings. \n");
         }
         if (spec.readCacheSetting == cacheNoChange) spec.readCacheSetting = cacheOff;
         if (spec.writeCacheSetting == cacheNoChange) spec.writeCacheSetting = cacheOff;
@@ -340,7 +339,7 @@ private:
 
     int create(Adapter& adapter) {
         const Addr address = adapter.getAddr();
-        if (blankName) print("\nLogical device name cannot be blank. Default name %s will be assigned.\n", spec.getName());
+        if (blankName && !tessel) print("\nLogical device name cannot be blank. Default name %s will be assigned.\n", spec.getName());
         print("\n");
         confirm("Do you want to add a logical device to the configuration?\n");
         if (tessel) {
@@ -386,7 +385,11 @@ private:
             confirm();
         }
         checkController(adapter);
+        buildRaidVolumeSpec(adapter, members);
+        return create(adapter);
+    }
 
+    void buildRaidVolumeSpec(Adapter& adapter, const std::vector<std::uint32_t>& members) {
         request.level = raidLevelRaidVolume;
         spec = LogicalDriveSpec(raidLevelRaidVolume, stripeSizeDefault, ""); // the members keep their settings
         std::size_t segments = 0;
@@ -405,7 +408,6 @@ private:
                 print("WARNING: logical device %u may contain a partition.\n", member);
         if (!limits.has(feat64BitLBA) && blocks >> 32) displayError(7);
         setName(adapter);
-        return create(adapter);
     }
 
     // Whether one of them may be mounted.
@@ -448,19 +450,18 @@ private:
                 "installed driver does not.  You may not see JBOD disks in your\n"
                 "operating system until you upgrade your driver.\n");
         auto count = std::ranges::count_if(each<HardDrive>(&adapter, false), &HardDrive::isJBOD);
-        int code = 2;
         for (const DeviceId& id : drives) {
             if (count >= adapter.getMaxJBODs()) {
                 print("No more JBODs may be created.\n");
-                break;
+                return doneInPart();
             }
             const Ret result = run.library->createJBOD(at(adapter, id));
             const bool created = result.getReturn() == retSuccess;
             count += created;
             print("%s: %u,%u\n", created ? "Created JBOD" : "Could not create JBOD", id.channel, id.device);
-            code = done(result);
+            done(result);
         }
-        return code;
+        return 5;
     }
 
     std::uint32_t number = 0; // of the controller, as typed

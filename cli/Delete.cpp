@@ -48,8 +48,8 @@ private:
     int deleteSet(Adapter& adapter, std::vector<std::uint32_t> ids, bool all, bool preserve) {
         if (ids.size() == 1) {
             LogicalDrive* drive = find<LogicalDrive>(at(adapter, ids[0]));
-            if (!drive) print("Logical device %u does not exist.\n", ids[0]);
-            if (const int code = drive ? validateLDBeforeDelete(adapter, *drive) : 1) return code;
+            if (!canGo(adapter, ids[0], drive)) return 1;
+            if (!agreedToDelete(*drive)) return 2;
         } else {
             print("\nWARNING: All data%s on the logical devices will be deleted.\n\n", preserve ? "" : " and partitions");
             confirm("");
@@ -57,8 +57,10 @@ private:
         const Ret result =
             run.library->deleteMultipleLogicalDrives(adapter.getAddr(), ids, preserve ? deletePreservePartitions : deleteForceAll, all);
         listKept(ids);
-        done(result);
-        return result.getReturn() == retSuccess ? 0 : 5;
+        if (result.getReturn() != retSuccess) return done(result);
+        // The library succeeds also when it left some out. Those that are there were kept on request; the others are mistakes.
+        const auto exists = [&](std::uint32_t id) { return id < adapter.getLogicalDriveLimit() && find<LogicalDrive>(at(adapter, id)); };
+        return std::ranges::all_of(ids, exists) ? 0 : 1;
     }
 
     int deleteEach(Adapter& adapter, std::vector<std::uint32_t> ids, bool all, bool preserve) {
@@ -69,22 +71,17 @@ private:
         }
         if (ids.empty()) refuse("No logical devices scheduled for deletion.\n");
         std::vector<std::uint32_t> kept;
-        int code = 2;
         for (const std::uint32_t id : ids) {
             print("\n");
-            LogicalDrive* drive = find<LogicalDrive>(at(adapter, id));
-            if (!drive) {
-                print("Logical device %u does not exist.\n", id);
-            } else if (preserve && isInUse(*drive)) {
+            const LogicalDrive* drive = find<LogicalDrive>(at(adapter, id));
+            if (drive && preserve && isInUse(*drive)) {
                 kept.push_back(id);
-            } else if (validateLDBeforeDelete(adapter, *drive) == 0) {
-                const Ret result = run.library->deleteLogicalDrive(at(adapter, id));
-                code = done(result);
-                if (result.getReturn() != retSuccess) break;
+            } else if (canGo(adapter, id, drive) && agreedToDelete(*drive)) {
+                if (!deleted(run.library->deleteLogicalDrive(drive->getAddr()))) break;
             }
         }
         listKept(kept);
-        return code;
+        return outcome();
     }
 
     void listKept(std::vector<std::uint32_t> ids) {
@@ -99,33 +96,39 @@ private:
         return isReconfiguring(drive) || isMounted(drive.getUnixMountPoint()) || drive.getHasPartition() != partitionNo;
     }
 
-    // 0: the device may go. Otherwise a line said why it stays: 1 it cannot go, 2 the person in front of the program said no.
-    int validateLDBeforeDelete(const Adapter& adapter, const LogicalDrive& drive) {
+    // When not, a line has said why.
+    bool canGo(const Adapter& adapter, std::uint32_t id, const LogicalDrive* drive) {
+        const char* mountPoint = drive ? drive->getUnixMountPoint() : "";
+        if (!drive || id >= adapter.getLogicalDriveLimit())
+            passOver(formatted("Logical device %u does not exist.\n", id));
+        else if (isReconfiguring(*drive))
+            passOver(formatted("Logical device %u is reconfiguring and cannot be deleted.\n", id));
+        else if (isMounted(mountPoint))
+            passOver(formatted("Logical device %u is mounted on %s and cannot be deleted.\n", id, mountPoint));
+        else
+            return true;
+        return false;
+    }
+
+    // Warns and asks. Only a person in front of the program can say no and still go on to the next device.
+    bool agreedToDelete(const LogicalDrive& drive) {
         const std::uint32_t id = drive.getLogicalDriveID();
-        const std::string mountPoint = drive.getUnixMountPoint();
         const bool partitioned = drive.getHasPartition() != partitionNo;
-        const auto refused = [&](const std::string& text) {
-            print("Logical device %u %s.\n", id, text.c_str());
-            return 1;
-        };
-        if (id >= adapter.getLogicalDriveLimit()) return refused("does not exist");
-        if (isReconfiguring(drive)) return refused("is reconfiguring and cannot be deleted");
-        if (isMounted(mountPoint)) return refused("is mounted on " + mountPoint + " and cannot be deleted");
-        if (mountPoint == "empty") {
+        if (std::string_view(drive.getUnixMountPoint()) == "empty") {
             print("WARNING: logical device %u may %s.\n", id, partitioned ? "contain a partition or mounted" : "be mounted");
             print("All data in logical device %u will be lost and all application data that is currently live will be disrupted.\n", id);
-            confirm("Are you sure to delete the logical device?\n");
+            confirm("Are you sure to delete the logical device?\n", refusalsEnd);
             if (!userwarningYesNo(run, "Are you sure to continue and delete the logical device?\n")) {
                 print("Not Deleting: logical device %u (\"%s\")\n", id, drive.getName());
-                return 2;
+                return false;
             }
         } else {
             if (partitioned && drive.getState() != logicalFailed) print("WARNING: logical device %u may contain a partition.\n", id);
             print("All data in logical device %u will be lost.\n", id);
-            confirm("Delete the logical device?\n");
+            confirm("Delete the logical device?\n", refusalsEnd);
         }
         print("Deleting: logical device %u (\"%s\")\n", id, drive.getName());
-        return 0;
+        return true;
     }
 
     // ---- JBODs ----
@@ -144,25 +147,22 @@ private:
             for (const HardDrive* drive : each<HardDrive>(&adapter, false))
                 if (drive->isJBOD()) list.push_back({drive->getChannelID(), drive->getDeviceID()});
         if (list.empty()) refuse("No JBODs scheduled for deletion.\n");
-        int code = 2;
         for (const DeviceId& id : list) {
             const Addr address = at(adapter, id);
             const HardDrive* drive = find<HardDrive>(address);
             print("\n");
             if (!drive && !find<PhysicalDevice>(address)) {
-                print("JBOD %u,%u does not exist.\n", id.channel, id.device);
+                passOver(formatted("JBOD %u,%u does not exist.\n", id.channel, id.device));
             } else if (!drive || !drive->isJBOD()) {
-                print("Device %u,%u is not a JBOD.\n", id.channel, id.device);
+                passOver(formatted("Device %u,%u is not a JBOD.\n", id.channel, id.device));
             } else {
                 print("All data in JBOD %u,%u will be lost.\n", id.channel, id.device);
-                confirm("Delete the JBOD?\n");
+                confirm("Delete the JBOD?\n", refusalsEnd);
                 print("Deleting: JBOD %u,%u\n", id.channel, id.device);
-                const Ret result = run.library->deleteJBOD(address);
-                code = done(result);
-                if (result.getReturn() != retSuccess) break;
+                if (!deleted(run.library->deleteJBOD(address))) break;
             }
         }
-        return code;
+        return outcome();
     }
 
     // ---- The SSD cache device ----
@@ -179,7 +179,25 @@ private:
         return done(run.library->deleteLogicalDrive(tessel.getAddr()));
     }
 
-    std::uint32_t number = 0; // of the controller, as typed
+    // ---- One device after another ----
+
+    // The list goes on, but the line outlasts the questions about later devices, and the command cannot end as a success.
+    void passOver(const std::string& line) {
+        run.out.write(line);
+        refusalsEnd = run.out.size();
+        passedOver = true;
+    }
+
+    bool deleted(const Ret& result) {
+        done(result);
+        return result.getReturn() == retSuccess;
+    }
+
+    int outcome() const { return passedOver || !run.returnCodes ? doneInPart() : 5; }
+
+    std::uint32_t number = 0;    // of the controller, as typed
+    std::size_t refusalsEnd = 0; // in the command's text
+    bool passedOver = false;
 };
 
 } // namespace

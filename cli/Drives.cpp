@@ -51,31 +51,9 @@ struct Identify : ZentFunction {
 
     int execute(Words& words) override {
         const std::uint32_t number = words.number();
-        const std::size_t target = words.choice({"ALL", "LOGICALDRIVE", "DEVICE", "TESSEL"});
-        std::uint32_t id = 0;
-        std::vector<DeviceId> devices;
-        if (target == 1) id = words.number();
-        if (target == 2) {
-            if (words.more()) devices.push_back(words.device());
-            while (const auto channel = words.maybeNumber()) devices.push_back({*channel, words.number()});
-        }
-        const bool start = words.take("START"), stop = !start && words.take("STOP");
-        words.end();
-
+        loadArguments(words);
         Adapter& adapter = controller(number);
-        if (target == 0) {
-            for (const HardDrive* drive : each<HardDrive>(&adapter, true)) drives.addAddr(drive->getAddr());
-        } else if (target == 1) {
-            const LogicalDrive& drive = logicalDrive(adapter, id, Bound::ByMode);
-            if (drive.getState() == logicalFailed)
-                print("Logical device is in failed state. Identify command will not blink the drive(s) which are missing.\n");
-            addMembers(drive);
-        } else if (target == 2) {
-            for (const DeviceId& one : devices) drives.addAddr(device<PhysicalDevice>(at(adapter, one), "").getAddr());
-        } else {
-            needTessel(adapter);
-            addMembers(tesselDevice(adapter));
-        }
+        findDrives(adapter);
 
         if (!stop) {
             const bool blinks = identifyAll(identifyBlink);
@@ -89,11 +67,38 @@ struct Identify : ZentFunction {
             if (adapter.getFeature(featFWRawBlink) == 0) print("Only devices managed by an enclosure processor may be identified\n");
         }
         if (!start) identifyAll(identifyStop);
-        if (drives.empty()) done(Ret());
-        return 5;
+        return drives.empty() ? 0 : 5;
     }
 
 private:
+    void loadArguments(Words& words) {
+        const auto takeOption = [&] { return (start = words.take("START")) || (stop = words.take("STOP")); };
+        target = static_cast<Target>(words.choice({"ALL", "LOGICALDRIVE", "DEVICE", "TESSEL"}));
+        if (target == logical) logicalNumber = words.number();
+        if (!takeOption() && target == listed && words.more()) {
+            devices.push_back(words.device());
+            while (const auto channel = words.maybeNumber()) devices.push_back({*channel, words.number()});
+            takeOption();
+        }
+        words.end();
+    }
+
+    void findDrives(Adapter& adapter) {
+        if (target == all) {
+            for (const HardDrive* drive : each<HardDrive>(&adapter, true)) drives.addAddr(drive->getAddr());
+        } else if (target == logical) {
+            const LogicalDrive& drive = logicalDrive(adapter, logicalNumber, Bound::ByMode);
+            if (drive.getState() == logicalFailed)
+                print("Logical device is in failed state. Identify command will not blink the drive(s) which are missing.\n");
+            addMembers(drive);
+        } else if (target == listed) {
+            for (const DeviceId& one : devices) drives.addAddr(device<PhysicalDevice>(at(adapter, one), "").getAddr());
+        } else {
+            needTessel(adapter);
+            addMembers(tesselDevice(adapter));
+        }
+    }
+
     void addMembers(const LogicalDrive& drive) {
         for (const Chunk* chunk : drive.hardDriveChunks)
             if (const HardDrive* member = chunk->getProviderHardDrive()) drives.addAddr(member->getAddr());
@@ -120,6 +125,10 @@ private:
         run.out.cut(0);
     }
 
+    enum Target { all, logical, listed, tessel } target{};
+    std::uint32_t logicalNumber = 0;
+    std::vector<DeviceId> devices;
+    bool start = false, stop = false; // neither: until a key is pressed
     AddrCollection drives;
 };
 

@@ -37,7 +37,10 @@ struct GetConfig : ZentFunction {
 
         Adapter& adapter = controller(typed);
         const auto wants = [&](Section one) { return section == one || section == all; };
-        if (wants(controllerOnly)) printControllerSection(run, run.out, adapter);
+        if (wants(controllerOnly)) {
+            printControllerSection(run, run.out, adapter);
+            print("\n");
+        }
         if (wants(logical)) printLogicalDriveSection(run, run.out, adapter, number);
         if (wants(physical)) printPhysicalDeviceSection(run, run.out, adapter);
         if (section == tessel && adapter.getFeature(featTessel3Supported) != 1) refuse("The controller does not support Tessel \n");
@@ -84,7 +87,6 @@ struct GetXML : ZentFunction {
 void printControllerSection(Run& run, Out& out, Adapter& adapter) {
     printHeading(out, "Controller");
     printAdapter(run, out, adapter);
-    out.write("\n");
 }
 
 void printLogicalDriveSection(Run& run, Out& out, Adapter& adapter, std::optional<std::uint32_t> number) {

@@ -49,51 +49,48 @@ public:
         words.count(8, 13);
         const std::uint32_t number = words.number();
         words.choice({"DEVICE"});
-        const std::uint32_t channel = words.number(), target = words.number();
-        const std::uint32_t chunk = words.number();
-        if (!chunk) throw Stop{3};
-        const std::string file = words.word();
-        const std::optional<std::uint32_t> mode = words.maybeNumber();
-        words.take("forcelog");
-        const bool quiesce = !words.take("noquiesce"), rescan = words.take("RESCAN");
-        words.take("noprompt");
-        words.end();
+        const DeviceId id{words.number(), words.number()};
+        loadArguments(words);
 
         Adapter& adapter = controller(number);
-        const Addr address = at(adapter, {channel, target});
-        device<PhysicalDevice>(address, "");
-        HardDrive* drive = find<HardDrive>(address);
+        HardDrive* drive = find<HardDrive>(device<PhysicalDevice>(at(adapter, id), "").getAddr());
         if (!drive) return done(Ret(retNotSupported));
         checkChunk(adapter, chunk);
         print(
-            "\nUpdating a hard disk with an invalid image file may render the hard disk unusable. Please make sure you have the correct "
-            "image file.\n\nYou must restart the system for firmware updates to take effect.\n");
+            "\nUpdating a hard disk with an invalid image file may render the hard disk unusable. "
+            "Please make sure you have the correct image file.\n\n"
+            "You must restart the system for firmware updates to take effect.\n");
         confirm();
-
-        constexpr std::int32_t sata = 1, sas = 4;
-        const std::int32_t interface = drive->getInterfaceType();
-        if (interface != sata && interface != sas) refuse("interface type not supported");
+        if (!isSata(*drive) && !isSas(*drive)) refuse("interface type not supported");
         const Ret read = drive->readDriveFirmwareFile(file.c_str(), drive->getImageBuffer());
-        if (read.getReturn() != 0) return done(read);
+        return read.getReturn() == 0 ? update(adapter, *drive) : done(read);
+    }
 
-        Quiet quiet(adapter, *drive);
-        if (quiesce) {
-            const Ret protection = quiet.begin();
-            done(protection);
-            if (protection.getReturn() != 0) {
-                print("Failed\n");
-                return 1;
-            }
+private:
+    void loadArguments(Words& words) {
+        chunk = words.number();
+        if (!chunk) throw Stop{3};
+        file = words.word();
+        mode = words.maybeNumber();
+        words.take("forcelog");
+        quiesce = !words.take("noquiesce");
+        rescan = words.take("RESCAN");
+        words.take("noprompt");
+        words.end();
+    }
+
+    int update(Adapter& adapter, HardDrive& drive) {
+        Quiet quiet(adapter, drive);
+        if (quiesce && quiet.begin().getReturn() != 0) {
+            print("Failed\n");
+            return 1;
         }
-        const auto modeByte = static_cast<unsigned char>(mode.value_or(interface == sata ? 3 : 7));
-        const Ret sent = interface == sata ? drive->upgradeSATADriveFirmware(file.c_str(), chunk, modeByte)
-                                           : drive->upgradeSASDriveFirmware(file.c_str(), chunk, modeByte);
-        done(sent);
+        const Ret sent = isSata(drive) ? drive.upgradeSATADriveFirmware(file.c_str(), chunk, static_cast<unsigned char>(mode.value_or(3)))
+                                       : drive.upgradeSASDriveFirmware(file.c_str(), chunk, static_cast<unsigned char>(mode.value_or(7)));
         const bool succeeded = sent.getReturn() == 0;
         constexpr std::int32_t restart = 10000; // ms that a drive needs with its new firmware
         if (succeeded && quiesce) MilliSleep(restart);
-        if (const Ret released = quiet.end(); released.getReturn() != 0) {
-            done(released);
+        if (quiet.end().getReturn() != 0) {
             print("Unprotect failed on the HardDrive set\n");
             return 16;
         }
@@ -101,6 +98,11 @@ public:
         print(succeeded ? "Succeeded\n" : "Failed\n");
         return succeeded ? 7 : 2;
     }
+
+    std::uint32_t chunk = 0;
+    std::string file;
+    std::optional<std::uint32_t> mode;
+    bool quiesce = true, rescan = false;
 };
 
 class ExpanderUpgrade : public Download {
@@ -113,7 +115,7 @@ public:
         words.count(8, 11);
         const std::uint32_t number = words.number();
         words.choice({"ENCLOSURE"});
-        const std::uint32_t channel = words.number(), target = words.number();
+        const DeviceId id{words.number(), words.number()};
         const std::uint32_t chunk = words.maybeNumber().value_or(usualChunk);
         if (!chunk) throw Stop{3};
         const auto type = static_cast<Type>(words.choice({"expander", "mfg", "cpld"}));
@@ -124,8 +126,7 @@ public:
         words.end();
 
         Adapter& adapter = controller(number);
-        auto& enclosure =
-            device<SES2EnclosureDevice>(at(adapter, {channel, target}), "The device specified is not an enclosure device.\n\n");
+        auto& enclosure = device<SES2EnclosureDevice>(at(adapter, id), "The device specified is not an enclosure device.\n\n");
         checkChunk(adapter, chunk);
         if (same(enclosure.getModel(), "Virtual SGPIO")) refuse("Expander upgrade is not supported on a Virtual SGPIO enclosure device.\n");
         unsigned char bufferID = type == manufacturing;
@@ -138,9 +139,9 @@ public:
         if (enclosure.readSESFirmwareFile(file.c_str(), *enclosure.getSESImageBuffer()).getReturn() != 0)
             refuse("\nReading the expander firmware/manufacturing image file failed\n");
         print(
-            "\nUpdating the enclosure device with an invalid image file may render the enclosure device unusable. Please make sure you "
-            "have "
-            "the correct image file.\nYou must power cycle the system for firmware updates to take effect.\n");
+            "\nUpdating the enclosure device with an invalid image file may render the enclosure device unusable. "
+            "Please make sure you have the correct image file.\n"
+            "You must power cycle the system for firmware updates to take effect.\n");
         confirm();
 
         const Ret sent = type == cpld

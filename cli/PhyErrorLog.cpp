@@ -30,10 +30,10 @@ Ret printExpanderPhyLog(Run& run, Out& out, Adapter& adapter, std::uint32_t expa
 }
 
 Ret readDrivePhyLog(Out& out, HardDrive& drive, bool allDevices) {
-    return drive.getInterfaceType() == 1 ? getSATAPhyErrorLog(out, drive, allDevices) : getSASPhyErrorLog(out, drive, allDevices);
+    return isSata(drive) ? getSATAPhyErrorLog(out, drive, allDevices) : getSASPhyErrorLog(out, drive, allDevices);
 }
 
-bool hasPhyLog(const HardDrive& drive) { return drive.getInterfaceType() == 1 || drive.getInterfaceType() == 4; }
+bool hasPhyLog(const HardDrive& drive) { return isSata(drive) || isSas(drive); }
 
 struct PhyErrorLog : ZentFunction {
     using ZentFunction::ZentFunction;
@@ -80,7 +80,7 @@ private:
     }
 
     int oneDrive(Words& words, std::uint32_t number) {
-        const DeviceId id = words.device();
+        const DeviceId id{words.number(), words.number()};
         words.end();
 
         HardDrive& drive = device<HardDrive>(at(controller(number), id), "Device is not a hard drive. Aborting.\n");
@@ -105,7 +105,7 @@ private:
     }
 
     void askToSpinUp(const HardDrive& drive, const char* before, std::size_t keep) {
-        if (!run.prompt || (drive.getPMState() != 2 && drive.getPMState() != 3)) return;
+        if (!run.prompt || !isAsleep(drive)) return;
         confirm(formatted("%sPower management is active on the drive, channel: %u device: %u.\n"
                           "This will cause the drive to spin up.\n",
                           before, drive.getChannelID(), drive.getDeviceID())

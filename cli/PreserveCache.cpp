@@ -39,9 +39,9 @@ struct PreserveCache : ZentFunction {
 
 private:
     int setPolicy(Adapter& adapter, bool on) {
-        notPreserved(adapter,
-                     "\n"
-                     "Cannot change the controller cache preservation feature because the controller is already in the preserved state.\n");
+        notPreserved(
+            adapter,
+            "\nCannot change the controller cache preservation feature because the controller is already in the preserved state.\n");
         if (adapter.IsDDRCachePreservationEnabled() == on) refuse("\nController cache preservation is already %s\n", enabled(on));
         const Ret ret = run.library->setDDRCachePreservation(adapter.getAddr(), on);
         if (ret.getReturn() == 0) print("\nController cache preservation changed to %s\n", enabled(on));
@@ -66,7 +66,7 @@ private:
     int clear(Adapter& adapter, std::optional<std::uint32_t> number) {
         const auto sections = each<PreservedLogicalDrive>(&adapter, true);
         if (sections.empty()) {
-            print("\n%s", "No logical drive's cache is being preserved by the controller\n");
+            print("\nNo logical drive's cache is being preserved by the controller\n");
             return 0;
         }
         bool found = !number, cleared = true;

@@ -22,6 +22,11 @@ Addr at(const Adapter& adapter, DeviceId device) {
     return address;
 }
 
+bool isSata(const PhysicalDevice& device) { return device.getInterfaceType() == 1; }
+bool isSas(const PhysicalDevice& device) { return device.getInterfaceType() == 4; }
+bool isAsleep(const HardDrive& drive) { return drive.getPMState() == 2 || drive.getPMState() == 3; }
+bool isPreserved(const Adapter& adapter) { return adapter.getFeature(featDDRCachePreservation) == 1 && adapter.getDDRCacheState() == 1; }
+
 bool isReconfiguring(const LogicalDrive& logicalDrive) {
     const int state = logicalDrive.getState();
     return state == 4 || state == 6 || state == 9;

@@ -11,9 +11,15 @@
 class Adapter;
 class HardDrive;
 class LogicalDrive;
+class PhysicalDevice;
 
 Addr at(const Adapter& adapter, std::uint32_t logicalDrive);
 Addr at(const Adapter& adapter, DeviceId device);
+
+bool isSata(const PhysicalDevice& device);
+bool isSas(const PhysicalDevice& device);
+bool isAsleep(const HardDrive& drive);    // slowed down or powered off
+bool isPreserved(const Adapter& adapter); // it holds cached data of logical devices that are away
 
 bool isReconfiguring(const LogicalDrive& logicalDrive);                     // alone or beside a degraded or suboptimal state
 bool initializeInVantixEnable(Adapter& adapter);                            // the controller can take another drive

@@ -1,6 +1,5 @@
 // ROMUPDATE, SEEPROM and CPLD update a controller, RESET restarts it.
 #include <algorithm>
-#include <cctype>
 #include <fstream>
 #include <optional>
 #include <string>
@@ -55,7 +54,7 @@ public:
 
 private:
     bool canFlash(Adapter& adapter) {
-        const bool preserved = adapter.getFeature(featDDRCachePreservation) == 1 && adapter.getDDRCacheState() == 1;
+        const bool preserved = isPreserved(adapter);
         if (preserved)
             print("Controller %d cannot be flashed because the controller is in the preserved state.\n", adapter.getAdapterID() + 1);
         return !preserved;
@@ -66,12 +65,10 @@ private:
         constexpr std::string_view first = "01.ufi", ending = ".ufi";
         const std::string typed = baseName.find(first) == baseName.npos ? baseName + std::string(first) : baseName;
         const std::size_t folder = typed.find_last_of("/\\") + 1, end = std::max(folder, typed.size() - ending.size());
-        std::string upper = typed, lower = typed;
-        std::transform(typed.begin() + folder, typed.begin() + end, upper.begin() + folder,
-                       [](unsigned char c) { return std::toupper(c); });
-        std::transform(typed.begin() + folder, typed.begin() + end, lower.begin() + folder,
-                       [](unsigned char c) { return std::tolower(c); });
-        for (const std::string& name : {typed, upper, lower})
+        const auto spelled = [&](std::string (*letters)(std::string)) {
+            return typed.substr(0, folder) + letters(typed.substr(folder, end - folder)) + typed.substr(end);
+        };
+        for (const std::string& name : {typed, spelled(toUpper), spelled(toLower)})
             if (std::ifstream(hostPath(name))) return name;
         refuse("%s does not exist.\n", typed.c_str());
     }
@@ -136,9 +133,7 @@ struct Seeprom : ZentFunction {
         Adapter& adapter = controller(number);
         if (!adapter.getFeature(featSeepromUpdateFeature)) return done(Ret(retNotSupported));
         confirm("WARNING: SEEPROM on the controller will be updated !\nDo you wish to continue?\n");
-        const Ret result = adapter.invokeCPLDCommand(cpldSeeprom, uartOn);
-        done(result);
-        return result.getReturn() == 0 ? 0 : 1;
+        return adapter.invokeCPLDCommand(cpldSeeprom, uartOn).getReturn() == 0 ? 0 : 1;
     }
 };
 
@@ -160,9 +155,7 @@ struct Cpld : ZentFunction {
             print("WARNING: CPLD firmware will be reloaded. Controller will not be accessible until next reboot !\n");
         }
         confirm("Do you wish to continue?\n");
-        const Ret result = adapter.invokeCPLDCommand(command, uartOn);
-        done(result);
-        return result.getReturn() == 0 ? 0 : 1;
+        return adapter.invokeCPLDCommand(command, uartOn).getReturn() == 0 ? 0 : 1;
     }
 };
 

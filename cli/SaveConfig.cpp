@@ -103,7 +103,6 @@ private:
         }
         char* text = nullptr;
         const Ret result = run.library->getUserConfig(&text);
-        done(result);
         const std::string whole = heading() + (text ? text : "");
         run.library->freeBuffer(text);
         // The old file stays until all of the new one is written.
@@ -143,7 +142,8 @@ public:
             if (words.take("SLOTID")) {
                 slots = true;
             } else if (words.take("FORCE")) {
-                force = words.take("ALL") ? forceAll : words.take("LOGICALSIZE") ? forceSize : refuseWords();
+                force = words.take("ALL") ? forceAll : words.take("LOGICALSIZE") ? forceSize : forceNone;
+                if (force == forceNone) refuseWords();
             } else if (wanted = words.word(); wanted.find(".log") == wanted.npos) {
                 refuseWords();
             }
@@ -156,8 +156,8 @@ public:
     }
 
 private:
-    [[noreturn]] EnumForceOption refuseWords() {
-        print("\n%s", "Invalid arguments.\n");
+    [[noreturn]] void refuseWords() {
+        print("\nInvalid arguments.\n");
         throw Stop{1};
     }
 
@@ -181,7 +181,6 @@ private:
             text.erase(0, text.find("<System")); // the declaration and the comments in front of the root
             char* start = text.data();
             result = run.library->playConfig(&start, static_cast<std::int32_t>(text.size()), force, logFile.c_str(), slots);
-            done(result);
         }
         const int code = result.getReturn() == 0 ? noReboot : result.getReturn() == retRebootRequired ? rebootNeeded : commandFailed;
         const char* outcome = code == noReboot ? "New configuration has been successfully applied based on input XML. No Reboot required"

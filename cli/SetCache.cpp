@@ -72,8 +72,7 @@ private:
 
         Adapter& adapter = controller(number);
         needDriveCache(adapter, number);
-        if (!adapter.getFeature(featGlobalPhysicalDevicesWriteCachePolicy))
-            refuse("The requested feature is not supported on this controller.\n");
+        needFeature(adapter, featGlobalPhysicalDevicesWriteCachePolicy);
         if (policy == adapter.getGlobalPhysicalDevicesWriteCachePolicy())
             refuse("\nController Global Physical Devices Cache policy is already %s\n",
                    getStringForGlobalPhysicalDevicesWriteCachePolicy(policy));
@@ -132,8 +131,7 @@ private:
     }
 
     int setDrive(std::uint32_t number, Words& words) {
-        const std::uint32_t channel = words.number();
-        const DeviceId id{channel, words.number()};
+        const DeviceId id{words.number(), words.number()};
         const EnumHardDriveCacheMode mode = driveMode(words);
 
         Adapter& adapter = controller(number);

@@ -17,26 +17,14 @@ struct SetName : ZentFunction {
         const std::uint32_t number = words.number();
         const std::string& name = words.word();
         constexpr int longest = 16;
-        if (!checkNameRange(name))
-            invalid(
-                "\n"
-                "One or more characters in the logical device name is invalid.\n");
-        if (trim(name).empty())
-            invalid(
-                "\n"
-                "Logical device name cannot be blank.\n");
-        if (name.size() > longest)
-            invalid(
-                "\n"
-                "Logical device name must be no more than %d characters\n",
-                longest);
+        if (!checkNameRange(name)) invalid("\nOne or more characters in the logical device name is invalid.\n");
+        if (trim(name).empty()) invalid("\nLogical device name cannot be blank.\n");
+        if (name.size() > longest) invalid("\nLogical device name must be no more than %d characters\n", longest);
 
         Adapter& adapter = controller(controllerNumber);
         for (const LogicalDrive* other : each<LogicalDrive>(&adapter, false))
             if (other->getLogicalDriveID() != number && same(other->getName(), name))
-                invalid(
-                    "\n"
-                    "There exists another logical device with that name.\n");
+                invalid("\nThere exists another logical device with that name.\n");
         words.end();
 
         LogicalDrive* target = find<LogicalDrive>(at(adapter, number));

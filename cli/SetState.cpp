@@ -49,6 +49,7 @@ struct SetState : ZentFunction {
 
         HardDrive& drive = device<HardDrive>(address, "The device specified is not a hard drive.\n");
         const EnumPhysicalDeviceState state = drive.getState();
+        const bool dedicated = !protectedDrives.empty();
         if (state == driveRawVantix) refuse("The action is not supported for Vantix device.\n");
         if (requested == driveHotSpare) {
             needRaidConnector(adapter);
@@ -76,8 +77,7 @@ struct SetState : ZentFunction {
 private:
     Addr address;
     EnumPhysicalDeviceState requested{};
-    bool dedicated = false; // the request names logical devices, if only an empty list of them
-    AddrCollection protectedDrives;
+    AddrCollection protectedDrives; // empty: the request is not about a dedicated spare
 
     void loadArguments(Adapter& adapter, Words& words) {
         words.count(7);
@@ -85,10 +85,9 @@ private:
         constexpr EnumPhysicalDeviceState states[] = {driveReady, driveFailed, driveHotSpare};
         requested = states[words.choice({"RDY", "DDD", "HSP"})];
         if (requested != driveFailed && words.take("LOGICALDRIVE")) {
-            dedicated = true;
-            while (words.more()) protectedDrives.addAddr(logicalDrive(adapter, words.number(), Bound::TopLevel).getAddr());
+            do protectedDrives.addAddr(logicalDrive(adapter, words.number(), Bound::TopLevel).getAddr());
+            while (words.more());
         } else if (requested != driveFailed && words.take("TESSEL")) {
-            dedicated = true;
             needTessel(adapter);
             const LogicalDrive* tessel = GetTessel(adapter);
             if (!tessel) refuse(" No Tessel 3.0 found\n");
@@ -120,13 +119,11 @@ private:
             refuse("Pooled spare feature is not supported on this controller.\n");
         if (drive.getBlockSize() == 4096 && !adapter.getFeature(feat4KSupport))
             refuse("The controller does not support operation on a physical device with 4K block size. \n");
-        return dedicated ? makeDedicatedSpare(adapter, drive, spares) : makeGlobalSpare(adapter, drive, spares);
+        return protectedDrives.empty() ? makeGlobalSpare(adapter, drive, spares) : makeDedicatedSpare(adapter, drive, spares);
     }
 
     [[noreturn]] void tooManySpares() {
-        refuse(
-            "The maximum number of spares allowed for this controller\n"
-            "have already been configured.\n");
+        refuse("The maximum number of spares allowed for this controller\nhave already been configured.\n");
     }
 
     int makeDedicatedSpare(Adapter& adapter, HardDrive& drive, const std::vector<HardDrive*>& spares) {

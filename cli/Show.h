@@ -86,7 +86,7 @@ void printStatisticsData(Out& out, const std::string& xml);
 
 // ---- Parts of commands that the support archive writes too ----
 
-// GetConfig.cpp: each section with its heading and the empty line after it; a number shows this logical device only.
+// GetConfig.cpp: each section with its heading, all but the first with an empty line after it; a number shows this logical device only.
 void printControllerSection(Run& run, Out& out, Adapter& adapter);
 void printLogicalDriveSection(Run& run, Out& out, Adapter& adapter, std::optional<std::uint32_t> number = {});
 void printPhysicalDeviceSection(Run& run, Out& out, Adapter& adapter);

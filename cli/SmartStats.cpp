@@ -11,8 +11,11 @@
 
 namespace {
 
-constexpr std::int32_t sata = 1, sas = 4; // interface types
 constexpr const char* notAvailable = "Not available";
+
+const char* heading(bool sas) {
+    return sas ? "\nSMART STATS FOR SAS:\n--------------------\n\n" : "\nSMART STATS FOR SATA:\n---------------------\n\n";
+}
 
 struct GetSmartStats : ZentFunction {
     using ZentFunction::ZentFunction;
@@ -21,10 +24,10 @@ struct GetSmartStats : ZentFunction {
         words.count(3, 4);
         Adapter& adapter = controller(words.number());
         const bool tabular = words.take("tabular");
-        for (const bool isSas : {false, true}) {
+        for (const bool sas : {false, true}) {
             std::string text;
-            print(isSas ? "\nSMART STATS FOR SAS:\n--------------------\n\n" : "\nSMART STATS FOR SATA:\n---------------------\n\n");
-            done(fetchSmartStats(run, adapter.getAddr(), isSas, text));
+            run.out.write(heading(sas));
+            done(fetchSmartStats(run, adapter.getAddr(), sas, text));
             if (tabular)
                 printXML(run.out, text);
             else
@@ -49,12 +52,11 @@ struct SmartStats : ZentFunction {
         const std::uint32_t controllerNumber = words.number(), channel = words.number(), id = words.number();
         Adapter& adapter = controller(controllerNumber);
         drive = &device<HardDrive>(at(adapter, {channel, id}), "The requested feature is not supported on this device.\n");
-        const bool isSas = drive->getInterfaceType() == sas;
-        if (!isSas && drive->getInterfaceType() != sata) refuse("Interface type not supported.\n");
+        if (!isSas(*drive) && !isSata(*drive)) refuse("Interface type not supported.\n");
         printControllerInfo(adapter);
-        printDeviceInfo(isSas);
-        if (drive->getPMState() == 2 || drive->getPMState() == 3) refuse("The device is either powererd off or in a slow state\n");
-        return isSas ? sasSmartsStats() : sataSmartsStats();
+        printDeviceInfo();
+        if (isAsleep(*drive)) refuse("The device is either powererd off or in a slow state\n");
+        return isSas(*drive) ? sasSmartsStats() : sataSmartsStats();
     }
 
 private:
@@ -65,7 +67,8 @@ private:
         print("\n");
     }
 
-    void printDeviceInfo(bool isSas) {
+    void printDeviceInfo() {
+        const bool sas = isSas(*drive);
         const std::string serial = drive->getSerialNumber();
         const std::uint32_t blockSize = drive->getBlockSize();
         const unsigned long long bytes = drive->getSize() * (blockSize ? blockSize : 512);
@@ -82,11 +85,11 @@ private:
         }
         line("Total Size", "%llu bytes [%.2f TB]", bytes, static_cast<double>(bytes) / 1099511627776.0);
         if (blockSize)
-            line("Logical Block Size", isSas ? "%u bytes" : "%u bytes logical/physical ", blockSize);
+            line("Logical Block Size", sas ? "%u bytes" : "%u bytes logical/physical ", blockSize);
         else
             line("Logical Block Size", "Unknown");
-        line("Device Type", isSas ? "SAS" : "SATA");
-        print(isSas ? "\n\nSMART STATS FOR SAS:\n--------------------\n\n" : "\n\nSMART STATS FOR SATA:\n---------------------\n\n");
+        line("Device Type", sas ? "SAS" : "SATA");
+        print("\n%s", heading(sas));
     }
 
     // The answer of the drive, unless it failed.

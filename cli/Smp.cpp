@@ -47,12 +47,15 @@ private:
         number = words.number();
         expander = words.number();
         const std::size_t request = words.choice({"RGR", "RMR", "DR", "RPELR"});
-        function = std::initializer_list<unsigned char>{0x00, 0x01, 0x10, 0x11}.begin()[request];
-        if (request >= 2) {
+        constexpr unsigned char functions[] = {0x00, 0x01, 0x10, 0x11};
+        function = functions[request];
+        if (function >= 0x10) { // these ask about one PHY
             requestLength = 12;
             phys = words.numbers();
         }
-        if (words.more()) (words.choice({"rawhex", "ascii"}) == 0 ? rawhex : ascii) = true;
+        if (!words.more()) return;
+        ascii = words.choice({"rawhex", "ascii"}) == 1;
+        rawhex = !ascii;
     }
 
     std::uint32_t number = 0, expander = 0, requestLength = 4;

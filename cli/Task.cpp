@@ -148,11 +148,7 @@ private:
 
     int onDevice(Words& words) {
         const bool all = words.take("ALL");
-        DeviceId id{};
-        if (!all) {
-            id.channel = words.number();
-            id.device = words.number();
-        }
+        const DeviceId id = all ? DeviceId{} : DeviceId{words.number(), words.number()};
         loadName(words);
         const bool prepares = same(name, "initialize") || same(name, "uninitialize");
         if (all && !starts) throw Stop{3};
@@ -174,12 +170,7 @@ private:
         if (adapter.getFeature(featTesselSupport) && drive.IsTesselAssigned())
             refuse("Disk specified cannot be used as it is assigned to Tessel pool\n");
         const Progress running = firstTask(address);
-        if (!starts) {
-            if (drive.getTaskInProgress()) return stop(adapter, running);
-            if (drive.IsATAsecuritySupport() && running.getType() == taskATASecureErase)
-                refuse("This task cannot be stopped as it could cause data inconsistency. \n ");
-            refuse("There exists no task to stop on this device.");
-        }
+        if (!starts) return stopOn(adapter, drive, running);
         if (drive.getTaskInProgress()) refuseWhileRunning(running, address);
         if (task == std::end(driveTasks)) refuseName();
         if (isDriveInTransistMode(adapter, drive)) refuse("%s task is not allowed in Transist Mode.\n", task->title);
@@ -187,6 +178,13 @@ private:
         if (drive.getState() == driveRaw && task->onRawDrive) refuse("%s", task->onRawDrive);
         if (prepares) return prepareOne(adapter, drive, id, *task, force);
         return startOn(drive, id, *task, password);
+    }
+
+    int stopOn(const Adapter& adapter, const HardDrive& drive, const Progress& running) {
+        if (drive.getTaskInProgress()) return stop(adapter, running);
+        if (drive.IsATAsecuritySupport() && running.getType() == taskATASecureErase)
+            refuse("This task cannot be stopped as it could cause data inconsistency. \n ");
+        refuse("There exists no task to stop on this device.");
     }
 
     int startOn(const HardDrive& drive, DeviceId id, const DriveTask& task, const std::string* password) {
@@ -230,7 +228,8 @@ private:
     int prepareOne(Adapter& adapter, const HardDrive& drive, DeviceId id, const DriveTask& task, bool force) {
         const bool back = same(task.word, "uninitialize"), raw = drive.getState() == driveRaw;
         checkMode(adapter, back);
-        const bool ofFailedDevice = std::ranges::any_of(drive.chunks, [](const Chunk* one) { return one->getChunkState() == 2; });
+        const bool ofFailedDevice =
+            std::ranges::any_of(drive.chunks, [](const Chunk* one) { return one->getChunkState() == chunkInconsistent; });
         if (drive.getState() != driveReady && !force && !ofFailedDevice && !raw)
             refuse("%s task can only be performed on a READY or RAW device.\n", task.title);
         if (back) {
@@ -334,7 +333,8 @@ private:
         const auto scrubbed = [](const LogicalDrive& drive) { return !drive.isCreatedWithNoBuild() && !drive.isCreatedWithNoInit(); };
         std::string missing;
         for (const LogicalDrive* drive : each<LogicalDrive>(&adapter, true)) {
-            const bool served = drive->getTesselWriteCacheSetting() == 2 || drive->getTesselSetting() == 2;
+            const bool served =
+                drive->getTesselWriteCacheSetting() == tesselWriteCacheEnabled || drive->getTesselSetting() == tesselEnabled;
             if (drive == &tessel || !served || scrubbed(*drive)) continue;
             missing += (missing.empty() ? "" : ",") + std::to_string(drive->getLogicalDriveID()) + " ";
         }

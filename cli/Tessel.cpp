@@ -10,8 +10,7 @@ namespace {
 
 constexpr const char* notSupported = "The requested feature is not supported on this controller.\n";
 constexpr const char* dirtyData =
-    "\n"
-    "This operation is not allowed because Tessel is having dirty data. Please disable the Tessel write-back caching on all logical "
+    "\nThis operation is not allowed because Tessel is having dirty data. Please disable the Tessel write-back caching on all logical "
     "devices and try later.\n\n";
 constexpr std::uint32_t yes = 2; // what the controller reports of the SSD cache device
 
@@ -115,16 +114,11 @@ private:
 
     int changePool(Words& words, bool add) {
         if (!words.more()) throw Stop{3};
-        const auto list = drives(words,
-                                 "\n"
-                                 "Cannot use a drive multiple times\n");
+        const auto list = drives(words, "\nCannot use a drive multiple times\n");
         words.end();
 
         Adapter& adapter = cachingController();
-        if (adapter.getFeature(featTessel3Supported) == 1)
-            refuse(
-                "\n"
-                "Operation is not supported for the current Tessel version.\n");
+        if (adapter.getFeature(featTessel3Supported) == 1) refuse("\nOperation is not supported for the current Tessel version.\n");
         if (adapter.getFeature(featTesselWriteCacheSupport) && adapter.IsTesselDirty()) {
             print("%s", dirtyData);
             return 1;
@@ -174,10 +168,7 @@ private:
         if (adapter.getFeature(featTessel3Supported) == 1) refuse("%s", notSupported);
         if (adapter.getFeature(featTesselSupport) != 1)
             refuse("The requested operation is allowed only if both Tessel read cache and Tessel write cache are enabled.\n");
-        if (adapter.getNumTesselAssignedDrives() == 0)
-            refuse(
-                "\n"
-                "The requested operation needs a Tessel pool configured. \n");
+        if (adapter.getNumTesselAssignedDrives() == 0) refuse("\nThe requested operation needs a Tessel pool configured. \n");
         const Ret ret = adapter.clearTesselPool();
         constexpr int stillDirty = 639;
         if (ret.getAPIReturn() != stillDirty) return done(ret);
@@ -193,8 +184,7 @@ private:
         if (!supported) refuse("%s", notSupported);
         if (adapter.getNumTesselAssignedDrives() == 0)
             print(
-                "\n"
-                "Warning: There is no cache pool configured.\n"
+                "\nWarning: There is no cache pool configured.\n"
                 "The settings would be effective only after the cache pool is configured \n");
     }
 

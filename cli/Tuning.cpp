@@ -49,10 +49,7 @@ private:
     void store(int parameter, const std::string& typed) {
         const std::uint32_t value = ascii2int(typed);
         if (value == notANumber || typed.empty())
-            invalid(
-                "Invalid value for error tunable parameter %s (value: %s)\n"
-                ".",
-                getErrorTunableParamString(parameter), typed.c_str());
+            invalid("Invalid value for error tunable parameter %s (value: %s)\n.", getErrorTunableParamString(parameter), typed.c_str());
         params.values[parameter] = value;
         params.mask |= std::uint64_t{1} << parameter;
     }

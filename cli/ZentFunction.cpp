@@ -72,7 +72,7 @@ LogicalDrive& ZentFunction::tesselDevice(Adapter& adapter) {
 }
 
 void ZentFunction::notPreserved(Adapter& adapter, const char* refusal) {
-    if (adapter.getFeature(featDDRCachePreservation) == 1 && adapter.getDDRCacheState() == 1) refuse("%s", refusal);
+    if (isPreserved(adapter)) refuse("%s", refusal);
 }
 
 void ZentFunction::print(const char* format, ...) {
@@ -113,4 +113,9 @@ void ZentFunction::confirm(const char* question, std::size_t keep) {
 int ZentFunction::done(const Ret& ret) {
     if (!run.returnCodes || run.returnCodes->getReturn() == 0) run.returnCodes = ret;
     return 5;
+}
+
+int ZentFunction::doneInPart() const {
+    if (!run.returnCodes) return 2;
+    return run.returnCodes->getReturn() != 0 ? 5 : 1;
 }

@@ -52,6 +52,7 @@ protected:
     // taken back.
     void confirm(const char* question = "\nAre you sure you want to continue?\n", std::size_t keep = 0);
     int done(const Ret& ret); // 5, and the only way to it
+    int doneInPart() const;   // after a list that was not worked off: 2 without a call, 5 after a failed one, else 1
 
     Run& run;
 

@@ -33,6 +33,7 @@ TEST_F(DeviceSettingsTest, RefusesStatesThatADriveCannotTake) {
          "The candidate spare cannot protect logical device 0, candidate spare too small.\n"
          "The candidate spare cannot protect logical device 1, candidate spare too small.\n"},
         {"SETSTATE 1 DEVICE 0,14 HSP", 3, "Usage"},
+        {"SETSTATE 1 DEVICE 0 14 HSP LOGICALDRIVE", 3, "Usage"}, // a spare for nothing
         {"SETSTATE 1 DEVICE 0 14 DDD LOGICALDRIVE 0", 3, "Usage"},
         {"SETSTATE 1 DEVICE 0 14 OPTIMAL", 3, "Usage"},
         {"SETSTATE 9 DEVICE", 6, ""},

@@ -97,6 +97,8 @@ TEST_F(DriveCommands, Blink) {
     EXPECT_EQ(blinking().size(), 12u);
     expectRefusals({{"IDENTIFY 1 DEVICE 0,14 0,15", 3, "Usage"},
                     {"IDENTIFY 1 DEVICE 0 14 PAUSE", 3, "Usage"},
+                    {"IDENTIFY 1 DEVICE STOP 0 14", 3, "Usage"},
+                    {"IDENTIFY 1 DEVICE STOP", 0, "Command completed successfully.\n"},
                     {"IDENTIFY 1 DEVICE 0 14 0 77 STOP", 2, "The device specified does not exist.\n"},
                     {"IDENTIFY 1 LOGICALDRIVE 9", 2, "Logical device 9 does not exist.\n"},
                     {"IDENTIFY 1 TESSEL", 2, "Tessel volume not found\n"}});

@@ -18,6 +18,11 @@ protected:
         EXPECT_EQ(answer.value, 0) << text;
         EXPECT_EQ(answer.text, said + "\nCommand completed successfully.\n") << text;
     }
+    void expectFailed(const std::string& text, const std::string& said) {
+        const Answer answer = line(text);
+        EXPECT_EQ(answer.value, 1) << text;
+        EXPECT_EQ(answer.text, said + "\nCommand failed.\n") << text;
+    }
     void expectDrive(std::uint32_t number, std::uint32_t level, std::uint64_t megabytes, std::uint32_t stripeInKb) {
         EXPECT_EQ(std::uint32_t{drive(number).raidType}, level);
         EXPECT_EQ(std::uint64_t{drive(number).numBlocks}, megabytes * megabyte);
@@ -97,6 +102,7 @@ TEST_F(LogicalDevices, AnSsdCacheDeviceAndAVolumeOfDrives) {
                     {"CREATE 1 TESSEL 2000000 1 0 18 0 19", 2, "The size provided is more than the size supported by the controller\n"},
                     {"CREATE 1 TESSEL 100 6 0 18 0 19", 2, "This particular RAID level is not supported in Tessel 3.0\n"},
                     {"DELETE 1 TESSEL", 2, "Tessel volume not found\n"}});
+    expectRefusals({{"CREATE 1 LOGICALDRIVE 100 1 0 18 0 19", 0, "caching is not recommended. Disable all cache settings?(Y/N) \n"}}, true);
     expectDone("CREATE 1 TESSEL 500 1 0 18 0 19", "Creating Tessel \n");
     EXPECT_TRUE(exists(uvosim::hostVisible));
     expectRefusals({{"CREATE 1 TESSEL 500 1 0 18 0 19", 2, "Tessel container already exists.A duplicate container cannot be created.\n"}});
@@ -131,6 +137,13 @@ TEST_F(LogicalDevices, JbodsAreForControllersWithoutModes) {
     const Answer answer = line("CREATE 1 JBOD 0 8 0 9");
     EXPECT_EQ(answer.value, 1) << "the second success does not hide the first failure";
     EXPECT_NE(answer.text.find("Could not create JBOD: 0,8\nCreated JBOD: 0,9\n"), std::string::npos) << answer.text;
+
+    const Answer cutShort = arranged({"CREATE", "1", "JBOD", "0,8", "0,9"},
+                                     [](::Run& run) { each<Adapter>(run.library->getSystem(), false).front()->maxJBODs = 1; });
+    EXPECT_EQ(cutShort.text, "Controllers found: 1\nCreated JBOD: 0,8\nNo more JBODs may be created.\n\nCommand failed.\n");
+    const Answer mixed = arranged({"DELETE", "1", "JBOD", "0,9", "0,8"},
+                                  [](::Run& run) { each<HardDrive>(run.library->getSystem(), true).front()->jbod = true; });
+    EXPECT_EQ(mixed.text, "Controllers found: 1\n\nDevice 0,9 is not a JBOD.\nDeleting: JBOD 0,8\n\nCommand failed.\n");
 }
 
 TEST_F(LogicalDevices, WrongRequestsCreateNothing) {
@@ -266,7 +279,7 @@ TEST_F(Deletion, OfSeveralInOneRequest) {
     uvosim::controller().ld[1].info.flags1 |= hasPartitions;
     expectDone("DELETE 1 LOGICALDRIVE ALL PRESERVEPARTITION", "Could not delete logical device 1.\n");
     EXPECT_TRUE(exists(1) && !exists(0) && !exists(2));
-    expectDone("DELETE 1 LOGICALDRIVE 1 7", "Could not delete logical device 7.\n");
+    expectFailed("DELETE 1 LOGICALDRIVE 1 7", "Could not delete logical device 7.\n");
     EXPECT_FALSE(exists(1));
 }
 
@@ -284,8 +297,23 @@ TEST_F(DeletionOneByOne, KeepsWhatIsInUse) {
     write("/etc/mtab", "/dev/sda /data ext4 rw 0 0\n");
     expectRefusals({{"DELETE 1 LOGICALDRIVE 0 0", 2, "Logical device 0 is mounted on /data and cannot be deleted.\n"}});
     write("/etc/mtab", "");
-    expectDone("DELETE 1 LOGICALDRIVE 5 0", "Deleting: logical device 0 (\"BOOT\")\n");
+    expectDone("DELETE 1 LOGICALDRIVE 0", "Deleting: logical device 0 (\"BOOT\")\n");
     EXPECT_FALSE(exists(0));
+}
+
+TEST_F(DeletionOneByOne, FailsWhenADeviceIsPassedOver) {
+    const auto createSecond = [&] { ASSERT_EQ(line("CREATE 1 LOGICALDRIVE NAME b 100 0 0 8 0 9").value, 0); };
+    showToHost(0, true);
+    write("/etc/mtab", "/dev/sda /data ext4 rw 0 0\n");
+    createSecond();
+    expectFailed(
+        "DELETE 1 LOGICALDRIVE ALL",
+        "Controllers found: 1\n\nLogical device 0 is mounted on /data and cannot be deleted.\nDeleting: logical device 1 (\"b\")\n");
+    EXPECT_TRUE(exists(0) && !exists(1));
+    createSecond();
+    expectFailed("DELETE 1 LOGICALDRIVE 1 5", "Deleting: logical device 1 (\"b\")\n\nLogical device 5 does not exist.\n");
+    createSecond();
+    expectDone("DELETE 1 LOGICALDRIVE ALL PRESERVEPARTITION", "Deleting: logical device 1 (\"b\")\nCould not delete logical device 0.\n");
 }
 
 } // namespace

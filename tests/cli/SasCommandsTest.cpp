@@ -122,6 +122,7 @@ TEST_F(SasCommands, ReportErrorCountersOfPhys) {
         {"PHYERRORLOG 1 EXPANDER 0 all", 0, "PHY Identifier                              : 11\n"},
         {"PHYERRORLOG 1 EXPANDER 2 ALL", 2, "\nInvalid Expander ID in the Command\n"},
         {"PHYERRORLOG 1 DEVICE ALL x", 3, "Invalid arguments."},
+        {"PHYERRORLOG 1 DEVICE 0,10", 3, "Invalid arguments."},
         {"PHYERRORLOG 1 foo", 3, "Invalid arguments."},
         {"EXPANDERLIST 1", 0, "Expander# 2\n   Expander ID                    : 1\n   Enclosure ID                   : 1\n"},
     };

@@ -2,7 +2,9 @@
 #include <gmock/gmock.h>
 
 #include <regex>
+#include <utility>
 
+#include "RaidLib/QorLib.h"
 #include "tests/cli/Settings.h"
 
 using testing::EndsWith;
@@ -111,6 +113,43 @@ TEST_F(SavedConfig, ControllersThatKeepTheirConfigurationToThemselvesLoseNothing
     EXPECT_THAT(degraded.text, HasSubstr("Logical device 0 status: Degraded"));
     EXPECT_THAT(degraded.text, HasSubstr("Physical device 0,8 status: Failed.\n"));
     EXPECT_THAT(degraded.text, HasSubstr("The current configuration is not optimal.\n"));
+}
+
+// No controller of this family hands out its configuration, so a library stands in for one that does.
+class BinaryConfig : public SavedConfig {
+protected:
+    struct Library : QorLib {
+        explicit Library(BinaryConfig& test) : test(test) {}
+        Ret getControllerConfiguration(const Addr&, Buffer& configuration) override {
+            configuration = Buffer(static_cast<std::uint32_t>(test.kept.size()), reinterpret_cast<const unsigned char*>(test.kept.data()));
+            return Ret();
+        }
+        Ret setControllerConfiguration(const Addr&, EnumConfigurationSource, const Buffer& configuration) override {
+            test.kept.assign(reinterpret_cast<const char*>(configuration.CPtr()), configuration.Size());
+            return Ret();
+        }
+        BinaryConfig& test;
+    };
+
+    Answer command(const char* keyword) {
+        return arranged({keyword, "1", "/tmp/backup"}, [&](::Run& run) {
+            run.library = std::make_unique<Library>(*this);
+            run.library->getSystemConfig();
+        });
+    }
+
+    std::string kept = std::string(0x20000, 'a');
+};
+
+TEST_F(BinaryConfig, GoesBackToAControllerThatWasEmptiedFirst) {
+    ASSERT_EQ(command("BACKUP").value, 0);
+    const std::string before = std::exchange(kept, std::string(0x20000, 'b'));
+    const Answer answer = command("RESTORE");
+    EXPECT_EQ(answer.value, 0) << answer.text;
+    EXPECT_THAT(answer.text, StartsWith("Configuration restored.\n"));
+    EXPECT_TRUE(kept == before);
+    EXPECT_EQ(logicalDrives(), 0u);
+    expectRefusals({{"SETSTATE 1 DEVICE 0 13 RDY", 2, "already in the Ready state.\n"}}); // it was a spare
 }
 
 } // namespace

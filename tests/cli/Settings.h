@@ -2,13 +2,28 @@
 #pragma once
 
 #include <cstring>
+#include <functional>
 #include <memory>
 
+#include "cli/Engine.h"
 #include "tests/cli/CommandLine.h"
 
 class Settings : public CommandLine {
 protected:
     explicit Settings(const std::string& preset = "modern") : CommandLine(preset) {}
+
+    // For what the simulated controller cannot show: `arrange` may change the snapshot or the library before the command starts.
+    Answer arranged(std::vector<std::string> words, const std::function<void(::Run&)>& arrange) {
+        TextOut out;
+        words.insert(words.begin(), "qorconf");
+        ::Run run{.out = out, .words = words};
+        EXPECT_TRUE(prepare(run));
+        arrange(run);
+        Answer answer;
+        answer.value = closeRun(run, executeOrShowHelp(run));
+        answer.text = out.text;
+        return answer;
+    }
 
     struct Change {
         const char* line;

@@ -60,6 +60,10 @@ TEST_F(SupportArchive, HoldsTheLogsOfAllSources) {
         EXPECT_NE(read(path).find(text), std::string::npos) << path;
     }
     EXPECT_TRUE(exists("/var/log/Support/Firmware/Controller 1 Monitor_log.csv"));
+    const std::string report = read("/var/log/Support/Firmware/Controller 1 Config.txt");
+    const std::string listing = line("GETCONFIG 1").text, next = std::string(70, '-') + "\nLogical device information";
+    const std::size_t start = listing.find("Controller information");
+    EXPECT_NE(report.find(listing.substr(start, listing.find("\n" + next) - start) + next), std::string::npos) << "no empty line between";
     EXPECT_FALSE(exists("/var/log/Support/CIM/other"));
     EXPECT_EQ(fs::file_size(folder + "/var/log/Support/Basecode/Controller 1 Core.bin"), 5000u);
 }
