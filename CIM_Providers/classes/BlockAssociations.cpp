@@ -93,7 +93,11 @@ std::string poolOf(const CIMObjectPath& extent) {
     return pool;
 }
 
-std::string driveOf(const CIMObjectPath& extent) { return driveOfExtent(extent.getKey("DeviceID").text()); }
+std::string driveOf(const CIMObjectPath& extent) {
+    const std::string id = extent.getKey("DeviceID").text();
+    if (id.empty()) WyxLogMsg(1, "DeviceId not present in \t\t\t\t\t\t\t\t\tConcreteStorageExtent Object Path");
+    return driveOfExtent(id);
+}
 
 constexpr Part ofPool = {{"QOR_ConcreteStoragePool", "GroupComponent", "InstanceID"},
                          {"QOR_ConcreteStorageExtent", "PartComponent"},

@@ -2,11 +2,13 @@
 // view that shows them all and carries most of the methods.
 #include "CIM_Providers/classes/Controller.h"
 
+#include <algorithm>
+#include <charconv>
+
 #include "CIM_Providers/cache/QorCacheManager.h"
 #include "CIM_Providers/cache/QorRIRInterface.h"
 #include "CIM_Providers/framework/BuiltPlugin.h"
 #include "CIM_Providers/framework/CachedPlugin.h"
-#include "CIM_Providers/framework/CommonFunctions.h"
 #include "CIM_Providers/framework/MatchedAssociation.h"
 #include "CIM_Providers/framework/PluginsManager.h"
 
@@ -19,8 +21,10 @@ Instances controllerEntries(const std::string& prefix) {
     throw CIMException(1, "Failed to retrieve controller objects");
 }
 
-std::string controllerOf(const std::string& id) { return "qorController_" + CommonFunctions::getStringAt(id, 1); }
-std::string controllerOfService(const std::string& name) { return "qorController_" + CommonFunctions::getStringAt(name, 2); }
+std::string controllerOf(const std::string& id) {
+    std::uint32_t number = 0;
+    return std::from_chars(id.data(), id.data() + id.size(), number).ec == std::errc() ? controllerName(number) : "";
+}
 
 Capacity capacityOfDrives(const std::string& controller) {
     Capacity sum;
@@ -59,6 +63,14 @@ void performanceMode(const CIMObjectPath& request, Instances& raw) {
     WyxLogMsg(4, "%s", line);
 }
 
+// An event names a controller without its class.
+bool viewKeys(const Properties& event, Properties& keys) {
+    const auto name = std::ranges::find(event, "CSName", &CIMProperty::name);
+    if (name == event.end()) return false;
+    keys = {property<std::string>("CSCreationClassName", "QOR_ControllerComputerSystem", true), *name};
+    return true;
+}
+
 // A firmware image that the controller refuses has a result of its own, too.
 std::uint32_t actionResult(std::uint32_t result) { return result == FSAIF_IMAGE_REFUSED ? 7 : driveResult(result); }
 
@@ -88,7 +100,8 @@ constexpr CachedRow cached[] = {
      .type = QOR_CONTROLLER,
      .modify = Modify::Sent,
      .methods = viewMethods,
-     .eventClass = "QOR_ControllerView"},
+     .eventClass = "QOR_ControllerView",
+     .eventKeys = viewKeys},
     {.cls = "QOR_ControllerComputerSystem",
      .type = QOR_CONTROLLER,
      .prefix = "CS",

@@ -11,9 +11,8 @@ namespace qor::cim::fwf {
 // One entry for each controller, with the properties of this prefix; CIMException 1 when the cache was never filled.
 Instances controllerEntries(const std::string& prefix);
 
-// The name of the controller whose number an identifier begins with, as "0" and "0_7", or has behind its first word.
+// The name of the controller whose number an identifier begins with, as "0", "00" and "0_7"; empty when it begins with none.
 std::string controllerOf(const std::string& id);
-std::string controllerOfService(const std::string& name);
 
 inline constexpr NoEntries noPrimordialPool = {"Required primordial pool not present in the cache",
                                                "No primordial pool is present in the cache"},

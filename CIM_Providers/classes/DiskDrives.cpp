@@ -35,7 +35,8 @@ void drivesOf(const CIMObjectPath& request, std::initializer_list<const char*> k
 template <Interface type>
 void portDrives(const CIMObjectPath& request, Instances& raw) {
     drivesOf<type>(request, {"SystemName", "SystemCreationClassName", "CreationClassName", "DeviceID"}, raw);
-    if (type == sas) std::erase_if(raw, [](const CIMInstance& drive) { return !Raw(drive).text("LPDeviceID"); }); // no phy, no port
+    const auto withoutPhy = [](const CIMInstance& drive) { return !Raw(drive).text("LPDeviceID"); };
+    if (type == sas && request.keys().empty()) std::erase_if(raw, withoutPhy);
 }
 
 template <Interface type>

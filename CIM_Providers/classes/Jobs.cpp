@@ -1,5 +1,5 @@
 // The tasks that controllers run, as jobs, and for five minutes those that have ended.
-#include <ctime>
+#include <chrono>
 #include <mutex>
 
 #include "CIM_Providers/framework/BuiltPlugin.h"
@@ -11,29 +11,37 @@ namespace qor::cim::fwf {
 
 namespace {
 
-// What the cache last knew of the jobs that have ended, in the order of their end.
+// What the cache last knew of the jobs that have ended, in the order of their end. The time counts from that end: a slow job's last
+// news may be much older.
 class EndedJobs {
 public:
     void add(CIMInstance job) {
         const std::scoped_lock lock(m_mutex);
-        m_jobs.push_back(std::move(job));
         dropOld();
+        m_jobs.push_back({std::move(job), Clock::now()});
     }
     Instances all() {
         const std::scoped_lock lock(m_mutex);
         dropOld();
-        return m_jobs;
+        Instances jobs;
+        for (const Ended& ended : m_jobs) jobs.push_back(ended.job);
+        return jobs;
     }
 
 private:
+    using Clock = std::chrono::steady_clock;
+    struct Ended {
+        CIMInstance job;
+        Clock::time_point at;
+    };
+
     void dropOld() {
-        constexpr std::uint64_t kept = 300; // seconds
-        const auto now = static_cast<std::uint64_t>(std::time(nullptr));
-        std::erase_if(m_jobs, [&](const CIMInstance& job) { return Raw(job).u64("LastTimeOfModification").value_or(0) + kept < now; });
+        const auto oldest = Clock::now() - std::chrono::minutes(5);
+        std::erase_if(m_jobs, [&](const Ended& ended) { return ended.at < oldest; });
     }
 
     std::mutex m_mutex;
-    Instances m_jobs;
+    std::vector<Ended> m_jobs;
 };
 
 EndedJobs& endedJobs() {

@@ -29,6 +29,11 @@ void addElements(const Raw& arrays, std::size_t position, std::initializer_list<
             withElementType(array->getType(), [&]<class T>(std::type_identity<T>) { out.add<T>(name, arrays.get<T>(name, position)); });
 }
 
+// The lanes of a wide link have the same keys, and so may phys without an address: a get finds the first.
+void addInstance(const Built& built, const CIMObjectPath& request, Instances& out) {
+    if (request.keys().empty() || (out.empty() && built.instance().getPath() == request)) out.push_back(built.instance());
+}
+
 // An enumeration wants the exact name of the class, a get does not.
 void initiatorPorts(const CIMObjectPath& request, Instances& out) {
     constexpr std::size_t shown = 8;
@@ -45,7 +50,7 @@ void initiatorPorts(const CIMObjectPath& request, Instances& out) {
                 arrays, i,
                 {"UsageRestriction", "RequestedState", "Name", "ConnectorType", "PhyID", "LaneId", "ConnectorID", "DevID", "ElementName"},
                 port);
-            out.push_back(port.instance());
+            addInstance(port, request, out);
         }
     }
 }
@@ -60,7 +65,7 @@ void initiatorPhys(const CIMObjectPath& request, Instances& out) {
                         {"AttachedSASAddress", "AttachedDeviceType", "HardwareMinimumPhysicalLinkRate", "HardwareMaximumPhysicalLinkRate",
                          "ProgrammedMinimumPhysicalLinkRate", "ProgrammedMaximumPhysicalLinkRate", "NegotiatedPhysicalLinkRate"},
                         phy);
-            out.push_back(phy.instance());
+            addInstance(phy, request, out);
         }
     }
 }

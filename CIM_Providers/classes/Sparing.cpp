@@ -1,6 +1,6 @@
 // Hot spares: the service that assigns them, the redundancy sets that they protect, and the extents in those sets.
 #include <algorithm>
-#include <string_view>
+#include <iterator>
 
 #include "CIM_Providers/cache/QorCacheManager.h"
 #include "CIM_Providers/cache/QorRIRInterface.h"
@@ -22,6 +22,7 @@ constexpr char poolView[] = "QOR_ConcreteStoragePoolView", extentClass[] = "QOR_
 constexpr std::uint16_t noGroup = 0xffff;
 
 std::string afterFirst(const std::string& id) { return CommonFunctions::getStringAt(id, 2); }
+std::string controllerOfService(const std::string& name) { return "qorController_" + afterFirst(name); }
 
 [[noreturn]] void failed(const char* line) {
     WyxLogMsg(4, "%s", line);
@@ -92,22 +93,29 @@ CIMObjectPath setPath(const CIMObjectPath& request, const char* cls, const std::
     return {request.getHostName(), smiNameSpace, cls, {property<std::string>("InstanceID", id, true)}};
 }
 
-// The set that a pool's extents belong to: its own, or the one of all pools that a global spare can help. Empty: none.
-std::string setOf(const OwnRow& row, const Raw& pool) {
-    constexpr std::uint32_t raid0 = 0, simpleVolume = 15;
-    const std::string id = pool.text("SPInstanceID").value_or("");
-    if (row.antecedent.cls == std::string_view(dedicatedSet)) return "RedundancySet_" + id;
+// The set that a pool's extents belong to; empty: none.
+using SetOf = std::string(const Raw& pool);
+
+std::string ownSet(const Raw& pool) { return "RedundancySet_" + pool.text("SPInstanceID").value_or(""); }
+
+// That of all pools that a global spare can help.
+std::string sharedSet(const Raw& pool) {
     const auto level = pool.u32("SPRAIDLevel");
-    return !level || level == raid0 || level == simpleVolume ? "" : "GlobalRedundancySet_" + CommonFunctions::getStringAt(id, 1);
+    if (!level || *level == raidLevel0 || *level == raidLevelSimpleVolume) return "";
+    return "GlobalRedundancySet_" + CommonFunctions::getStringAt(pool.text("SPInstanceID").value_or(""), 1);
 }
 
-// Each pool with its set; an empty identifier asks for all sets.
-template <class Take>
-void poolsOf(const OwnRow& row, const std::string& wanted, Take take) {
-    for (const auto& pool : QorCacheManager::getInstance(true).instances(QOR_STORAGE_POOL)) {
-        const std::string set = setOf(row, Raw(*pool));
-        if (!set.empty() && (wanted.empty() || set == wanted)) take(Raw(*pool).text("SPInstanceID").value_or(""), set);
+struct Membership {
+    std::string pool, set;
+};
+
+std::vector<Membership> memberships(SetOf setOf) {
+    std::vector<Membership> all;
+    for (const auto& entry : QorCacheManager::getInstance(true).instances(QOR_STORAGE_POOL)) {
+        const Raw pool(*entry);
+        if (std::string set = setOf(pool); !set.empty()) all.push_back({pool.text("SPInstanceID").value_or(""), std::move(set)});
     }
+    return all;
 }
 
 Instances extentsOf(const CIMObjectPath& request, const std::string& pool) {
@@ -118,49 +126,52 @@ Instances extentsOf(const CIMObjectPath& request, const std::string& pool) {
 }
 
 CIMInstance pairOf(const OwnRow& row, const CIMObjectPath& request, const CIMObjectPath& from, const CIMObjectPath& to) {
-    CIMInstance pair = associationInstance({request.getHostName(), smiNameSpace, row.cls}, row.antecedent, from, row.dependent, to);
-    if (row.cls == std::string_view("QOR_GlobalIsSpare")) {
-        pair.addProperty(property<std::uint16_t>("SpareStatus", 2));       // hot standby
-        pair.addProperty(property<std::uint16_t>("FailoverSupported", 2)); // automatic
-    }
+    return associationInstance({request.getHostName(), smiNameSpace, row.cls}, row.antecedent, from, row.dependent, to);
+}
+
+CIMInstance sparePair(const OwnRow& row, const CIMObjectPath& request, const CIMObjectPath& spare, const CIMObjectPath& set) {
+    CIMInstance pair = pairOf(row, request, spare, set);
+    pair.addProperty(property<std::uint16_t>("SpareStatus", 2));       // hot standby
+    pair.addProperty(property<std::uint16_t>("FailoverSupported", 2)); // automatic
     return pair;
 }
 
 // A get repeats the references of the request.
+template <auto makePair>
 void requested(const OwnRow& row, const CIMObjectPath& request, Instances& out) {
     const auto from = request.getKey(row.antecedent.role).first<CIMObjectPath>(),
                to = request.getKey(row.dependent.role).first<CIMObjectPath>();
-    if (from && to) out.push_back(pairOf(row, request, *from, *to));
+    if (from && to) out.push_back(makePair(row, request, *from, *to));
 }
 
+template <SetOf setOf>
 void members(const OwnRow& row, const CIMObjectPath& request, Instances& out) {
-    poolsOf(row, "", [&](const std::string& pool, const std::string& set) {
+    for (const auto& [pool, set] : memberships(setOf))
         for (const CIMInstance& extent : extentsOf(request, pool))
             out.push_back(pairOf(row, request, setPath(request, row.antecedent.cls, set), extent.getPath()));
-    });
+}
+
+// Empty for an extent that is in no group of a pool.
+std::string poolOfMember(const CIMObjectPath& extent) {
+    const Instances found = instancesAt(extent);
+    const auto group = found.empty() ? std::nullopt : Raw(found[0]).u16("GroupNum");
+    if (!group) failed("Dependent ObjectPath Corrupted");
+    return *group == noGroup ? "" : Raw(found[0]).text("PoolId").value_or("");
 }
 
 // Between a set and its extents without a walk over all pairs.
+template <SetOf setOf>
 void memberWalk(const OwnRow& row, const Walk& walk, Instances& out) {
     if (!walk.allows(row.antecedent, row.dependent)) return;
     const std::string source = walk.source.getClassName();
     if (source == row.antecedent.cls) {
-        const std::string set = walk.source.getKey("InstanceID").text();
-        if (set.empty()) return;
-        poolsOf(row, set, [&](const std::string& pool, const std::string&) {
-            for (CIMInstance& extent : extentsOf(walk.source, pool)) out.push_back(std::move(extent));
-        });
+        const std::string wanted = walk.source.getKey("InstanceID").text();
+        for (const auto& [pool, set] : memberships(setOf))
+            if (set == wanted) std::ranges::move(extentsOf(walk.source, pool), std::back_inserter(out));
     } else if (source == extentClass) {
-        const Instances found = instancesAt(walk.source);
-        const auto group = found.empty() ? std::nullopt : Raw(found[0]).u16("GroupNum");
-        if (!group) failed("Dependent ObjectPath Corrupted");
-        const auto owner = Raw(found[0]).text("PoolId");
-        if (*group == noGroup || !owner) return;
-        poolsOf(row, "", [&](const std::string& pool, const std::string& set) {
-            if (pool != *owner) return;
-            const Instances sets = instancesAt(setPath(walk.source, row.antecedent.cls, set));
-            if (!sets.empty()) out.push_back(sets[0]);
-        });
+        const std::string owner = poolOfMember(walk.source);
+        for (const auto& [pool, set] : memberships(setOf))
+            if (pool == owner) std::ranges::move(instancesAt(setPath(walk.source, row.antecedent.cls, set)), std::back_inserter(out));
     }
 }
 
@@ -169,13 +180,16 @@ void spares(const OwnRow& row, const CIMObjectPath& request, Instances& out) {
     CommonFunctions::GetPDChunks({request.getHostName(), request.getNameSpace(), "QOR_DiskDriveView"}, globalSpares, spares);
     for (const CIMInstance& spare : spares)
         if (const auto system = Raw(spare).text("SystemName"))
-            out.push_back(pairOf(row, request, spare.getPath(), setPath(request, globalSet, "GlobalRedundancySet_" + afterFirst(*system))));
+            out.push_back(
+                sparePair(row, request, spare.getPath(), setPath(request, globalSet, "GlobalRedundancySet_" + afterFirst(*system))));
 }
 
 constexpr const char* actions[] = {"AssignSpares", "UnassignSpares", "CheckParityConsistency", "RebuildStorageExtent", "RepairParity"};
 constexpr MethodLines lines = {"Entering QORSpareConfigurationService::invokeMethod", "Exiting QORSpareConfigurationService::invokeMethod",
                                4};
 constexpr MethodRule methods[] = {{.names = actions, .result = zeroOr<4>, .unlisted = 1, .lines = &lines}};
+
+constexpr NoEntries notCached = {"getRepositoryObject Failed", "getRepositoryObject Failed"};
 
 constexpr BuiltRow built[] = {
     {.cls = "QOR_SpareConfigurationService",
@@ -184,6 +198,7 @@ constexpr BuiltRow built[] = {
      .key = "Name",
      .rawKey = "Name",
      .rawText = controllerOfService,
+     .noEntries = notCached,
      .build = service,
      .spelling = Spelling::ExactElseNothing,
      .methods = methods},
@@ -193,6 +208,7 @@ constexpr BuiltRow built[] = {
      .key = "InstanceID",
      .rawKey = "Name",
      .rawText = controllerOfService,
+     .noEntries = notCached,
      .build = capabilities,
      .spelling = Spelling::ExactElseNothing},
     {.cls = dedicatedSet,
@@ -201,6 +217,7 @@ constexpr BuiltRow built[] = {
      .key = "InstanceID",
      .rawKey = "InstanceID",
      .rawText = afterFirst,
+     .noEntries = notCached,
      .build = poolSet,
      .spelling = Spelling::ExactElseNothing},
     {.cls = globalSet, .whole = ofControllers<true>, .spelling = Spelling::ExactElseNothing, .lines = "QORGlobalStorageRedundancySet"},
@@ -232,11 +249,11 @@ constexpr MatchedRow matched[] = {
 };
 
 constexpr OwnRow own[] = {
-    {"QOR_GlobalIsSpare", "CIM_IsSpare", {extentClass, "Antecedent"}, {globalSet, "Dependent"}, spares, requested},
+    {"QOR_GlobalIsSpare", "CIM_IsSpare", {extentClass, "Antecedent"}, {globalSet, "Dependent"}, spares, requested<sparePair>},
     {"QOR_DedicatedMemberOfCollection", "CIM_MemberOfCollection", {dedicatedSet, "Collection"}, {extentClass, "Member"},
-     members, requested, memberWalk, "QORDedicatedMemberOfCollection"},
+     members<ownSet>, requested<pairOf>, memberWalk<ownSet>, "QORDedicatedMemberOfCollection"},
     {"QOR_GlobalMemberOfCollection", "CIM_MemberOfCollection", {globalSet, "Collection"}, {extentClass, "Member"},
-     members, requested, memberWalk, "QORGlobalMemberOfCollection"},
+     members<sharedSet>, requested<pairOf>, memberWalk<sharedSet>, "QORGlobalMemberOfCollection"},
 };
 // clang-format on
 

@@ -1,4 +1,6 @@
 // The views: drives, pools and volumes with all that is known of them in one instance each, and what ties them together.
+#include <algorithm>
+
 #include "CIM_Providers/classes/Controller.h"
 #include "CIM_Providers/framework/BuiltPlugin.h"
 #include "CIM_Providers/framework/CachedPlugin.h"
@@ -26,15 +28,21 @@ void primordialPool(const Raw& controller, Built& out) {
 
 void viewCapabilities(const Raw&, Built& out) { out.key("InstanceID", "QORViewCapability"); }
 
-// The volume takes the whole pool where its own size is not known.
-bool allocated(const CIMInstance& pool, const CIMInstance& volume, Properties& further) {
-    const Raw from(pool), to(volume);
-    const auto source = _vdiskIdf::parse(from.text("SPInstanceID").value_or("")),
-               target = _vdiskIdf::parse(to.text("SVDeviceID").value_or(""));
-    if (!source || !target || source->drive != target->drive) return false;
-    const auto blocks = to.u64("SVNumberOfBlocks"), size = to.u64("SVBlockSize");
-    const std::uint64_t consumed = blocks && size ? *blocks * *size : from.u64("SPTotalManagedSpace").value_or(0);
-    further.push_back(property<std::uint64_t>("AFSPSpaceConsumed", consumed));
+// An event names a drive by its identifier alone.
+bool driveKeys(const Properties& event, Properties& keys) {
+    const auto id = std::ranges::find(event, "DDDeviceID", &CIMProperty::name);
+    if (id == event.end() || id->text().empty()) return false;
+    keys = {property<std::string>("DDSystemCreationClassName", "QOR_ControllerComputerSystem", true),
+            property<std::string>("DDCreationClassName", "QOR_DiskDrive", true), *id,
+            property<std::string>("DDSystemName", controllerOf(id->text()), true)};
+    return true;
+}
+
+// Bytes; 0 for a view that does not give the volume's size.
+bool consumed(const CIMInstance&, const CIMInstance& volume, Properties& further) {
+    const Raw size(volume);
+    further.push_back(
+        property<std::uint64_t>("AFSPSpaceConsumed", size.u64("SVNumberOfBlocks").value_or(0) * size.u64("SVBlockSize").value_or(0)));
     return true;
 }
 
@@ -86,7 +94,8 @@ constexpr CachedRow cached[] = {
      .type = QOR_PHYSICAL_DEVICE,
      .modify = Modify::Sent,
      .methods = driveMethods,
-     .eventClass = "QOR_DiskDriveView"},
+     .eventClass = "QOR_DiskDriveView",
+     .eventKeys = driveKeys},
     {.cls = "QOR_ConcreteStoragePoolView",
      .type = QOR_STORAGE_POOL,
      .modify = Modify::Sent,
@@ -138,8 +147,8 @@ constexpr MatchedRow matched[] = {
     {"QOR_ViewElementCapabilities", "CIM_ElementCapabilities",
      {"QOR_ViewCapabilities", "Capabilities"}, {"QOR_ControllerComputerSystem", "ManagedElement"}, Match::Always},
     {"QOR_ConcretePoolToVolumeAllocatedFromStoragePoolViewView", "CIM_Dependency",
-     {"QOR_ConcreteStoragePoolView", "Antecedent", "SPInstanceID", Cut::Field1},
-     {"QOR_StorageVolumeView", "Dependent", "SVDeviceID", Cut::Field1}, Match::Text, false, allocated},
+     {"QOR_ConcreteStoragePoolView", "Antecedent", "SPInstanceID"},
+     {"QOR_StorageVolumeView", "Dependent", "SVDeviceID"}, Match::Text, false, consumed},
     {"QOR_ParentToChildPoolViewView", "CIM_Dependency",
      {"QOR_SourceStoragePoolView", "Antecedent", "SPFSAVolMorphPartner"},
      {"QOR_ConcreteStoragePoolView", "Dependent", "SPInstanceID", Cut::Field2}, Match::Number},

@@ -140,7 +140,8 @@ void AbstractAssociationProviderPlugin::associators(const CIMObjectPath& source,
             for (const CIMProperty& reference : association.properties()) {
                 const auto path = reference.first<CIMObjectPath>();
                 if (reference.getType() != PDT_REFERENCE || !path || *path == source) continue;
-                Instances found = instancesAt(*path);
+                // A path without keys names no object: the product of a controller that does not answer has none.
+                Instances found = path->keys().empty() ? Instances() : instancesAt(*path);
                 if (found.empty())
                     WyxLogMsg(2, "%s :: Failed to retrieve instance for object path %s.", "associators", path->toString().c_str());
                 else

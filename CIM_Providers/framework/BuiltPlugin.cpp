@@ -37,6 +37,7 @@ Instances BuiltPlugin::selected(const CIMObjectPath& path) const {
 void BuiltPlugin::build(const char* operation, const CIMObjectPath& path, Instances& out) const {
     if (m_row.spelling != Spelling::AnyCase && path.getClassName() != m_row.cls) {
         if (m_row.spelling == Spelling::ExactElseNothing) return;
+        WyxLogMsg(2, "%s:Incorrect Class Name requested", "enumerateInstances");
         throw CIMException(5, "%s :: Incorrect Class Name requested", "enumerateInstances");
     }
     const std::size_t before = out.size();

@@ -1,7 +1,9 @@
 // Pools, volumes, extents, settings and jobs of a simulated controller, as clients see them.
+#include <ctime>
 #include <thread>
 
 #include "CIM_Providers/cache/QorRIRIfEventManager.h"
+#include "CIM_Providers/framework/PluginsManager.h"
 #include "tests/cimclasses/ControllerProvider.h"
 
 namespace {
@@ -11,6 +13,13 @@ protected:
     void TearDown() override { EXPECT_EQ(program->refusals(), ""); }
 
     CimAnswer get(const char* cls, const CimValues& keys) { return provider.get(object(smi, cls, keys)); }
+
+    // Tells a class of a change, from a thread of the provider's own.
+    static void tell(const char* cls, _eQORObjectType type, _eQOREventType event, const qor::cim::fwf::CIMProperty& key,
+                     const qor::cim::fwf::Properties& changed = {}) {
+        const auto plugin = qor::cim::fwf::PluginsManager::getInstance().getPlugin(cls);
+        std::thread([&] { dynamic_cast<qor::cim::fwf::EventObserver&>(*plugin).EventNotify(type, event, "", {key}, changed); }).join();
+    }
 
     // The identifying key of each object: "QOR_StorageVolume 0_1".
     static std::string shortNames(const CimAnswer& answer) {
@@ -80,6 +89,7 @@ TEST_F(BlockServicesTest, WhatAGetFinds) {
         const char* found;
     } cases[] = {
         {"QOR_PrimordialStoragePool", "InstanceID", "0_7", CMPI_RC_OK, "QOR_PrimordialStoragePool 0"},
+        {"QOR_PrimordialStoragePool", "InstanceID", "00", CMPI_RC_OK, "QOR_PrimordialStoragePool 0"},
         {"QOR_PrimordialStoragePool", "InstanceID", "65536", CMPI_RC_OK, ""},
         {"QOR_PrimordialStoragePool", "Name", "0", CMPI_RC_ERR_FAILED, ""}, // names no pool
         {"QOR_StorageConfigurationService", "Name", "StorageConfigurationService_0", CMPI_RC_OK,
@@ -187,6 +197,7 @@ TEST_F(BlockServicesTest, Associations) {
     } facts[] = {
         {"QOR_ConcretePoolAllocatedFromPrimordialPool", "SpaceConsumed", "419430400"},
         {"QOR_StorageVolumeAllocatedFromConcretePool", "SpaceConsumed", "419430400"},
+        {"QOR_ConcretePoolToVolumeAllocatedFromStoragePoolViewView", "AFSPSpaceConsumed", "0"},
         {"QOR_VolumeElementSettingData", "IsCurrent", "1"},
         {"QOR_VolumeElementSettingData", "IsNext", "3"},
         {"QOR_PrimordialSettingsAssociatedToCapabilities", "DefaultSetting", "true"},
@@ -255,6 +266,33 @@ TEST_F(BlockServicesTest, Jobs) {
         if (valueOf(indication, "SourceInstanceModelPath").find("QOR_ConcreteJob") != std::string::npos)
             heard += indication.className + (find(indication.properties, "SourceInstance") ? "+ " : " ");
     EXPECT_EQ(heard, "CIM_InstCreation+ CIM_InstModification+ CIM_InstDeletion CIM_InstCreation+ CIM_InstDeletion ");
+
+    // A slow job was last heard of long before its end.
+    using qor::cim::fwf::property;
+    tell("QOR_ConcreteJob", QOR_JOB, QOR_DELETED, property<std::string>("InstanceID", "0_77", true),
+         {property<std::string>("InstanceID", "0_77"), property<std::uint64_t>("LastTimeOfModification", std::time(nullptr) - 3600)});
+    EXPECT_EQ(valueOf(jobs("QOR_CompletedJob").back(), "InstanceID"), "\"0_77\"");
+}
+
+// An event has only some of the keys of a view.
+TEST_F(BlockServicesTest, ChangesOfViewsNameTheWholeObject) {
+    ASSERT_EQ(provider.subscribe(object(smi, "CIM_InstModification")).rc, CMPI_RC_OK);
+    const struct {
+        const char* cls;
+        _eQORObjectType type;
+        const char *key, *value, *added;
+    } cases[] = {
+        {"QOR_ControllerView", QOR_CONTROLLER, "CSName", "qorController_0", "CSCreationClassName"},
+        {"QOR_DiskDriveView", QOR_PHYSICAL_DEVICE, "DDDeviceID", "0_0_8", "qorController_0"},
+    };
+    for (const auto& [cls, type, key, value, added] : cases) {
+        tell(cls, type, QOR_MODIFIED, qor::cim::fwf::property<std::string>(key, value, true));
+        std::string path;
+        for (const CimObject& indication : program->host.indications())
+            if (const std::string text = valueOf(indication, "SourceInstanceModelPath"); text.find(cls) != std::string::npos) path = text;
+        EXPECT_NE(path.find(value), std::string::npos) << path;
+        EXPECT_NE(path.find(added), std::string::npos) << path;
+    }
 }
 
 } // namespace

@@ -117,6 +117,38 @@ TEST_F(DeviceClassesTest, BuiltInstances) {
     }
 }
 
+TEST_F(DeviceClassesTest, LanesOfAWideLinkAreOnePortToAGet) {
+    const std::string link = "0_5000C0FFEE000000_0"; // that of the controller's first phy
+    QorCacheManager::getInstance(true).modifyObjectInstance(QOR_CONTROLLER, view.keys(),
+                                                            {property<std::vector<std::string>>("SPDeviceID", {link, link})});
+    const Instances lanes = all("QOR_SASInitiatorPort");
+    ASSERT_EQ(lanes.size(), 2U);
+    Instances found;
+    facade.getCIMInstance(lanes[1].getPath(), found);
+    ASSERT_EQ(found.size(), 1U);
+    EXPECT_EQ(get(found[0], "ElementName"), "Port 0");
+
+    const Instances phys = walk(lanes[0].getPath(), "QOR_SASInitiatorPhyConcreteComponent");
+    ASSERT_FALSE(phys.empty());
+    EXPECT_EQ(get(phys[0], "DeviceID"), link);
+    EXPECT_FALSE(walk(phys[0].getPath(), "QOR_SASInitiatorPhyConcreteComponent").empty());
+}
+
+TEST_F(DeviceClassesTest, ADriveWithoutPhyHasASASPortOnlyForAGet) {
+    const CIMObjectPath port = all("QOR_DiskDriveSASPort").at(0).getPath();
+    CIMInstance bare;
+    for (const CIMProperty& p : views(QOR_PHYSICAL_DEVICE).at(0)->properties())
+        if (!p.name().starts_with("LP")) bare.addProperty(p);
+    Instances drives = {bare};
+    QorCacheManager::getInstance(true).swapObjectInstance(QOR_PHYSICAL_DEVICE, drives);
+
+    EXPECT_TRUE(all("QOR_DiskDriveSASPort").empty());
+    Instances found;
+    facade.getCIMInstance(port, found);
+    ASSERT_EQ(found.size(), 1U);
+    EXPECT_EQ(get(found[0], "PermanentAddress"), "absent");
+}
+
 TEST_F(DeviceClassesTest, RawCapacity) {
     std::uint64_t blocks = 0;
     for (const auto& drive : views(QOR_PHYSICAL_DEVICE)) blocks += std::stoull(get(*drive, "SENumberOfBlocks"));
