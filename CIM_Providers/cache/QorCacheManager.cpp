@@ -67,6 +67,7 @@ int QorCacheManager::getRepositoryObject(_eQORObjectType type, const std::string
     if (entry == m_repository.end()) return missingType(type);
     const Instances all = entry->second;
     lock.unlock();
+    if (prefix.empty() && keys.empty() && !keysOnly) out.clear();
     for (const auto& stored : all) {
         if (!matches(*stored, prefix, keys)) continue;
         CIMInstance found;

@@ -5,6 +5,7 @@
 #include <memory>
 #include <shared_mutex>
 #include <string>
+#include <type_traits>
 #include <vector>
 
 #include "CIM_Providers/cache/QorRIRIfUtil.h"
@@ -28,7 +29,7 @@ public:
 
     // Copies instances out. Without a prefix they are whole, and every key must equal the property of its name; with a prefix
     // they have the properties that begin with it, named without it, and keys are named so too. keysOnly holds without keys alone.
-    // 0: done; 1: nothing matched the keys; 3: nothing of this type.
+    // They are appended; only all instances, whole, replace what `out` held. 0: done; 1: nothing matched the keys; 3: nothing of this type.
     int getRepositoryObject(_eQORObjectType type, const std::string& prefix, const std::vector<CIMProperty>& keys, bool keysOnly,
                             std::vector<CIMInstance>& out) const;
 
@@ -66,19 +67,29 @@ _FSAIF_Return getCacheObject(std::uint16_t controller, std::shared_ptr<const qor
 _FSAIF_Return getCacheObject(const _pdiskIdf& disk, std::shared_ptr<const qor::cim::fwf::CIMInstance>& found);
 _FSAIF_Return getCacheObject(const _vdiskIdf& drive, std::shared_ptr<const qor::cim::fwf::CIMInstance>& found);
 
-// The first value of one property of it, by its whole name ("SPVerifytimer"). 10: there is none, and the value stays.
+// One property of it, by its whole name ("SPVerifytimer"): all its values, or the first. 10: there is none, and a single value stays.
 template <class T, class Object>
-_FSAIF_Return getCacheProperty(const std::string& name, const Object& object, T& value) {
+_FSAIF_Return getCacheProperty(const std::string& name, const Object& object, std::vector<T>& values) {
     std::shared_ptr<const qor::cim::fwf::CIMInstance> found;
     if (const _FSAIF_Return result = getCacheObject(object, found); result != FSAIF_SUCCESS) return result;
     const qor::cim::fwf::CIMProperty* property = found->getPropertyByName(name);
-    const auto first = property ? property->first<T>() : std::nullopt;
-    if (!first) {
-        WyxLogMsg(2, "Property Not Found in Cache");
-        return FSAIF_INVALID_OBJECT_REF;
-    }
-    value = *first;
-    return FSAIF_SUCCESS;
+    values.clear();
+    if (const auto* held = property ? property->holder<T>() : nullptr) values.assign(held->values.begin(), held->values.end());
+    if (!values.empty()) return FSAIF_SUCCESS;
+    WyxLogMsg(2, std::is_same_v<T, std::uint16_t> ? "Property not found in Cache" : "Property Not Found in Cache");
+    return FSAIF_INVALID_OBJECT_REF;
+}
+
+template <class T, class Object>
+_FSAIF_Return getCacheProperty(const std::string& name, const Object& object, T& value) {
+    if constexpr (std::is_same_v<Object, _vdiskIdf>)
+        WyxLogMsg(4, "[OXUIF] enter: getObjectFromCache(vdisk) : %s", name.c_str());
+    else if constexpr (std::is_same_v<Object, std::uint16_t> && std::is_same_v<T, std::uint16_t>)
+        WyxLogMsg(4, "[OXUIF] enter: getObjectFromCache(Adapter) : %s", name.c_str());
+    std::vector<T> values;
+    const _FSAIF_Return result = getCacheProperty(name, object, values);
+    if (result == FSAIF_SUCCESS) value = values.front();
+    return result;
 }
 
 // Change it in the cache alone. 2: a disk whose value is 2, or that has none, keeps it; 3: the cache refused.

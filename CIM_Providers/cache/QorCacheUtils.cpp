@@ -68,10 +68,8 @@ bool fsautIsSesElement(const _pdiskIdf& disk) {
 }
 
 int getADFeature(std::uint16_t controller, FeatureEnum feature) {
-    Object found;
-    if (getCacheObject(controller, found) != FSAIF_SUCCESS) return 0;
-    const CIMProperty* values = found->getPropertyByName("CSfeatPropValues");
-    const auto* held = values ? values->holder<std::uint32_t>() : nullptr;
+    std::vector<std::uint32_t> values;
+    getCacheProperty("CSfeatPropValues", controller, values);
     const auto position = static_cast<std::size_t>(feature);
-    return held && position < held->values.size() ? static_cast<int>(held->values[position]) : 0;
+    return position < values.size() ? static_cast<int>(values[position]) : 0;
 }

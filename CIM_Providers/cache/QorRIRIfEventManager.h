@@ -9,6 +9,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 
 #include "CIM_Providers/os/Wyx.h"
@@ -50,6 +51,7 @@ public:
     int popEvent(uPollEvent& event); // -1: there is none
 
     // Refreshes the cache: all of it, or with `keep` the jobs alone. False: there is no controller or no library.
+    // One that throws leaves the cache as it was and is tried again.
     bool eventUpdateCache(bool keep, bool newSnapshot = false);
 
     // Asks the controllers themselves for their events, which the monitor then does not see: for a provider without a monitor.
@@ -81,6 +83,7 @@ private:
     void listen();
     void takeBatch();
     void processEvents();
+    std::optional<uPollEvent> waitForWork(); // all requests as one; nothing when the threads shall end
     void rirProcessEvent(const uPollEvent& event);
     void refreshSmart();
 
@@ -89,10 +92,11 @@ private:
     mutable std::mutex m_callbackMutex;
     std::function<void(const uPollEvent&)> m_callback;
 
-    std::mutex m_queueMutex; // of the next three
+    std::mutex m_queueMutex; // of the next four
     std::condition_variable m_queueChanged;
     std::deque<uPollEvent> m_queue;
-    bool m_stop = false; // every thread but the listener ends
+    std::uint32_t m_undone = 0; // flags of the refreshes that threw
+    bool m_stop = false;        // every thread but the listener ends
     std::atomic<std::time_t> m_lastRefreshTime = 0;
 
     mutable std::mutex m_bufferMutex;

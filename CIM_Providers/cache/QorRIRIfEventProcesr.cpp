@@ -2,34 +2,37 @@
 #include <algorithm>
 #include <utility>
 
+#include "CIM_Providers/cache/CacheComparison.h"
 #include "CIM_Providers/cache/QorRIRIfEventManager.h"
 #include "CIM_Providers/cache/QorRIRInterface.h"
-#include "CIM_Providers/cache/QorRIRPluginRegManager.h"
 #include "CIM_Providers/monitor/QORRaidEventMonitor.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "storlib/util/StorEvent.h"
 
 void RirIfEventManager::processEvents() {
     const WyxTraceScope trace("rirEventProcessThread");
-    for (bool stop = false; !stop;) {
-        std::deque<uPollEvent> requests;
-        {
-            std::unique_lock lock(m_queueMutex);
-            m_queueChanged.wait(lock, [this] { return m_stop || !m_queue.empty(); });
-            requests.swap(m_queue);
-            stop = m_stop;
-        }
-        uPollEvent all{0, 0, true};
-        for (const uPollEvent& request : requests) {
-            WyxLogMsg(5, "[EventProcesr]Received event AdapterID:%d-EventType:%X", request.adapterId, request.flags);
-            all.flags |= request.flags;
-            all.fromMonitor = all.fromMonitor && request.fromMonitor;
-        }
-        if (stop)
-            WyxLogMsg(4, "[OXUIF] Event processor thread is terminating");
-        else
-            rirProcessEvent(all);
+    while (const std::optional<uPollEvent> work = waitForWork()) rirProcessEvent(*work);
+    WyxLogMsg(4, "[OXUIF] Event processor thread is terminating");
+}
+
+// What a failed refresh left undone goes along with the next request, or alone after a pause.
+std::optional<uPollEvent> RirIfEventManager::waitForWork() {
+    constexpr std::chrono::seconds retryPause{5};
+    std::unique_lock lock(m_queueMutex);
+    const auto woken = [this] { return m_stop || !m_queue.empty(); };
+    if (m_undone)
+        m_queueChanged.wait_for(lock, retryPause, woken);
+    else
+        m_queueChanged.wait(lock, woken);
+
+    uPollEvent all{.flags = m_undone, .fromMonitor = !m_undone};
+    m_undone = 0;
+    for (const uPollEvent& request : std::exchange(m_queue, {})) {
+        WyxLogMsg(5, "[EventProcesr]Received event AdapterID:%d-EventType:%X", request.adapterId, request.flags);
+        all.flags |= request.flags;
+        all.fromMonitor = all.fromMonitor && request.fromMonitor;
     }
+    return m_stop ? std::nullopt : std::optional(all);
 }
 
 void RirIfEventManager::rirProcessEvent(const uPollEvent& event) {
@@ -51,6 +54,8 @@ bool RirIfEventManager::eventUpdateCache(bool keep, bool newSnapshot) {
         }
     } catch (...) {
         WyxLogMsg(2, "Exception........");
+        const std::scoped_lock lock(m_queueMutex);
+        m_undone |= keep ? uPollEvent::jobs : uPollEvent::whole;
     }
     return true;
 }

@@ -5,6 +5,7 @@
 
 #include "CIM_Providers/cache/QorCacheManager.h"
 #include "CIM_Providers/cache/QorRIRIfEventManager.h"
+#include "CIM_Providers/cache/QorRIRPluginRegManager.h"
 #include "CIM_Providers/cache/Readers.h"
 #include "CIM_Providers/monitor/QORRaidEventMonitor.h"
 #include "CIM_Providers/monitor/StorlibGuard.h"
@@ -21,6 +22,12 @@ namespace {
 void FSAIF_PutSignature() {
     WyxLogMsg(1, "[OXUIF]BUILD_NUMBER         :   %d", 0);
     WyxLogMsg(1, "[OXUIF]BUILD_TIME_STAMP     :   %s %s", __DATE__, __TIME__);
+}
+
+void removeDevices(QorCacheManager& cache) {
+    for (const int type : {0, 2, 1, 3, 4, 6, 7, 8, 9, 10, 11, 13, 5}) cache.deleteObjectInstance(_eQORObjectType(type), {});
+    std::vector<CIMInstance> none;
+    for (const auto type : {QOR_PHYSICAL_DEVICE, QOR_CONTROLLER}) cache.swapObjectInstance(type, none); // there, though empty
 }
 
 } // namespace
@@ -54,13 +61,18 @@ RaidObject* QorRIRInterface::getObject(const Addr& address) const {
 
 Adapter* QorRIRInterface::getAdapter(std::uint32_t controller) const { return dynamic_cast<Adapter*>(getObject(Addr(controller))); }
 
+void QorRIRInterface::registerForNotification(_eQORObjectType type, std::weak_ptr<qor::cim::fwf::EventObserver> observer) {
+    WyxLogMsg(5, "Plugin registration of type:%d", static_cast<int>(type));
+    RirIfPluginManagr::getInstance().pushPluginVec(type, std::move(observer));
+}
+
 _FSAIF_Return QorRIRInterface::initialize(bool refresh, bool jobsOnly, bool newSnapshot) {
     const rirMethodTrace trace("initialize");
     const std::scoped_lock guard(storlibGuard);
     if (!refresh) attach(QORRaidEventMonitor::getInstance().getQorLib());
     if (!m_storLib) return FSAIF_NO_LIBRARY;
     if (newSnapshot || !m_storLib->getSystem()) m_storLib->getSystemConfig(); // when it is refused, the present one serves
-    build(refresh, jobsOnly, false);
+    build(!refresh ? Build::first : jobsOnly ? Build::jobs : Build::devices);
     if (m_numControllers == 0) {
         WyxLogMsg(2, "[OXUIF] No Controllers Found!");
         return FSAIF_NO_CONTROLLER;
@@ -73,34 +85,29 @@ _FSAIF_Return QorRIRInterface::refreshSmartProperties() {
     const rirMethodTrace trace("refreshSmartProperties");
     const std::scoped_lock guard(storlibGuard);
     if (!m_storLib) return FSAIF_NO_LIBRARY;
-    build(false, false, m_vantixEnabled);
+    build(Build::smart);
     return FSAIF_SUCCESS;
 }
 
-void QorRIRInterface::build(bool refresh, bool jobsOnly, bool refreshVantix) {
+void QorRIRInterface::build(Build kind) {
+    const bool jobsOnly = kind == Build::jobs, keepSettings = jobsOnly || kind == Build::devices;
+    const bool refreshVantix = kind == Build::smart && m_vantixEnabled;
     CacheBuild build;
     QorCacheManager& cache = QorCacheManager::getInstance(true);
     FSAIF_PutSignature();
-    std::vector<CIMInstance> none;
-    if (!refresh) {
+    if (kind == Build::first) {
         cache.flushCache();
     } else {
-        if (!jobsOnly) {
-            for (const int type : {0, 2, 1, 3, 4, 6, 7, 8, 9, 10, 11, 13, 5}) cache.deleteObjectInstance(_eQORObjectType(type), {});
-            for (const auto type : {QOR_PHYSICAL_DEVICE, QOR_CONTROLLER}) cache.swapObjectInstance(type, none); // there, though empty
-        }
+        if (!jobsOnly) removeDevices(cache);
+        if (!keepSettings) cache.deleteObjectInstance(QOR_FIXED_SETTING, {});
         cache.deleteObjectInstance(QOR_JOB, {});
     }
 
-    // Only "none found" counts as none; after any other failure the last count holds.
-    constexpr int noneFound = 3;
-    std::uint32_t count = 0;
-    if (const Ret result = m_storLib->getControllerCount(count); result.getReturn() == 0 || result.getAPIReturn() == noneFound)
-        m_numControllers = count;
+    m_numControllers = countControllers(*m_storLib).value_or(m_numControllers);
     m_vantixEnabled = false;
     for (std::uint32_t i = 0; i < m_numControllers; ++i) {
         View view;
-        updateAdapterinfo(i, view, refresh, jobsOnly, refreshVantix);
+        updateAdapterinfo(i, view, keepSettings, jobsOnly, refreshVantix);
         const Adapter* adapter = getAdapter(i);
         m_vantixEnabled = adapter && adapter->getFeature(featVantixSupport) != 0;
         if (!jobsOnly) cache.addObjInstance(QOR_CONTROLLER, view);

@@ -16,6 +16,10 @@ class Addr;
 class RaidObject;
 class StorLibPlugin;
 
+namespace qor::cim::fwf {
+class EventObserver;
+}
+
 class QorRIRInterface {
 public:
     static QorRIRInterface& getInstance(); // never destroyed
@@ -24,7 +28,7 @@ public:
     // Builds the instance cache. A first build takes the library from the monitor and renews everything; a refresh keeps the settings,
     // with jobsOnly all but the jobs. 0: there are controllers; 9: there are none; 21: there is no library.
     _FSAIF_Return initialize(bool refresh = false, bool jobsOnly = false, bool newSnapshot = false);
-    _FSAIF_Return refreshSmartProperties(); // everything, with newly read device properties
+    _FSAIF_Return refreshSmartProperties(); // all but generated settings, with newly read device properties
     _FSAIF_Return terminate();              // called with no lock held; ends every thread behind it
 
     // Runs the routine of this name; 1 when there is none.
@@ -33,6 +37,9 @@ public:
     // The names of keys and properties carry the prefix of the view.
     _FSAIF_Return modifyInstance(_eQORObjectType type, const std::vector<qor::cim::fwf::CIMProperty>& keys,
                                  const std::vector<qor::cim::fwf::CIMProperty>& properties);
+
+    // The observer hears what comparisons of the cache find among the objects of this type, for as long as it lives.
+    static void registerForNotification(_eQORObjectType type, std::weak_ptr<qor::cim::fwf::EventObserver> observer);
 
     // The library that everything here uses; null: none. The first build attaches the monitor's.
     void attach(std::shared_ptr<StorLibPlugin> library);
@@ -48,8 +55,11 @@ public:
     static inline std::atomic<bool> notInitialized = true;
 
 private:
+    // Each renews what those before it do; only the first build drops the settings that clients generated.
+    enum class Build { jobs, devices, smart, first };
+
     QorRIRInterface();
-    void build(bool refresh, bool jobsOnly, bool refreshVantix);
+    void build(Build kind);
 
     std::shared_ptr<StorLibPlugin> m_storLib; // guarded by the storage library's guard
     std::atomic<std::uint32_t> m_numControllers = 0;

@@ -1,8 +1,8 @@
-// Who hears of changes of cached objects: controllers, devices, logical drives, enclosures, their elements and jobs. A comparison tells
-// them how what clients read now differs from what the last build replaced.
+// Who hears of changes of cached objects: controllers, devices, logical drives, enclosures, their elements and jobs.
 #pragma once
 
 #include <map>
+#include <memory>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -16,8 +16,8 @@ public:
 
     static RirIfPluginManagr& getInstance(); // never destroyed
 
-    void pushPluginVec(_eQORObjectType type, EventObserver* observer); // the observer stays its owner's
-    EventObserver* peekPluginVec(_eQORObjectType type, std::size_t index) const;
+    void pushPluginVec(_eQORObjectType type, std::weak_ptr<EventObserver> observer);
+    std::shared_ptr<EventObserver> peekPluginVec(_eQORObjectType type, std::size_t index) const; // among those that still live
 
     // Each calls the observers of its type, in the order in which they came, with the keys that name the object.
     void deliverAdapterEventToPlugins(_eQOREventType event, std::uint32_t controller, const Properties& changed) const;
@@ -28,16 +28,9 @@ public:
     void deliverJobProgressEventToPlugins(_eQOREventType event, const Properties& keys, const Properties& changed) const;
 
 private:
-    RirIfPluginManagr() = default;
+    RirIfPluginManagr();
     void deliver(const char* name, _eQORObjectType type, _eQOREventType event, const Properties& keys, const Properties& changed) const;
 
     mutable std::mutex m_mutex;
-    std::map<_eQORObjectType, std::vector<EventObserver*>> m_observers;
+    std::map<_eQORObjectType, std::vector<std::weak_ptr<EventObserver>>> m_observers; // of the six types alone
 };
-
-void comparePdisks();
-void compareVdisks();
-void compareAdapters();
-void compareEnclosureObjects();
-void compareSESObjects();
-void compareLrcObjects(); // jobs; it tells QOR_ConcreteJob as well, and runs after each refresh

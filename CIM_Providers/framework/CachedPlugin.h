@@ -31,6 +31,7 @@ struct CachedRow {
 class CachedPlugin : public AbstractProviderPlugin, public EventObserver {
 public:
     explicit CachedPlugin(const CachedRow& row) : m_row(row) {}
+    const CachedRow& row() const { return m_row; }
 
     void getCIMInstance(const CIMObjectPath& path, Instances& out) override;
     void enumerateInstances(const CIMObjectPath& path, Instances& out) override;

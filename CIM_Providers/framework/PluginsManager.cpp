@@ -1,7 +1,9 @@
 // Filling, publishing and searching the registry.
 #include "CIM_Providers/framework/PluginsManager.h"
 
+#include "CIM_Providers/cache/QorRIRInterface.h"
 #include "CIM_Providers/framework/AssociationPlugin.h"
+#include "CIM_Providers/framework/CachedPlugin.h"
 #include "CIM_Providers/framework/CommonFunctions.h"
 
 namespace qor::cim::fwf {
@@ -21,6 +23,9 @@ bool PluginsManager::initialize(bool selective) {
     const WyxTraceScope trace("PluginsManager::initialize()", "Entering", "Exiting");
     const auto filled = std::make_shared<Registry>(selective);
     registerAll(*filled);
+    for (const auto& [key, plugin] : filled->plugins())
+        if (auto* cached = dynamic_cast<CachedPlugin*>(plugin.get()); cached && cached->row().eventClass)
+            QorRIRInterface::registerForNotification(cached->row().type, std::shared_ptr<EventObserver>(filled, cached));
     if (selective) WyxLogMsg(4, "%s :: SELECTIVE INITIALIZATION.", "initialize");
     publish(filled);
     return true;

@@ -20,6 +20,8 @@ bool exists(const std::string& path) { return std::ifstream(hostPath(path)).is_o
 
 std::string named(const std::string& name, const char* usual) { return name.empty() ? usual : name; }
 
+bool isInSlot(const HardDrive* drive) { return drive->getSlotID() != kUnset && drive->getEnclosureID() != kUnset; }
+
 std::string orUnknown(const std::string& text) { return text.empty() ? "Unknown" : text; }
 
 std::string serialOf(const HardDrive* drive) { return strcasecmp(drive->getSerialNumber(), "none") ? drive->getSerialNumber() : ""; }
@@ -109,6 +111,10 @@ void BaseRaidMonitor::raise(NRMEventCollection& queue, Event event, NRMEvent abo
     queue.addEvent(std::move(about));
 }
 
+void BaseRaidMonitor::raiseOnController(NRMEventCollection& queue, Event event, Adapter* controller) {
+    if (event) raise(queue, event, onController(controller), {getEventID(controller)});
+}
+
 std::string BaseRaidMonitor::getDetailedAdapterID(const Adapter* adapter) {
     if (!adapter) return {};
     std::string description;
@@ -142,7 +148,7 @@ std::string BaseRaidMonitor::getEventID(const LogicalDrive* drive) {
 
 std::string BaseRaidMonitor::getEventID(const HardDrive* drive) {
     if (!drive) return {};
-    const bool inSlot = drive->getSlotID() != kUnset && drive->getEnclosureID() != kUnset;
+    const bool inSlot = isInSlot(drive);
     return catalogue.get(inSlot ? "eventArgControllerSASDeviceEnclosure" : "eventArgControllerScsiDevice",
                          {getOwnerID(drive->getAdapter()), std::to_string(inSlot ? drive->getEnclosureID() : drive->getChannelID()),
                           std::to_string(inSlot ? drive->getSlotID() : drive->getDeviceID()), serialOf(drive)});
@@ -150,7 +156,7 @@ std::string BaseRaidMonitor::getEventID(const HardDrive* drive) {
 
 std::string BaseRaidMonitor::getFullDeviceInfo(const Adapter* adapter, const HardDrive* drive) {
     Args arguments = {getDetailedAdapterID(adapter), std::to_string(drive->getChannelID()), std::to_string(drive->getDeviceID())};
-    const bool inSlot = drive->getSlotID() != kUnset && drive->getEnclosureID() != kUnset;
+    const bool inSlot = isInSlot(drive);
     if (inSlot) arguments.insert(arguments.end(), {std::to_string(drive->getEnclosureID()), std::to_string(drive->getSlotID())});
     arguments.insert(arguments.end(), {drive->getWWN(), orUnknown(drive->getVendor()), orUnknown(drive->getModel()),
                                        orUnknown(NLSParser::trim(serialOf(drive))), orUnknown(drive->getFirmwareLevel())});

@@ -58,6 +58,7 @@ public:
     void logDebugMsg(NRMDebugGroup group, const char* format, ...) const __attribute__((format(printf, 3, 4)));
 
     void raise(NRMEventCollection& queue, Event event, NRMEvent about, const Args& arguments);
+    void raiseOnController(NRMEventCollection& queue, Event event, Adapter* controller); // nothing for "no event"
 
     // Texts that name an object. Each reads the catalogue several times: they are for events that are raised.
     std::string getDetailedAdapterID(const Adapter* adapter);
@@ -124,12 +125,17 @@ protected:
 private:
     std::string getOwnerID(const Adapter* adapter); // also when a device has no controller
     std::string getTesselFlushAndFetchRateInString(const Adapter* adapter);
+    void compareModes(NRMEventCollection& events, Adapter* newAdapter, Adapter* oldAdapter);
     void compareSettings(NRMEventCollection& events, Adapter* newAdapter, Adapter* oldAdapter);
-    void compareBackup(NRMEventCollection& events, Adapter* newAdapter, Adapter* oldAdapter);
-    void compareCaches(NRMEventCollection& events, Adapter* newAdapter, Adapter* oldAdapter);
+    void compareBattery(NRMEventCollection& events, Adapter* newAdapter, Adapter* oldAdapter);
+    void compareFlashBackup(NRMEventCollection& events, Adapter* newAdapter, Adapter* oldAdapter);
+    void compareTesselCache(NRMEventCollection& events, Adapter* newAdapter, Adapter* oldAdapter);
+    void compareReadings(NRMEventCollection& events, Adapter* newAdapter, Adapter* oldAdapter); // rescan and temperature
+    void compareDevicePolicies(NRMEventCollection& events, Adapter* newAdapter, Adapter* oldAdapter);
     void compareProperties(NRMEventCollection& events, Adapter* adapter, LogicalDrive* oldDrive, LogicalDrive* newDrive);
     void raiseAdded(NRMEventCollection& events, Adapter* adapter, LogicalDrive* drive);
     void compareDrive(NRMEventCollection& events, Adapter* adapter, Adapter* oldAdapter, HardDrive* drive, HardDrive* old);
+    void reportDriveState(NRMEventCollection& events, Adapter* adapter, Adapter* oldAdapter, HardDrive* drive, HardDrive* old);
     static std::string getPoolSize(const Adapter* adapter);
     void reportItem(NRMEventCollection& events, Event event, const NRMEvent& about, const PhysicalDevice* enclosure, std::uint32_t item);
     template <class Kind>

@@ -97,8 +97,7 @@ BaseRaidMonitor::Comparison BaseRaidMonitor::compareAdapter(NRMEventCollection& 
                 oldAdapter ? oldAdapter->getSerialNumString() : "NULL");
     if (!oldAdapter) return notCompared;
 
-    // Its texts are looked up anew for each event: an unchanged controller costs none.
-    const auto report = [&](Event event) { raise(events, event, onController(newAdapter), {getEventID(newAdapter)}); };
+    const auto report = [&](Event event) { raiseOnController(events, event, newAdapter); };
     const int status = newAdapter->getAdapterStatus(), oldStatus = oldAdapter->getAdapterStatus();
     if (status != oldStatus) {
         report(Event("agentEventInfControllerStateChange").withType(status == controllerFailed ? eventError : eventInformation));
@@ -112,37 +111,32 @@ BaseRaidMonitor::Comparison BaseRaidMonitor::compareAdapter(NRMEventCollection& 
         }
     }
 
+    compareModes(events, newAdapter, oldAdapter);
     compareSettings(events, newAdapter, oldAdapter);
-    compareBackup(events, newAdapter, oldAdapter);
+    compareBattery(events, newAdapter, oldAdapter);
+    compareFlashBackup(events, newAdapter, oldAdapter);
     if (badStripeReport.due(elapsed()) && checkBadStripes(newAdapter)) report("agentEventWrnBadStripes");
-    compareCaches(events, newAdapter, oldAdapter);
+    compareTesselCache(events, newAdapter, oldAdapter);
+    compareReadings(events, newAdapter, oldAdapter);
+    compareDevicePolicies(events, newAdapter, oldAdapter);
     return status == controllerOptimal ? isOptimal : isNotOptimal;
 }
 
-void BaseRaidMonitor::compareSettings(NRMEventCollection& events, Adapter* now, Adapter* old) {
-    const auto report = [&](Event event) {
-        if (event) raise(events, event, onController(now), {getEventID(now)});
-    };
-    const auto changed = [&](auto field) { return (*now).*field != (*old).*field; };
-    const auto compareFlag = [&](const Flag& flag) {
-        if (changed(flag.field)) report(now->*flag.field ? flag.on : flag.off);
-    };
-    const auto compareNumber = [&](std::uint32_t AdapterData::*field, Event event) {
-        if (changed(field)) raise(events, event, onController(now), {number(old->*field), number(now->*field), getEventID(now)});
-    };
+void BaseRaidMonitor::compareModes(NRMEventCollection& events, Adapter* now, Adapter* old) {
+    const auto report = [&](Event event) { raiseOnController(events, event, now); };
 
     static constexpr Choice kPerformanceModes[] = {{0, "agentEventInfPerformanceModeDynamic"},
                                                    {3, "agentEventInfPerformanceModeOltp"},
                                                    {11, "agentEventInfPerformanceModeDataCenter"},
                                                    {29, "agentEventInfPerformanceModeUserDef"}};
-    if (changed(&AdapterData::performanceMode)) report(chosen(kPerformanceModes, now->performanceMode));
+    if (now->performanceMode != old->performanceMode) report(chosen(kPerformanceModes, now->performanceMode));
 
     static constexpr Choice kFunctionalModes[] = {{modeRaidExposeRaw, "agentEventInfFunctionalModeRAID"},
                                                   {modeAutoVolume, "agentEventInfFunctionalModeAutoVolume"},
                                                   {modeHBA, "agentEventInfFunctionalModeHBA"},
                                                   {modeRaidHideRaw, "agentEventInfFunctionalModeLegacyRAID"},
                                                   {modeSimpleVolume, "agentEventInfFunctionalModeSimpleVolume"}};
-    if (changed(&AdapterData::functionalMode) && (now->functionalMode != modeSimpleVolume || now->getFeature(featSimpleVolumeMode)))
+    if (now->functionalMode != old->functionalMode && (now->functionalMode != modeSimpleVolume || now->getFeature(featSimpleVolumeMode)))
         report(chosen(kFunctionalModes, now->functionalMode));
 
     static constexpr Choice kAlarmStates[] = {{1, "agentEventInfAlarmStateEnabled"},
@@ -150,10 +144,21 @@ void BaseRaidMonitor::compareSettings(NRMEventCollection& events, Adapter* now, 
                                               {3, "agentEventInfAlarmStateQuiet"},
                                               {4, "agentEventInfAlarmStateSound"},
                                               {5, "agentEventInfAlarmStateSoundStop"}};
-    if (changed(&AdapterData::alarmState)) {
+    if (now->alarmState != old->alarmState) {
         const Event event = chosen(kAlarmStates, now->alarmState);
         report(event ? event : Event("agentEventInfAlarmStateEnabled").withoutText());
     }
+}
+
+void BaseRaidMonitor::compareSettings(NRMEventCollection& events, Adapter* now, Adapter* old) {
+    const auto report = [&](Event event) { raiseOnController(events, event, now); };
+    const auto changed = [&](auto field) { return (*now).*field != (*old).*field; };
+    const auto compareFlag = [&](const Flag& flag) {
+        if (changed(flag.field)) report(now->*flag.field ? flag.on : flag.off);
+    };
+    const auto compareNumber = [&](std::uint32_t AdapterData::*field, Event event) {
+        if (changed(field)) raise(events, event, onController(now), {number(old->*field), number(now->*field), getEventID(now)});
+    };
 
     static constexpr Flag kFlags[] = {
         {&AdapterData::sataNCQEnabled, "agentEventInfNCQEnabled", "agentEventInfNCQDisabled"},
@@ -183,8 +188,8 @@ void BaseRaidMonitor::compareSettings(NRMEventCollection& events, Adapter* now, 
         compareNumber(&AdapterData::dirtyPageThresholdValue, "agentEventInfTesselDirtyPageThreshold");
 }
 
-void BaseRaidMonitor::compareBackup(NRMEventCollection& events, Adapter* now, Adapter* old) {
-    const auto report = [&](Event event) { raise(events, event, onController(now), {getEventID(now)}); };
+void BaseRaidMonitor::compareBattery(NRMEventCollection& events, Adapter* now, Adapter* old) {
+    const auto report = [&](Event event) { raiseOnController(events, event, now); };
 
     if (now->blbuPresent && now->blbuStatus != old->blbuStatus) {
         if (now->blbuStatus == backupFailed) report("agentEventErrBBCBLBU");
@@ -206,15 +211,17 @@ void BaseRaidMonitor::compareBackup(NRMEventCollection& events, Adapter* now, Ad
         if (now->batTempWarning && !old->batTempWarning) report("agentEventWrnBatteryOvertemp");
         if (!now->batTempWarning && old->batTempWarning) report("agentEventInfBatteryTempNormal");
     }
+}
 
+void BaseRaidMonitor::compareFlashBackup(NRMEventCollection& events, Adapter* now, Adapter* old) {
     if (!now->getFeature(featSuperCapManager)) return;
     const auto compareStatus = [&](std::int32_t AdapterData::*field, Event event) {
         if (now->*field == old->*field) return;
         raise(events, event, onController(now),
               {getSuperCapStatusString(old->*field), getSuperCapStatusString(now->*field), getEventID(now)});
     };
-    if (!now->buStatus && old->buStatus) return report("agentEventErrKVR700lost");
-    if (now->buStatus && !old->buStatus) return report("agentEventInfKVR700added");
+    if (!now->buStatus && old->buStatus) return raiseOnController(events, "agentEventErrKVR700lost", now);
+    if (now->buStatus && !old->buStatus) return raiseOnController(events, "agentEventInfKVR700added", now);
     if (now->buStatus != old->buStatus) return compareStatus(&AdapterData::buStatus, "agentEventInfKVR700StatusChange");
     if (now->buStatus == superCapFatal) return;
     compareStatus(&AdapterData::buStorageStatus, "agentEventInfKVR700StorStsChange");
@@ -227,30 +234,37 @@ std::string BaseRaidMonitor::getTesselFlushAndFetchRateInString(const Adapter* a
     return catalogue.get(rate <= 50 ? "flushAndFetchRateLow" : rate <= 100 ? "flushAndFetchRateMedium" : "flushAndFetchRateHigh");
 }
 
-void BaseRaidMonitor::compareCaches(NRMEventCollection& events, Adapter* now, Adapter* old) {
-    const auto changed = [&](auto field) { return (*now).*field != (*old).*field; };
-    const bool newestCache = now->getFeature(featTessel3Supported);
+void BaseRaidMonitor::compareTesselCache(NRMEventCollection& events, Adapter* now, Adapter* old) {
+    const bool tessel3 = now->getFeature(featTessel3Supported);
 
-    if ((now->getFeature(featTesselFlushAndFetchRate) || newestCache) && changed(&AdapterData::tesselFlushAndFetchRate)) {
+    if ((now->getFeature(featTesselFlushAndFetchRate) || tessel3) && now->tesselFlushAndFetchRate != old->tesselFlushAndFetchRate) {
         const std::string before = getTesselFlushAndFetchRateInString(old), after = getTesselFlushAndFetchRateInString(now);
         if (old->tesselFlushAndFetchRate)
             raise(events, "agentEventFlushAndFetchRateUpdated", onController(now), {before, after, getEventID(now)});
         else
             raise(events, "agentEventFlushAndFetchRateSet", onController(now), {after, getEventID(now)});
     }
-    if (newestCache && changed(&AdapterData::tesselDirty))
-        raise(events, now->tesselDirty ? Event("agentEventInfTesselDirtyStatusIsDirty") : Event("agentEventInfTesselDirtyStatusIsClean"),
-              onController(now), {getEventID(now)});
-    if (changed(&AdapterData::rescanMarker) && now->rescanMarker) // it goes back to 0 when the rescan has ended
+    if (tessel3 && now->tesselDirty != old->tesselDirty)
+        raiseOnController(
+            events, now->tesselDirty ? Event("agentEventInfTesselDirtyStatusIsDirty") : Event("agentEventInfTesselDirtyStatusIsClean"),
+            now);
+}
+
+void BaseRaidMonitor::compareReadings(NRMEventCollection& events, Adapter* now, Adapter* old) {
+    if (now->rescanMarker != old->rescanMarker && now->rescanMarker) // it goes back to 0 when the rescan has ended
         raise(events, "agentEventInfRescanStarted", sourceOnly(now), {getEventID(now)});
-    if (changed(&AdapterData::heatSensorTemperature))
+    if (now->heatSensorTemperature != old->heatSensorTemperature)
         raise(events, "agentEventInfTemperature", sourceOnly(now),
               {number(old->heatSensorTemperature), number(now->heatSensorTemperature), getEventID(now)});
-    if (now->getFeature(featGlobalPhysicalDevicesWriteCachePolicy) && changed(&AdapterData::globalPhysicalDevicesWriteCachePolicy))
+}
+
+void BaseRaidMonitor::compareDevicePolicies(NRMEventCollection& events, Adapter* now, Adapter* old) {
+    if (now->getFeature(featGlobalPhysicalDevicesWriteCachePolicy) &&
+        now->globalPhysicalDevicesWriteCachePolicy != old->globalPhysicalDevicesWriteCachePolicy)
         raise(events, "agentEventInfControllerPhysicalDevicesWriteCachePolicyChanged", onController(now),
               {getEventID(now), getWriteCachePolicyString(old->globalPhysicalDevicesWriteCachePolicy),
                getWriteCachePolicyString(now->globalPhysicalDevicesWriteCachePolicy)});
-    if (now->getFeature(featGlobalMaxSASPhyLinkRate) && changed(&AdapterData::globalMaxSASPhyLinkRate))
+    if (now->getFeature(featGlobalMaxSASPhyLinkRate) && now->globalMaxSASPhyLinkRate != old->globalMaxSASPhyLinkRate)
         raise(events, "agentEventInfGlobalMaxSASPhyLinkRate", sourceOnly(now),
               {number(old->globalMaxSASPhyLinkRate), number(now->globalMaxSASPhyLinkRate), getEventID(now)});
 }

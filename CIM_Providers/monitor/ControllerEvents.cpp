@@ -17,6 +17,8 @@ HardDrive* driveOf(Adapter* controller, const RirEventNRM& event) {
 
 std::string number(std::int32_t value) { return std::to_string(value); }
 
+const char* getConnectorMode(int mode) { return mode == 15 ? "RAID" : mode == 0 ? "HBA" : "Unknown"; }
+
 } // namespace
 
 bool RirRaidMonitor::configNeedsRefresh(const Events& events) {
@@ -110,7 +112,11 @@ void RirRaidMonitor::PassThroughEventsNeedRefresh(NRMEventCollection& queue, Ada
         const int subCode = event.taskFunctionCode;
         switch (event.eventCode) {
             case RIR_EM_KVR700_BU_MGR_EVENT:
-                if (const Event known = ofSubCode(kBackupModule, subCode)) raiseOnController(queue, known, controller);
+                if (const Event known = ofSubCode(kBackupModule, subCode)) {
+                    NRMEvent about = onController(controller);
+                    if (subCode == 9) about.source = about.component = ""; // a failed self test names neither
+                    raise(queue, known, about, {getEventID(controller)});
+                }
                 break;
             case RIR_CONFIG_HOT_SPARE_CHANGE: {
                 HardDrive* drive = driveOf(controller, event);
@@ -127,12 +133,10 @@ void RirRaidMonitor::PassThroughEventsNeedRefresh(NRMEventCollection& queue, Ada
                 if (HardDrive* drive = subCode == 3 ? driveOf(controller, event) : nullptr)
                     raise(queue, "agentEventInfDriveTemperature", onDrive(controller, drive), {getEventID(drive)});
                 break;
-            case RIR_EM_HBA_CONN_MODE_CHANGE: {
-                const char* mode = event.hbaNewConnectorMode == 15 ? "RAID" : event.hbaNewConnectorMode == 0 ? "HBA" : "Unknown";
+            case RIR_EM_HBA_CONN_MODE_CHANGE:
                 raise(queue, "agentEventInfHbaConnModeChange", onController(controller),
-                      {getEventID(controller), number(event.hbaConnectorID), mode});
+                      {getEventID(controller), number(event.hbaConnectorID), getConnectorMode(event.hbaNewConnectorMode)});
                 break;
-            }
             case RIR_EM_MIXED_MODE_DEVICE_DROP_EVENT:
                 raise(queue, "agentEventInfHbaMixedModeDeviceDropped", onKindOf(objectPhysicalDrive, controller), {getEventID(controller)});
                 break;
@@ -145,36 +149,17 @@ void RirRaidMonitor::checkTranslateEvents(NRMEventCollection& queue, Adapter* co
     for (const RirEventNRM& event : events) {
         const int subCode = event.taskFunctionCode;
         const auto report = [&](Event known, const NRMEvent& about) { raise(queue, known, about, {getEventID(controller)}); };
-        // A cache verification names its container by number.
-        const auto verification = [&](Event known, const Args& more) {
-            Args arguments = {getEventID(controller)};
-            arguments.insert(arguments.end(), more.begin(), more.end());
-            raise(queue, known, onKindOf(objectLogicalDrive, controller), arguments);
-        };
         switch (event.eventCode) {
             case RIR_EM_GENERAL_UPDATE_EVENT: // 3: the heat sensor
                 if (subCode == 3)
                     report(event.overheat == 1 ? Event("agentEventWrnControllerOvertemp") : Event("agentEventInfControllerTempNormal"),
                            onController(controller));
                 break;
-            case RIR_EM_EXPANDED_EVENT: {
-                if (event.subTypeCode != 5 && event.subTypeCode != 6) break;
-                const Event known = event.subTypeCode == 5 ? Event("agentEventWrnBadBlock") : Event("agentEventInfBadBlockRepaired");
-                if (HardDrive* drive = driveOf(controller, event))
-                    raise(queue, known, onDrive(controller, drive), {getFullDeviceInfo(controller, drive)});
-                else
-                    raise(queue, known, onKindOf(objectPhysicalDrive, controller), {""});
+            case RIR_EM_EXPANDED_EVENT:
+                translateBadBlock(queue, controller, event);
                 break;
-            }
             case RIR_EM_TESSEL_VERIFY:
-                if (subCode == 0) verification("tesselCoherencyCheckTaskComplete", {number(event.iteration), number(event.container)});
-                if (subCode == 1)
-                    verification("tesselCoherencyCheckMiscompare",
-                                 {number(event.container), NLSParser::itoa(static_cast<std::uint32_t>(event.startLBAlo), 16),
-                                  number(event.sectorCount)});
-                if (subCode == 2 && event.status == 0) verification("tesselCoherencyCheckStateStart", {number(event.container)});
-                if (subCode == 2 && event.status == 2) verification("tesselCoherencyCheckStateStopped", {number(event.container)});
-                if (subCode == 2 && event.status == 6) verification("tesselCoherencyCheckStateCompleted", {number(event.container)});
+                translateCacheVerification(queue, controller, event);
                 break;
             case RIR_EM_FW_UPDATE:
                 if (subCode == 1) report("fwPassUpdateStart", onNothing());
@@ -199,5 +184,35 @@ void RirRaidMonitor::checkTranslateEvents(NRMEventCollection& queue, Adapter* co
                 report("agentEventWrnTesselPoolUnsupport", onKindOf(objectPhysicalDrive, controller));
                 break;
         }
+    }
+}
+
+void RirRaidMonitor::translateBadBlock(NRMEventCollection& queue, Adapter* controller, const RirEventNRM& event) {
+    constexpr int found = 5, repaired = 6;
+    if (event.subTypeCode != found && event.subTypeCode != repaired) return;
+    const Event known = event.subTypeCode == found ? Event("agentEventWrnBadBlock") : Event("agentEventInfBadBlockRepaired");
+    if (HardDrive* drive = driveOf(controller, event))
+        raise(queue, known, onDrive(controller, drive), {getFullDeviceInfo(controller, drive)});
+    else
+        raise(queue, known, onKindOf(objectPhysicalDrive, controller), {""});
+}
+
+void RirRaidMonitor::translateCacheVerification(NRMEventCollection& queue, Adapter* controller, const RirEventNRM& event) {
+    enum { passCompleted, miscompare, stateChange };
+    const auto report = [&](Event known, Args arguments) {
+        arguments.insert(arguments.begin(), getEventID(controller));
+        raise(queue, known, onKindOf(objectLogicalDrive, controller), arguments);
+    };
+    const std::string container = number(event.container);
+    switch (event.taskFunctionCode) {
+        case passCompleted:
+            return report("tesselCoherencyCheckTaskComplete", {number(event.iteration), container});
+        case miscompare:
+            return report("tesselCoherencyCheckMiscompare",
+                          {container, NLSParser::itoa(static_cast<std::uint32_t>(event.startLBAlo), 16), number(event.sectorCount)});
+        case stateChange:
+            if (event.status == 0) report("tesselCoherencyCheckStateStart", {container});
+            if (event.status == 2) report("tesselCoherencyCheckStateStopped", {container});
+            if (event.status == 6) report("tesselCoherencyCheckStateCompleted", {container});
     }
 }

@@ -33,6 +33,9 @@ struct Event {
     constexpr Event withCode(std::string_view key, int code) const {
         return changed([&](EventRow& r) { r.codeKey = key, r.code = code; });
     }
+    constexpr Event withName(std::string_view name) const {
+        return changed([&](EventRow& r) { r.name = name; });
+    }
     constexpr Event withoutText() const {
         return changed([](EventRow& r) { r.message = r.codeKey = {}; });
     }

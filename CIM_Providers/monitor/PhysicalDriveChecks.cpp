@@ -14,12 +14,12 @@
 
 namespace {
 
-const char* powerState(std::uint32_t state) {
+const char* getPowerMgtStateString(std::uint32_t state) {
     static constexpr const char* kTexts[] = {"Unknown", "Full rpm", "Reduced rpm", "Powered off"};
     return kTexts[state <= 3 ? state : 0];
 }
 
-const char* cacheMode(const HardDrive* drive) {
+const char* getPDCacheMode(const HardDrive* drive) {
     return drive->getWriteCacheEnable() == driveWriteBack ? "Enabled(Write-back)" : "Disabled(Write-through)";
 }
 
@@ -93,7 +93,7 @@ void BaseRaidMonitor::checkPhysicalDrive(NRMEventCollection& events, Adapter* ad
 void BaseRaidMonitor::comparePhysicalDrives(NRMEventCollection& events, Adapter* newAdapter, Adapter* oldAdapter) {
     if (!newAdapter || !oldAdapter) return logDebugMsg(debugError, "ERROR: BaseRaidMonitor::comparePhysicalDrives adapter is NULL!!!\n");
     logDebugMsg(debugTrace, "\tEntering comparePhysicalDrives(&ecIN, %d)\n", newAdapter->getAdapterID());
-    const bool newestCache = oldAdapter->getFeature(featTessel3Supported);
+    const bool tessel3 = oldAdapter->getFeature(featTessel3Supported);
 
     const auto report = [&](Event event, HardDrive* drive) {
         raise(events, event, onDrive(newAdapter, drive), {getFullDeviceInfo(newAdapter, drive)});
@@ -116,11 +116,11 @@ void BaseRaidMonitor::comparePhysicalDrives(NRMEventCollection& events, Adapter*
         if (drive) {
             const int state = drive->getState();
             if (state == old->getState() || (state != driveDoesNotExist && state != driveReady)) continue;
-            if (old->IsTesselAssigned() && !drive->IsTesselAssigned() && !newestCache) reportLeftPool(old);
+            if (old->IsTesselAssigned() && !drive->IsTesselAssigned() && !tessel3) reportLeftPool(old);
             if (state == driveDoesNotExist) report("agentEventInfDeleteDiskDrive", old);
         } else if (old->IsTesselAssigned()) {
-            newestCache ? report("agentEventInfAllRemoveFromTessel", old) : reportLeftPool(old);
-        } else if (std::ranges::count(old->chunks, chunkSegment, &Chunk::getChunkType) >= 2) {
+            tessel3 ? report("agentEventInfAllRemoveFromTessel", old) : reportLeftPool(old);
+        } else if (std::ranges::count(old->chunks, chunkSegment, &Chunk::getChunkType) >= 2) { // a free drive has reserved areas too
             report("agentEventWrnDeleteDiskDrive", old);
         } else if (strcasecmp(old->getVendor(), "*MISSING*")) { // a placeholder for a drive that was gone before
             report("agentEventInfDeleteDiskDrive", old);
@@ -130,11 +130,11 @@ void BaseRaidMonitor::comparePhysicalDrives(NRMEventCollection& events, Adapter*
     for (HardDrive* drive : objectsBelow<HardDrive>(newAdapter)) {
         if (!isValidPhysicalDrive(drive)) continue;
         if (HardDrive* old = findPD(drive, oldAdapter)) {
-            if (drive->IsTesselAssigned() && !old->IsTesselAssigned() && !newestCache) reportJoinedPool(drive);
+            if (drive->IsTesselAssigned() && !old->IsTesselAssigned() && !tessel3) reportJoinedPool(drive);
             compareDrive(events, newAdapter, oldAdapter, drive, old);
             continue;
         }
-        drive->IsTesselAssigned() && !newestCache ? reportJoinedPool(drive) : report("agentEventInfAddDiskDrive", drive);
+        drive->IsTesselAssigned() && !tessel3 ? reportJoinedPool(drive) : report("agentEventInfAddDiskDrive", drive);
         checkPhysicalDrive(events, newAdapter, drive);
     }
 }
@@ -144,8 +144,31 @@ void BaseRaidMonitor::compareDrive(NRMEventCollection& events, Adapter* adapter,
     const auto report = [&](Event event) { raiseWith(event, {getEventID(drive)}); };
     const int state = drive->getState(), oldState = old->getState();
 
-    if (state == oldState) {
-    } else if (state == driveFailed) {
+    if (state != oldState) reportDriveState(events, adapter, oldAdapter, drive, old);
+    if (adapter->getFeature(featAifNotificationGrouping) != 1) { // else the controller reports the roles itself
+        if (oldState == driveReady && state == driveHotSpare) report("guiEventInfSetToHotSpare");
+        if (oldState == driveHotSpare && (state == driveReady || state == driveOnline)) report("guiEventInfRemoveHSP");
+        if (oldState == driveHotSpare && state == driveHotSpare && !drive->spareList.empty() && !sameSpareRole(drive, old))
+            report("guiEventInfModifyToHotSpare");
+    }
+    if (drive->getPMState() != old->getPMState())
+        raiseWith("agentEventInfPMStateChanged",
+                  {getFullDeviceInfo(adapter, state == driveFailed ? old : drive), getPowerMgtStateString(drive->getPMState())});
+    if (drive->getWriteCacheEnableSupported() && drive->getWriteCacheEnable() != old->getWriteCacheEnable())
+        raiseWith("agentEventInfPDCacheModeChanged", {getEventID(drive), getPDCacheMode(old), getPDCacheMode(drive)});
+    if (drive->getPfaSupported() && old->getPfaSupported() && drive->getPfaError() && !old->getPfaError()) {
+        const std::string replacement = getReplacementID(drive);
+        raiseWith(predictedFailure(replacement, drive->getFruNumber()),
+                  {getFullDeviceInfo(adapter, drive), replacement, std::to_string(drive->getPfaWarn())});
+    }
+    if (drive->isJBOD() != old->isJBOD()) report(drive->isJBOD() ? Event("agentEventInfJbodCreated") : Event("agentEventInfJbodDeleted"));
+}
+
+void BaseRaidMonitor::reportDriveState(NRMEventCollection& events, Adapter* adapter, Adapter* oldAdapter, HardDrive* drive,
+                                       HardDrive* old) {
+    const auto raiseWith = [&](Event event, const Args& arguments) { raise(events, event, onDrive(adapter, drive), arguments); };
+    const int state = drive->getState(), oldState = old->getState();
+    if (state == driveFailed) {
         const std::string replacement = getReplacementID(drive), poolSize = getPoolSize(adapter);
         const Event event = failedDrive(drive, replacement, old->getFruNumber());
         NRMEvent about = onDrive(adapter, old);
@@ -156,29 +179,11 @@ void BaseRaidMonitor::compareDrive(NRMEventCollection& events, Adapter* adapter,
     } else if (oldState == driveFailed) {
         raiseWith("agentEventInfDefunctReplace", {getFullDeviceInfo(adapter, drive)});
     } else if (oldState == driveRaw && state == driveReady) {
-        report("agentEventInfDriveInitialized");
+        raiseWith("agentEventInfDriveInitialized", {getEventID(drive)});
     } else if (oldState == driveReady && state == driveRaw) {
-        report("agentEventInfDriveUnInitialized");
+        raiseWith("agentEventInfDriveUnInitialized", {getEventID(drive)});
     } else if (oldState == driveDoesNotExist) {
         raiseWith("agentEventInfAddDiskDrive", {getFullDeviceInfo(adapter, drive)});
         checkPhysicalDrive(events, adapter, drive);
     }
-
-    if (adapter->getFeature(featAifNotificationGrouping) != 1) { // else the controller reports the roles itself
-        if (oldState == driveReady && state == driveHotSpare) report("guiEventInfSetToHotSpare");
-        if (oldState == driveHotSpare && (state == driveReady || state == driveOnline)) report("guiEventInfRemoveHSP");
-        if (oldState == driveHotSpare && state == driveHotSpare && !drive->spareList.empty() && !sameSpareRole(drive, old))
-            report("guiEventInfModifyToHotSpare");
-    }
-    if (drive->getPMState() != old->getPMState())
-        raiseWith("agentEventInfPMStateChanged",
-                  {getFullDeviceInfo(adapter, state == driveFailed ? old : drive), powerState(drive->getPMState())});
-    if (drive->getWriteCacheEnableSupported() && drive->getWriteCacheEnable() != old->getWriteCacheEnable())
-        raiseWith("agentEventInfPDCacheModeChanged", {getEventID(drive), cacheMode(old), cacheMode(drive)});
-    if (drive->getPfaSupported() && old->getPfaSupported() && drive->getPfaError() && !old->getPfaError()) {
-        const std::string replacement = getReplacementID(drive);
-        raiseWith(predictedFailure(replacement, drive->getFruNumber()),
-                  {getFullDeviceInfo(adapter, drive), replacement, std::to_string(drive->getPfaWarn())});
-    }
-    if (drive->isJBOD() != old->isJBOD()) report(drive->isJBOD() ? Event("agentEventInfJbodCreated") : Event("agentEventInfJbodDeleted"));
 }

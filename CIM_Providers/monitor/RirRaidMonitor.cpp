@@ -12,6 +12,7 @@
 #include "RaidModel/Interface/HardDrive.h"
 #include "RaidModel/Interface/LogicalDrive.h"
 #include "RaidModel/Interface/System.h"
+#include "storlib/os/rir_base.h"
 #include "storlib/util/SimpleXmlParser.h"
 
 namespace {
@@ -24,6 +25,8 @@ std::shared_ptr<const std::string>& snapshotText() { // guarded by storlibGuard
     return text;
 }
 
+std::string stars() { return std::string(103, '*'); }
+
 bool sameSerial(const Adapter* a, const Adapter* b) { return !std::strcmp(a->getSerialNumString(), b->getSerialNumString()); }
 
 } // namespace
@@ -33,11 +36,20 @@ std::shared_ptr<const std::string> xmlBuffer() {
     return snapshotText();
 }
 
+std::optional<std::uint32_t> countControllers(StorLib& library) {
+    std::uint32_t count = 0;
+    const Ret result = library.getControllerCount(count);
+    if (result.getReturn() == retSuccess || result.getAPIReturn() == RIR_STS_NO_SUCH_ADAPTER) return count;
+    return std::nullopt;
+}
+
 RirRaidMonitor::RirRaidMonitor(std::shared_ptr<StorLibPlugin> library)
     : BaseRaidMonitor(std::move(library), "NRMFSADebug.log", "NRMFSAEvents.log", "NRMFSAConfig.xml") {
+    logDebugMsg(debugBanner, "%s\n\n", stars().c_str());
     logDebugMsg(debugBanner, "Constructing RirRaidMonitor(StorLib).\n\n");
     const std::scoped_lock guard(storlibGuard);
     refreshConfig();
+    logDebugMsg(debugTrace, "Reading the stored system config...\n");
     if (!configBuilder.readXML() && !storedConfigMissing)
         logDebugMsg(debugError, "ERROR: RirRaidMonitor::RirRaidMonitor() stored config (%s) is malformed\n", configPath.c_str());
     for (const Adapter* adapter : adapters)
@@ -50,6 +62,7 @@ RirRaidMonitor::~RirRaidMonitor() {
     const std::scoped_lock guard(storlibGuard);
     newSystem.Release();
     logDebugMsg(debugBanner, "Destructing RirRaidMonitor.\n\n");
+    logDebugMsg(debugBanner, "%s\n\n", stars().c_str());
 }
 
 void RirRaidMonitor::start() {
@@ -78,14 +91,14 @@ void RirRaidMonitor::run() {
 void RirRaidMonitor::poll(Mode mode, NRMEventCollection& queue) {
     if (!storLibHandle) return;
     const std::scoped_lock guard(storlibGuard);
-    const char* reason = "unknown";
+    std::string reason = "unknown";
     try {
         return mode == COMPARE_CONFIG ? compareConfig(queue) : checkConfig(queue);
     } catch (const std::exception& e) {
         reason = e.what();
     } catch (...) {
     }
-    logDebugMsg(debugError, "ERROR: RirRaidMonitor::poll() Exception: %s\n", reason);
+    logDebugMsg(debugError, "ERROR: RirRaidMonitor::poll() Exception: %s\n", reason.c_str());
     pending.clear(); // neither a record nor the stored configuration can stop the monitor twice
     configBuilder.forget();
 }
@@ -131,7 +144,9 @@ void RirRaidMonitor::compareConfig(NRMEventCollection& queue) {
     if (mapIsDue)
         for (Adapter* adapter : adapters) logSASDriveMap(queue, adapter);
     setProgress();
-    if (refresh) writeConfig();
+    if (!refresh) return;
+    writeConfig();
+    logDebugMsg(debugTrace, "Cleaning up after COMPARE_CONFIG.\n");
 }
 
 void RirRaidMonitor::checkConfig(NRMEventCollection& queue) {
@@ -148,6 +163,7 @@ void RirRaidMonitor::checkConfig(NRMEventCollection& queue) {
     }
     setProgress();
     writeConfig();
+    logDebugMsg(debugTrace, "Cleaning up after CHECK_CONFIG.\n");
     configBuilder.forget();
 }
 
@@ -181,9 +197,7 @@ bool RirRaidMonitor::refreshConfig() {
 }
 
 bool RirRaidMonitor::controllerCountChanged() {
-    std::uint32_t count = 0;
-    return controllerCountTimer.due(elapsed()) && storLibHandle->getControllerCount(count).getReturn() == retSuccess &&
-           count != adapters.size();
+    return controllerCountTimer.due(elapsed()) && countControllers(*storLibHandle).value_or(adapters.size()) != adapters.size();
 }
 
 RirRaidMonitor::Events RirRaidMonitor::readEvents(Adapter* adapter) {
@@ -212,7 +226,8 @@ RirRaidMonitor::Events& RirRaidMonitor::pendingOf(const Adapter* adapter) {
 // Contains what goes wrong with one controller.
 void RirRaidMonitor::compareController(NRMEventCollection& queue, Adapter* controller, Adapter* old, bool startUp) {
     try {
-        if (startUp || !old) { // it keeps its events from the first question on; what came before is seen in the next snapshot
+        // A controller keeps its events only from the first question on; what happened before shows in the next snapshot.
+        if (startUp || !old) {
             readEvents(controller);
             forceCacheUpdate();
         }
@@ -237,10 +252,6 @@ void RirRaidMonitor::compareController(NRMEventCollection& queue, Adapter* contr
     } catch (...) {
         logDebugMsg(debugError, "ERROR: RirRaidMonitor::poll() %s ADAPTER Exception handle\n", old ? "OLD" : "NEW");
     }
-}
-
-void RirRaidMonitor::raiseOnController(NRMEventCollection& queue, Event event, Adapter* controller) {
-    raise(queue, event, onController(controller), {getEventID(controller)});
 }
 
 // The twin leaves the list: what remains in it at the end is gone from the host.

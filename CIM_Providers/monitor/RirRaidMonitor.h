@@ -6,6 +6,8 @@
 #include <chrono>
 #include <cstdint>
 #include <memory>
+#include <optional>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -16,6 +18,9 @@
 
 // The XML text of the last snapshot; the empty text before the first. Never null.
 std::shared_ptr<const std::string> xmlBuffer();
+
+// How many controllers the host has now, whatever the library's snapshot says; nothing when the question fails.
+std::optional<std::uint32_t> countControllers(StorLib& library);
 
 // Keeps its entries in the order in which they were put; putting a key again moves it to the end.
 template <class Key, class Value>
@@ -90,13 +95,15 @@ private:
     void compareController(NRMEventCollection& queue, Adapter* controller, Adapter* old, bool startUp);
     Adapter* findOldAdapter(const Adapter* controller, Adapters& old);
     Adapter* findStoredAdapter(NRMEventCollection& queue, Adapter* controller, Adapters& stored);
-    void raiseOnController(NRMEventCollection& queue, Event event, Adapter* controller);
+    void translateBadBlock(NRMEventCollection& queue, Adapter* controller, const RirEventNRM& event);
+    void translateCacheVerification(NRMEventCollection& queue, Adapter* controller, const RirEventNRM& event);
     void writeConfig();
 
     static LogicalDrive* getPrimaryContainer(Adapter* adapter, std::uint32_t container); // whose number it is, or a member's
     NRMProgressCollection getStoredProgress(const TaskDevice& device) const;
     void checkTasks(NRMEventCollection& events, const TaskDevice& device, bool persistence);
     void compareTask(NRMEventCollection& events, const TaskDevice& device, const RirEventNRM& record);
+    void endTask(NRMEventCollection& events, const TaskDevice& device, const RirEventNRM& record);
     void reportTask(NRMEventCollection& events, Event event, const TaskDevice& device, std::int32_t percent = -1);
     void rememberTask(const TaskDevice& device, const RirEventNRM& record);
     void forgetTask(bool physical, const std::string& key);
@@ -113,4 +120,5 @@ private:
     // By the device's key: the last event of its task, for logical drives and for physical ones.
     HashTable<std::string, RirEventNRM> runningTasks[2];
     HashTable<std::pair<std::uint32_t, std::int32_t>, std::string> runningTaskIDs; // controller and task to the device's key
+    std::set<std::string> partlyFailedTasks; // keys of logical drives on which one member's task failed while another's runs on
 };

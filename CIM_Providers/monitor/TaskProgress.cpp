@@ -2,6 +2,7 @@
 // covers the tasks of its member containers.
 #include <algorithm>
 #include <iterator>
+#include <ranges>
 
 #include "CIM_Providers/monitor/ObjectsBelow.h"
 #include "CIM_Providers/monitor/RirRaidMonitor.h"
@@ -17,10 +18,16 @@ namespace {
 
 enum ControllerTaskState { stateRunning, statePaused, stateComplete, stateFailed, stateAborted, stateNone, statePreempted };
 
+bool hasEnded(int state) { return state == stateComplete || state == stateFailed || state == stateAborted || state == statePreempted; }
+
 constexpr std::int32_t withoutFix = 2; // the second task-specific word of a verification
 
 struct TaskFamily {
     Event started, running, completed, failed, aborted, preempted, stopped;
+
+    Event endIn(int state) const {
+        return state == stateComplete ? completed : state == stateFailed ? failed : state == stateAborted ? aborted : preempted;
+    }
 };
 
 enum Family {
@@ -122,6 +129,14 @@ const TaskFunction* functionOf(bool physical, int type) {
 
 const TaskFamily& familyOf(const TaskFunction* function) { return families[function ? function->family : unreported]; }
 
+bool hasTwoLevels(const LogicalDrive* drive) { return BaseRaidMonitor::getRaidFamily(drive) & 0xf0000000; }
+
+// The end of a task that ran when the monitor last wrote its file. The name of one event is spelt differently here.
+Event stoppedMeanwhile(const TaskFunction* function) {
+    const Event stopped = familyOf(function).stopped;
+    return function && function->family == initialize ? stopped.withName("EVENT_MELVANO_LD_INITIALIZE_STOPPEDD") : stopped;
+}
+
 // The controller's record of a task that the library reports.
 RirEventNRM progressToEvent(const Progress& progress, const LogicalDrive* logical, const Addr& address) {
     RirEventNRM record;
@@ -204,6 +219,7 @@ void RirRaidMonitor::rememberTask(const TaskDevice& device, const RirEventNRM& r
 void RirRaidMonitor::forgetTask(bool physical, const std::string& key) {
     runningTasks[physical].remove(key);
     runningTaskIDs.removeValue(key);
+    partlyFailedTasks.erase(key);
 }
 
 void RirRaidMonitor::compareProgress(NRMEventCollection& events, Adapter* adapter, const Events& controllerEvents) {
@@ -231,51 +247,50 @@ void RirRaidMonitor::compareProgress(NRMEventCollection& events, Adapter* adapte
 void RirRaidMonitor::compareTask(NRMEventCollection& events, const TaskDevice& device, const RirEventNRM& record) {
     const bool physical = device.drive;
     const std::string key = device.key();
-    const std::int32_t state = record.taskState, percent = record.tenthsOfAPercent / 10;
     const TaskFamily& family = familyOf(functionOf(record));
     const RirEventNRM* known = runningTasks[physical].find(key);
     const bool replaced =
         known && (known->taskFunctionCode != record.taskFunctionCode || (!physical && known->taskSpecific2 != record.taskSpecific2));
 
-    if (!known || replaced) {
-        if (replaced) {
-            reportTask(events, familyOf(functionOf(*known)).stopped, device);
-            forgetTask(physical, key);
-            forceCacheUpdate();
-        }
-        if (state != stateRunning) return;
-        reportTask(events, family.started, device);
-        rememberTask(device, record);
-        return forceCacheUpdate();
+    if (replaced) {
+        reportTask(events, familyOf(functionOf(*known)).stopped, device);
+        forgetTask(physical, key);
+        forceCacheUpdate();
+        known = nullptr;
     }
-    if (state == stateRunning) {
-        if (percent > known->tenthsOfAPercent / 10) reportTask(events, family.running, device, percent);
-        return rememberTask(device, record);
-    }
+    if (hasEnded(record.taskState)) return endTask(events, device, record);
+    if (record.taskState != stateRunning) return;
 
-    Event end;
-    switch (state) {
-        case stateComplete:
-            end = family.completed;
-            break;
-        case stateFailed:
-            end = family.failed;
-            break;
-        case stateAborted:
-            end = family.aborted;
-            break;
-        case statePreempted:
-            end = family.preempted;
-            break;
-        default:
-            return;
+    if (!known) {
+        reportTask(events, family.started, device);
+        forceCacheUpdate();
+    } else if (const std::int32_t percent = record.tenthsOfAPercent / 10; percent > known->tenthsOfAPercent / 10) {
+        reportTask(events, family.running, device, percent);
     }
-    runningTaskIDs.remove({device.controller->getAdapterID(), record.taskID});
+    rememberTask(device, record);
+}
+
+// The task of a drive of two levels ends once, when none of its members has one any more. But every failure of a member is reported,
+// and what the others do after it is no success of the drive.
+void RirRaidMonitor::endTask(NRMEventCollection& events, const TaskDevice& device, const RirEventNRM& record) {
+    auto& tasks = runningTasks[device.drive != nullptr];
+    const std::string key = device.key();
+    const std::pair id(device.controller->getAdapterID(), record.taskID);
+    const bool running = tasks.find(key);
+    if (const std::string* owner = runningTaskIDs.find(id); !running && (!owner || *owner != key)) return; // nobody saw it start
+    runningTaskIDs.remove(id);
     forceCacheUpdate();
-    // A drive of two levels ends its task when none of its members has one any more.
-    if (getRaidFamily(device.logical) & 0xf0000000 && isTaskRunning(device.logical)) return;
-    runningTasks[physical].remove(key);
-    reportTask(events, end, device);
+
+    const Event end = familyOf(functionOf(record)).endIn(record.taskState);
+    const bool failure = end.row.type == eventError;
+    if (failure) reportTask(events, end, device);
+    if (!running) return; // another member has told of the end
+    if (hasTwoLevels(device.logical) && isTaskRunning(device.logical)) {
+        if (failure) partlyFailedTasks.insert(key);
+        return;
+    }
+    tasks.remove(key);
+    if (!partlyFailedTasks.erase(key) && !failure) reportTask(events, end, device);
 }
 
 void RirRaidMonitor::checkProgress(NRMEventCollection& events, Adapter* adapter, bool persistence) {
@@ -303,14 +318,16 @@ void RirRaidMonitor::checkTasks(NRMEventCollection& events, const TaskDevice& de
     };
     for (const NRMProgress& known : stored)
         if (std::ranges::none_of(running, [&](const RirEventNRM& record) { return sameTask(known, record); }))
-            reportTask(events, familyOf(functionOf(!device.logical, known.taskType)).stopped, device);
-    for (const RirEventNRM& record : running) {
+            reportTask(events, stoppedMeanwhile(functionOf(!device.logical, known.taskType)), device);
+    for (const RirEventNRM& record : running | std::views::reverse) {
+        const TaskFunction* function = functionOf(record);
+        const TaskFamily& family = familyOf(function);
         const std::int32_t percent = record.tenthsOfAPercent / 10;
         const auto known = std::ranges::find_if(stored, [&](const NRMProgress& candidate) { return sameTask(candidate, record); });
         if (known == stored.end())
-            reportTask(events, familyOf(functionOf(record)).started, device);
-        else if (percent > static_cast<std::int32_t>(known->percentageComplete))
-            reportTask(events, familyOf(functionOf(record)).running, device, percent);
+            reportTask(events, family.started, device);
+        else if (percent > static_cast<std::int32_t>(known->percentageComplete)) // a flush that went on is announced again
+            reportTask(events, function->family == flush ? family.started : family.running, device, percent);
     }
 }
 

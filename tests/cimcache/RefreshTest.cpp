@@ -7,8 +7,10 @@
 #include <memory>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
+#include "CIM_Providers/cache/CacheComparison.h"
 #include "CIM_Providers/cache/QorRIRIfEventManager.h"
 #include "CIM_Providers/cache/QorRIRIfOperations.h"
 #include "CIM_Providers/cache/QorRIRPluginRegManager.h"
@@ -148,9 +150,42 @@ TEST_F(RefreshTest, ShutdownWhileEverybodyWorks) {
     EXPECT_TRUE(soon([] { return poolName(1) == "AGAIN"; }));
 }
 
+// ---- Builds ----
+
+using BuildTest = LiveCache;
+
+TEST_F(BuildTest, ARefreshThatThrewIsTriedAgain) {
+    struct FailsOnce : QorLib {
+        using QorLib::getTasks;
+        Ret getTasks(const Addr& address, ProgressCollection& tasks) override {
+            if (!std::exchange(failed, true)) throw std::bad_alloc();
+            return QorLib::getTasks(address, tasks);
+        }
+        bool failed = false;
+    };
+    ASSERT_EQ(library.setLogicalDriveName(logical(1), "LATER"), Ret());
+    interface.attach(std::make_shared<FailsOnce>());
+    RirIfEventManager& events = RirIfEventManager::getInstance();
+    ASSERT_TRUE(events.initEventProcessThread());
+    events.pushEvent({uPollEvent::whole});
+    EXPECT_TRUE(soon([] { return poolName(1) == "LATER"; }));
+    events.terminateEventProcessThread();
+}
+
+TEST_F(BuildTest, TheSmartRefreshKeepsGeneratedSettings) {
+    CIMInstance capabilities;
+    capabilities.addProperty(property<std::string>("InstanceID", "0_1"));
+    CIMObjectPath path;
+    ASSERT_EQ(addAStorageSettingInstance(2, capabilities, QOR_CONCRETE_GENERATED_SETTING, path), 1);
+    const std::size_t fixed = views(QOR_FIXED_SETTING).size();
+    ASSERT_EQ(interface.refreshSmartProperties(), FSAIF_SUCCESS);
+    EXPECT_EQ(views(QOR_CONCRETE_GENERATED_SETTING).size(), 1U);
+    EXPECT_EQ(views(QOR_FIXED_SETTING).size(), fixed);
+}
+
 // ---- Jobs ----
 
-struct JobPlugin : AbstractProviderPlugin, EventObserver {
+struct JobPlugin : EventObserver {
     static inline std::vector<std::string> heard;
     void EventNotify(_eQORObjectType, _eQOREventType event, const std::string& time, const Properties& keys,
                      const Properties& changed) override {
@@ -166,9 +201,8 @@ protected:
 };
 
 TEST_F(JobEventTest, JobsAppearProceedAndGo) {
-    const auto registry = std::make_shared<Registry>();
-    registry->add("QOR_ConcreteJob", std::make_unique<JobPlugin>());
-    PluginsManager::getInstance().publish(registry);
+    const auto plugin = std::make_shared<JobPlugin>();
+    QorRIRInterface::registerForNotification(QOR_JOB, plugin);
     RirIfEventManager& events = RirIfEventManager::getInstance();
     const auto heard = [&] {
         JobPlugin::heard.clear();
@@ -204,9 +238,9 @@ TEST_F(JobEventTest, ComparisonsTellWhatABuildChanged) {
             heard += "\n";
         }
     };
-    Observer& observer = *new Observer; // the registry keeps it
+    const auto observer = std::make_shared<Observer>();
     for (const auto type : {QOR_PHYSICAL_DEVICE, QOR_STORAGE_POOL, QOR_CONTROLLER, QOR_ENCLOSURE, QOR_FIXED_SETTING})
-        RirIfPluginManagr::getInstance().pushPluginVec(type, &observer);
+        QorRIRInterface::registerForNotification(type, observer);
     EXPECT_EQ(RirIfPluginManagr::getInstance().peekPluginVec(QOR_FIXED_SETTING, 0), nullptr);
 
     ASSERT_EQ(library.setCopyBack(Addr(0), true), Ret());
@@ -217,10 +251,43 @@ TEST_F(JobEventTest, ComparisonsTellWhatABuildChanged) {
     comparePdisks();
     compareVdisks();
     compareEnclosureObjects();
-    const std::string& heard = observer.heard;
+    const std::string& heard = observer->heard;
     for (const char* line : {"1:2 qorController_0 CSCopyBack", "0:1 0_0_14\n", "0:2 0_0_10 ", "4:1 0_1\n"})
         EXPECT_NE(heard.find(line), std::string::npos) << line << " in\n" << heard;
     for (const char* line : {"4:2", "7:", "15:"}) EXPECT_EQ(heard.find(line), std::string::npos) << line << " in\n" << heard;
+
+    EXPECT_FALSE(findPDChangedProps({0, 0, 10}).empty());
+    EXPECT_FALSE(updatePDOldCache({0, 0, 10}, OldCacheUpdate::add)); // it is there
+    EXPECT_TRUE(updatePDOldCache({0, 0, 10}, OldCacheUpdate::replace));
+    EXPECT_TRUE(findPDChangedProps({0, 0, 10}).empty());
+    EXPECT_TRUE(updateContainerOldCache({0, 0}, OldCacheUpdate::remove));
+    EXPECT_EQ(findContainerChangedProps({0, 0}).size(), views(QOR_STORAGE_POOL)[0]->properties().size());
+}
+
+TEST_F(JobEventTest, TheProvidersClassesTellSubscribers) {
+    PluginsManager::getInstance().initialize(false);
+    PluginsManager::getInstance().initialize(false); // the plugins of the first start are gone, and hear nothing
+    delivered.clear();
+    FrameworkFacade::m_subscription = true;
+    FrameworkFacade::getInstance().registerForEvent([](const CIMInstance& indication) {
+        delivered.push_back(indication);
+        return true;
+    });
+    does({"task", "107", "1", "100"});
+    does({"pull", "14"});
+    EXPECT_TRUE(RirIfEventManager::getInstance().eventUpdateCache(false, true));
+    comparePdisks();
+    FrameworkFacade::m_subscription = false;
+    FrameworkFacade::getInstance().deRegisterForEvent();
+
+    const auto told = [](const std::string& cls, const std::string& source) {
+        return std::ranges::count_if(delivered, [&](const CIMInstance& indication) {
+            return indication.getClassName() == cls &&
+                   indication.getPropertyByName("SourceInstanceModelPath")->text().find(source) != std::string::npos;
+        });
+    };
+    EXPECT_EQ(told("CIM_InstCreation", "QOR_ConcreteJob"), 1);
+    EXPECT_EQ(told("CIM_InstDeletion", "QOR_DiskDriveView"), 1);
 }
 
 } // namespace

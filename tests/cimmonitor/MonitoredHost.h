@@ -1,6 +1,7 @@
 // A simulated host with the provider's folder, and a library whose snapshots a test can change.
 #pragma once
 
+#include <chrono>
 #include <filesystem>
 #include <functional>
 #include <memory>
@@ -31,22 +32,30 @@ private:
     };
 };
 
+class AgingMonitor : public RirRaidMonitor {
+public:
+    using RirRaidMonitor::RirRaidMonitor;
+    void pass(std::chrono::seconds time) { startTime -= time; }
+};
+
 class MonitoredHost : public SimulatedHost {
 protected:
     explicit MonitoredHost(const std::string& preset = "modern") : SimulatedHost(preset, false) {
         std::filesystem::copy_file(SOURCE_DIR "/CIM_Providers/monitor/RaidNLS.properties", folder + home + "RaidNLS.properties");
+        restart();
     }
 
     // The texts of the events without the objects that they name.
     std::vector<std::string> news() {
+        events = queue.getAllEvents();
         std::vector<std::string> texts;
-        for (const NRMEvent& event : queue.getAllEvents()) texts.push_back(event.description.substr(0, event.description.find(": ")));
+        for (const NRMEvent& event : events) texts.push_back(event.description.substr(0, event.description.find(": ")));
         return texts;
     }
     // As the provider does when it starts.
     std::vector<std::string> restart() {
         monitor = nullptr;
-        monitor = std::make_unique<RirRaidMonitor>(library);
+        monitor = std::make_unique<AgingMonitor>(library);
         monitor->getCurrentEvents(queue);
         return news();
     }
@@ -54,10 +63,21 @@ protected:
         monitor->poll(BaseRaidMonitor::COMPARE_CONFIG, queue);
         return news();
     }
+    // What becomes of one event, with its attributes as a controller's text has them.
+    std::vector<std::string> newsOf(const std::string& attributes) {
+        Adapter* adapter = library->getAdapter(0);
+        const auto records = RirEventCollection(("<eventlog><event " + attributes + "/></eventlog>").c_str(), adapter).getAllEvents();
+        monitor->PassThroughEvents(queue, adapter, records);
+        monitor->PassThroughEventsNeedRefresh(queue, adapter, records);
+        monitor->compareProgress(queue, adapter, records);
+        monitor->checkTranslateEvents(queue, adapter, records);
+        return news();
+    }
 
     using Texts = std::vector<std::string>;
     const std::string home = "/usr/lib/cim/velmora/";
     std::shared_ptr<ChangeableLib> library = std::make_shared<ChangeableLib>();
-    std::unique_ptr<RirRaidMonitor> monitor;
+    std::unique_ptr<AgingMonitor> monitor;
     NRMEventCollection queue{"", 1000, eventLast};
+    std::vector<NRMEvent> events; // behind the last news
 };
