@@ -1,4 +1,5 @@
-// What all functions in front of the storage library share: the trace, the library, the copy of its record and the result code.
+// What all functions in front of the storage library share: the trace, the library, the copy of its record, the result code, and
+// the way from an identifier to its object.
 #pragma once
 
 #include "CIM_Providers/cache/QorRIRIfUtil.h"
@@ -25,3 +26,10 @@ _FSAIF_Return callLibrary(const char* name, Ret& result, Call call) {
 inline _FSAIF_Return hide21(_FSAIF_Return code) { return code == FSAIF_NO_LIBRARY ? FSAIF_UNKNOWN_ERROR : code; }
 
 inline Addr addressOf(const _pdiskIdf& d) { return {d.controller, kUnset, kUnset, d.channel, d.device, kUnset64, kUnset, kUnset}; }
+inline Addr addressOf(const _vdiskIdf& d) { return {d.controller, kUnset, d.drive, kUnset, kUnset, kUnset64, kUnset, kUnset}; }
+
+// In the present snapshot; null when there is none of this class.
+template <class Object, class Identifier>
+Object* objectAt(const Identifier& id) {
+    return dynamic_cast<Object*>(QorRIRInterface::getInstance().getObject(addressOf(id)));
+}

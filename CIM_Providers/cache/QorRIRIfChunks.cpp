@@ -2,6 +2,7 @@
 #include <string>
 
 #include "CIM_Providers/cache/CallLibrary.h"
+#include "CIM_Providers/cache/Readers.h"
 #include "CIM_Providers/os/Wyx.h"
 #include "RaidModel/Interface/Chunk.h"
 #include "RaidModel/Interface/HardDrive.h"
@@ -52,7 +53,7 @@ _FSAIF_Return listed(List list) {
 
 _FSAIF_Return RirIfExGetChunkDetails(const _pdiskIdf& disk, Extents& extents) {
     return listed([&] {
-        auto* const drive = dynamic_cast<HardDrive*>(QorRIRInterface::getInstance().getObject(addressOf(disk)));
+        auto* const drive = objectAt<HardDrive>(disk);
         if (!drive) return FSAIF_INVALID_OBJECT_REF;
         if (drive->getState() == driveFailed) return FSAIF_INVALID_PARAM;
         for (const Chunk* chunk : drive->chunks)
@@ -68,13 +69,11 @@ _FSAIF_Return RirIfExGetChunkDetails(const _pdiskIdf& disk, Extents& extents) {
 
 _FSAIF_Return RirIfExGetChunkDetails(const _vdiskIdf& id, Extents& extents) {
     return listed([&] {
-        const Addr address{id.controller, kUnset, id.drive, kUnset, kUnset, kUnset64, kUnset, kUnset};
-        const auto* drive = dynamic_cast<const LogicalDrive*>(QorRIRInterface::getInstance().getObject(address));
+        const auto* drive = objectAt<LogicalDrive>(id);
         if (!drive) return FSAIF_INVALID_OBJECT_REF;
         for (const Chunk* chunk : drive->enumerateChunks()) {
             const HardDrive* provider = chunk->getProviderHardDrive();
-            const _pdiskIdf disk = provider ? _pdiskIdf{provider->getAdapterID(), provider->getChannelID(), provider->getDeviceID()}
-                                            : _pdiskIdf{kUnset, kUnset, kUnset};
+            const _pdiskIdf disk = provider ? idOf(*provider) : _pdiskIdf{kUnset, kUnset, kUnset};
             extents.push_back(addChunkDetails(disk, drive, chunk->getStartSector(), chunk->getNumSector(), chunk->getChunkType(), chunk));
         }
         return FSAIF_SUCCESS;

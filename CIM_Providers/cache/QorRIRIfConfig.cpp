@@ -136,8 +136,7 @@ Adapter& needAdapter(std::uint16_t controller) {
 void deleteLogicalDrives(StorLibPlugin& lib, Adapter& adapter, Ret& result) {
     constexpr int gone = 11, alsoGone = 17; // with a drive that was deleted before
     for (const LogicalDrive* drive : each<LogicalDrive>(&adapter, false)) {
-        result =
-            lib.deleteLogicalDrive({adapter.getAdapterID(), kUnset, drive->getLogicalDriveID(), kUnset, kUnset, kUnset64, kUnset, kUnset});
+        result = lib.deleteLogicalDrive(addressOf(_vdiskIdf{adapter.getAdapterID(), drive->getLogicalDriveID()}));
         if (result.getReturn() != 0 && result.getAPIReturn() != gone && result.getAPIReturn() != alsoGone) throw FSAIF_FW_FAILURE;
     }
 }
@@ -145,6 +144,7 @@ void deleteLogicalDrives(StorLibPlugin& lib, Adapter& adapter, Ret& result) {
 Ret release(StorLibPlugin& lib, Adapter& adapter, HardDrive& drive) {
     const Addr address = addressOf(_pdiskIdf{adapter.getAdapterID(), drive.getChannelID(), drive.getDeviceID()});
     if (drive.getState() == driveHotSpare) return lib.deleteHotSpare(address);
+    if (drive.getState() == driveFailed) return lib.downHardDrive(address, false); // the library sets no drive "ready"
     if (drive.IsNonSpinning() && drive.IsTesselCapable() && drive.IsTesselAssigned()) {
         AddrCollection drives;
         drives.addAddr(drive.getAddr());
@@ -172,6 +172,7 @@ _FSAIF_Return FsaifResetConfig(std::uint16_t controller, Ret& result) {
     Ret unused;
     return hide21(callLibrary(__func__, unused, [&](StorLibPlugin& lib) {
         const Addr address(controller);
+        lib.getSystemConfig(); // a drive that was made a moment ago must go too
         Adapter& before = needAdapter(controller);
         lib.setPMControllerStayAwakePeriod(address, 0, 0, 0, 0);
         lib.setPMControllerSpinupLimits(address, 0, 0);

@@ -3,6 +3,7 @@
 #include <string>
 #include <vector>
 
+#include "CIM_Providers/cache/CallLibrary.h"
 #include "CIM_Providers/cache/QorCacheManager.h"
 #include "CIM_Providers/cache/QorRIRInterface.h"
 #include "CIM_Providers/cache/Readers.h"
@@ -91,8 +92,7 @@ void updateLrcInformation(Adapter& adapter) {
     const std::uint32_t limit = adapter.getLogicalDriveLimit();
     for (const LogicalDrive* drive : each<LogicalDrive>(&adapter, false)) {
         const std::uint32_t id = drive->getLogicalDriveID();
-        if (id < limit || drive->getIsTessel()) addJobsAt({controller, kUnset, id, kUnset, kUnset, kUnset64, kUnset, kUnset});
+        if (id < limit || drive->getIsTessel()) addJobsAt(addressOf(_vdiskIdf{controller, id}));
     }
-    for (const HardDrive* drive : each<HardDrive>(&adapter, false))
-        addJobsAt({controller, kUnset, kUnset, drive->getChannelID(), drive->getDeviceID(), kUnset64, kUnset, kUnset});
+    for (const HardDrive* drive : each<HardDrive>(&adapter, false)) addJobsAt(addressOf(idOf(*drive)));
 }

@@ -12,8 +12,6 @@
 
 namespace {
 
-Addr addressOf(const _vdiskIdf& d) { return {d.controller, kUnset, d.drive, kUnset, kUnset, kUnset64, kUnset, kUnset}; }
-
 AddrCollection addressesOf(const PdiskList& disks) {
     AddrCollection addresses;
     for (const _pdiskIdf& disk : disks) addresses.addAddr(addressOf(disk));
@@ -53,11 +51,11 @@ _FSAIF_Return readCount(const char* name, std::uint16_t controller, std::uint64_
 // Looks at the drive as it is now, and refuses when the host uses it.
 void refuseInUse(StorLibPlugin& lib, const _vdiskIdf& id, bool failedIsFree) {
     lib.getSystemConfig();
-    const auto* drive = dynamic_cast<const LogicalDrive*>(QorRIRInterface::getInstance().getObject(addressOf(id)));
+    const auto* drive = objectAt<LogicalDrive>(id);
     if (!drive || (failedIsFree && drive->getState() == logicalFailed)) return;
     constexpr std::string_view unused[] = {"none", "unknown", "empty"}; // not mounted; cannot be read; the host has no such device
     if (std::ranges::find(unused, std::string_view(drive->getUnixMountPoint())) == std::end(unused)) throw FSAIF_IN_USE;
-    if (drive->getHasPartition() == 1) throw FSAIF_HAS_PARTITION;
+    if (drive->getHasPartition() == partitionYes) throw FSAIF_HAS_PARTITION;
 }
 
 } // namespace
@@ -217,8 +215,10 @@ _FSAIF_Return fsaifSetGlobalMaxSASPhyLinkRate(std::uint16_t controller, EnumGlob
 }
 _FSAIF_Return fsaifDeleteMultipleVD(std::uint32_t controller, std::vector<std::uint32_t>& drives, EnumDeleteAllLDForceOption force,
                                     bool deleteAll, Ret& result) {
-    return hide21(callLibrary(
-        __func__, result, [&](StorLibPlugin& lib) { return lib.deleteMultipleLogicalDrives(Addr(controller), drives, force, deleteAll); }));
+    return hide21(callLibrary(__func__, result, [&](StorLibPlugin& lib) {
+        lib.getSystemConfig(); // which drives there are, and which of them the host uses, is read from the snapshot
+        return lib.deleteMultipleLogicalDrives(Addr(controller), drives, force, deleteAll);
+    }));
 }
 _FSAIF_Return fsaifGetPerfModeParams(int controller, EnumPerformanceMode mode, PERF_MODE_PARAMS& parameters, Ret& result) {
     return callLibrary(__func__, result, [&](StorLibPlugin& lib) { return lib.GetPerfModeParameters(Addr(controller), mode, parameters); });
@@ -238,13 +238,13 @@ _FSAIF_Return fsaifCreateSpare(const PdiskList& disks, Ret& result, std::uint32_
         if (disks.empty()) throw FSAIF_INVALID_PARAM;
         AddrCollection protectedDrives;
         if (drive != global) {
-            const Addr address = addressOf(_vdiskIdf{disks[0].controller, drive});
-            if (!QorRIRInterface::getInstance().getObject(address)) {
+            const _vdiskIdf id = {disks[0].controller, drive};
+            if (!objectAt<LogicalDrive>(id)) {
                 WyxLogMsg(2, "[OXUIF] Volume: %d does not exist", drive);
                 throw FSAIF_INVALID_PARAM;
             }
             sameController(disks, disks[0].controller);
-            protectedDrives.addAddr(address);
+            protectedDrives.addAddr(addressOf(id));
         }
         Ret last;
         for (const _pdiskIdf& disk : disks) {
@@ -256,7 +256,7 @@ _FSAIF_Return fsaifCreateSpare(const PdiskList& disks, Ret& result, std::uint32_
     });
     return code == FSAIF_SUCCESS && failed ? FSAIF_FW_FAILURE : code;
 }
-_FSAIF_Return fsaifUnassignPoolSpare(const _pdiskIdf& disk, Ret& result, std::uint16_t drive) {
+_FSAIF_Return fsaifUnassignPoolSpare(const _pdiskIdf& disk, Ret& result, std::uint32_t drive) {
     return callLibrary(__func__, result, [&](StorLibPlugin& lib) {
         AddrCollection drives;
         drives.addAddr(addressOf(_vdiskIdf{disk.controller, drive}));
@@ -330,9 +330,9 @@ _FSAIF_Return fsaifFlashSasHarddrive(const _pdiskIdf& disk, const std::string& i
 // ---- Logical drives ----
 
 _FSAIF_Return fsaifCreateLogicalDrive(std::uint16_t controller, const LogicalDriveSpec& spec, tag_RIR_CONTAINER& container, bool,
-                                      bool noBuild, Ret& result) {
+                                      bool exposeToOs, Ret& result) {
     const _FSAIF_Return code =
-        callLibrary(__func__, result, [&](StorLibPlugin& lib) { return lib.createLogicalDrive(Addr(controller), spec, noBuild); });
+        callLibrary(__func__, result, [&](StorLibPlugin& lib) { return lib.createLogicalDrive(Addr(controller), spec, exposeToOs); });
     if (code == FSAIF_SUCCESS) container.number = result.getUnsignedReturn();
     return code;
 }
@@ -343,9 +343,8 @@ _FSAIF_Return fsaifDeleteLogicalDrive(const _vdiskIdf& drive, Ret& result) {
     });
 }
 _FSAIF_Return fsaifInitializeLogicalDrive(const _vdiskIdf& drive, EnumInitMethod method, EnumPriorityLevel priority, Ret& result) {
-    constexpr int clear = 1;
     return callLibrary(__func__, result, [&](StorLibPlugin& lib) {
-        if (method == clear) refuseInUse(lib, drive, false);
+        if (method == initClear) refuseInUse(lib, drive, false);
         return lib.initializeLogicalDrive(addressOf(drive), method, priority);
     });
 }

@@ -72,7 +72,7 @@ _FSAIF_Return flashExpanderImage(const _pdiskIdf& expander, const std::string& i
                                  std::uint32_t packetSize, std::uint32_t mode, Ret& result);
 _FSAIF_Return fsaifCreateSpare(const PdiskList& disks, Ret& result, std::uint32_t drive = 0xffffffff); // without a drive: global
 _FSAIF_Return fsaifUnassignGlobalSpare(const _pdiskIdf& disk, Ret& result);
-_FSAIF_Return fsaifUnassignPoolSpare(const _pdiskIdf& disk, Ret& result, std::uint16_t drive);
+_FSAIF_Return fsaifUnassignPoolSpare(const _pdiskIdf& disk, Ret& result, std::uint32_t drive);
 _FSAIF_Return fsaifChangeDiskState(const _pdiskIdf& disk, EnumPhysicalDeviceState state, Ret& result);
 _FSAIF_Return fsaifCreateJBOD(const _pdiskIdf& disk, Ret& result);
 _FSAIF_Return fsaifDeleteJBOD(const _pdiskIdf& disk, Ret& result);
@@ -93,7 +93,7 @@ _FSAIF_Return fsaifFlashSasHarddrive(const _pdiskIdf& disk, const std::string& i
 
 // Logical drives. Deleting and clearing are refused with 23 while the host uses the drive and with 22 when it has a partition.
 _FSAIF_Return fsaifCreateLogicalDrive(std::uint16_t controller, const LogicalDriveSpec& spec, tag_RIR_CONTAINER& container, bool unused,
-                                      bool noBuild, Ret& result); // the container's number is set on success
+                                      bool exposeToOs, Ret& result); // the container's number is set on success
 _FSAIF_Return fsaifSetLDStripeSize(const _vdiskIdf& drive, EnumStripeSize size, Ret& result);
 _FSAIF_Return fsaifDeleteLogicalDrive(const _vdiskIdf& drive, Ret& result);
 _FSAIF_Return fsaifGetPerfModeParams(int controller, EnumPerformanceMode mode, PERF_MODE_PARAMS& parameters, Ret& result);

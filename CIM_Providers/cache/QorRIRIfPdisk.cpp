@@ -23,7 +23,7 @@ namespace {
 
 constexpr const char* systemClass = "QOR_ControllerComputerSystem";
 
-CimState stateOf(EnumPhysicalDeviceState state) {
+CimState getPhysicalDriveOperationalHealthState(EnumPhysicalDeviceState state) {
     switch (state) {
         case driveReady:
         case driveOnline:
@@ -166,7 +166,7 @@ void insertStorageDevInfoDetails(const PhysicalDevice& d, const vector<SES2Enclo
     else
         insertTapeDrive(v);
 
-    const CimState state = stateOf(d.getState());
+    const CimState state = getPhysicalDriveOperationalHealthState(d.getState());
     v.add<u64>("SEConsumableBlocks", info.rirNumUsableBlocks);
     v.add<bool>("SEPrimordial", true);
     v.add<string>("PPModel", d.getModel());

@@ -30,7 +30,7 @@ struct LogicalState {
     CimState cim;
     const char* text;
 };
-LogicalState stateOf(EnumLogicalDeviceState state) {
+LogicalState getLogicalOperationalHealthState(EnumLogicalDeviceState state) {
     switch (state) {
         case logicalFailed:
             return {{6, 25}, "Failed"};
@@ -77,7 +77,7 @@ void insertDirtyStatus(LogicalDrive& d, View& v) {
 void insertPoolDetails(LogicalDrive& d, View& v) {
     const string id = _vdiskIdf{d.getAdapterID(), d.getLogicalDriveID()}.text();
     const EnumRaidLevel level = d.getRaidLevel();
-    const LogicalState state = stateOf(d.getState());
+    const LogicalState state = getLogicalOperationalHealthState(d.getState());
     const auto* const own = dynamic_cast<const QorBasicLogicalDrive*>(&d);
     QorLogicalDriveInfo* const record = own ? own->getLogicalInfo() : nullptr;
     const tag_RIR_CONTAINER_PARAMS cache = record ? *record->getCacheMode() : tag_RIR_CONTAINER_PARAMS();

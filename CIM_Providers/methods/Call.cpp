@@ -1,4 +1,4 @@
-// Keys of the object path, and the early end of a routine.
+// Keys of the object path, inputs, and the early end of a routine.
 #include "CIM_Providers/methods/Call.h"
 
 #include <algorithm>
@@ -38,14 +38,37 @@ void Call::missingKey() const {
     throw FSAIF_CACHE_OBJECT_NOT_FOUND;
 }
 
-// The name of a controller, or a pool of it, depending on the class that hands the method on.
+void Call::missingInput(const char* name, const char* line, std::uint32_t level, _FSAIF_Return code) {
+    if (line)
+        WyxLogMsg(level, "%s", line);
+    else
+        WyxLogMsg(level, "No valid data for %s", name);
+    throw code;
+}
+
+std::optional<CIMObjectPath> Call::reference(const char* name) const {
+    const auto paths = findAll<CIMObjectPath>(name);
+    return paths && paths->size() == 1 ? std::optional(paths->front()) : std::nullopt;
+}
+
+std::optional<std::uint16_t> controllerOfKey(const qor::cim::fwf::CIMProperty& key) {
+    const std::string text = key.text();
+    if (key.name() == "SPInstanceID") {
+        if (const auto pool = _vdiskIdf::parse(text)) return static_cast<std::uint16_t>(pool->controller);
+    } else if (const auto controller = parseController(text)) {
+        return controller;
+    }
+    if (text.find_first_of("0123456789") == std::string::npos) return std::nullopt;
+    refuse(FSAIF_CACHE_OBJECT_NOT_FOUND, "No such controller : %s", text.c_str());
+}
+
+// Which key it is depends on the class that hands the method on.
 std::uint16_t Call::controller(bool last) const {
     std::optional<std::uint16_t> found;
     for (const auto& key : path.keys()) {
         if (found && !last) break;
-        if (key.name() == "CSName" || key.name() == "Name") found = parseController(key.text());
-        if (key.name() != "SPInstanceID") continue;
-        if (const auto pool = _vdiskIdf::parse(key.text())) found = static_cast<std::uint16_t>(pool->controller);
+        if (key.name() != "CSName" && key.name() != "Name" && key.name() != "SPInstanceID") continue;
+        if (const auto controller = controllerOfKey(key)) found = controller;
     }
     if (!found && (routine.traits & NeedsKey)) missingKey();
     return found.value_or(0);
@@ -63,14 +86,6 @@ _vdiskIdf Call::volume() const {
     const auto found = _vdiskIdf::parse(key("SPInstanceID").value_or(""));
     if (!found) missingKey();
     if (routine.traits & Trace) WyxLogMsg(4, " %s for PD - %u_%u", routine.name, found->controller, found->drive);
-    return *found;
-}
-
-std::uint16_t Call::serviceController() const {
-    const auto service = instanceOf(path);
-    const auto* name = service ? service->getPropertyByName("SystemName") : nullptr;
-    const auto found = name ? parseController(name->text()) : std::nullopt;
-    if (!found) refuse(FSAIF_INVALID_PARAM, "No storage configuration service : %s", path.toString().c_str());
     return *found;
 }
 

@@ -16,12 +16,12 @@ using Routine = _FSAIF_Return(Call& call);
 
 enum RoutineTrait : unsigned {
     Refresh = 1,  // after success the cache is rebuilt
-    NeedsKey = 2, // a path without a readable controller ends it with 13; for the others it means controller 0
+    NeedsKey = 2, // a path without a controller ends it with 13; for the others it means controller 0
     // Lines of the log that are made of the routine's name.
-    Trace = 4,
-    Enter = 8,
-    Success = 16,
-    Scope = 32,
+    Trace = 4,    // "ENTER : name" and "EXIT  : name"
+    Enter = 8,    // "name Enter"
+    Success = 16, // "Returning success form name"
+    Scope = 32,   // "Entering QorRIRIfExecute::name()" and "Exiting ..."
 };
 
 struct routineInfo {
@@ -51,30 +51,33 @@ public:
     std::uint16_t controller(bool last = false) const; // last: of several keys the last one counts
     _pdiskIdf disk() const;
     _vdiskIdf volume() const;
-    [[noreturn]] void missingKey() const;
 
-    // Of the storage configuration service that the path names; 4 when there is no such service.
-    std::uint16_t serviceController() const;
-
-    // An input of another CIM type counts as missing.
+    // An input of another CIM type counts as missing. So does NULL, which arrives as a 0 that would name a drive, a level or a task.
     template <class T>
-    std::optional<std::vector<T>> list(const char* name) const {
+    std::optional<std::vector<T>> findAll(const char* name) const {
         const qor::cim::fwf::CIMProperty* input = inputs.getArgumentByName(name);
         const qor::cim::fwf::CIMValue<T>* held = input ? input->holder<T>() : nullptr;
-        if (!held) return std::nullopt;
+        if (!held || held->isNull) return std::nullopt;
         return std::vector<T>(held->values.begin(), held->values.end());
     }
     template <class T>
     std::optional<T> find(const char* name) const {
         const qor::cim::fwf::CIMProperty* input = inputs.getArgumentByName(name);
-        return input ? input->first<T>() : std::nullopt;
+        const qor::cim::fwf::CIMValue<T>* held = input ? input->holder<T>() : nullptr;
+        return held && !held->isNull ? input->first<T>() : std::nullopt;
     }
-    // Ends the routine with this line, if any, when the input is missing.
+    std::optional<CIMObjectPath> reference(const char* name) const; // when there is exactly one
+
+    // The same for inputs without which the routine ends. Without a line of its own it writes "No valid data for " and the name.
     template <class T>
-    T in(const char* name, const char* missing, std::uint32_t level = 4, _FSAIF_Return code = FSAIF_INVALID_PARAM) const {
+    std::vector<T> all(const char* name, const char* missing, std::uint32_t level = 4) const {
+        if (std::optional<std::vector<T>> values = findAll<T>(name)) return std::move(*values);
+        missingInput(name, missing, level, FSAIF_INVALID_PARAM);
+    }
+    template <class T>
+    T in(const char* name, const char* missing = nullptr, std::uint32_t level = 4, _FSAIF_Return code = FSAIF_INVALID_PARAM) const {
         if (const std::optional<T> value = find<T>(name)) return *value;
-        if (missing) WyxLogMsg(level, "%s", missing);
-        throw code;
+        missingInput(name, missing, level, code);
     }
 
     template <class T>
@@ -87,7 +90,15 @@ public:
     const CIMMethodParam& inputs;
     CIMMethodParam& outputs;
     Ret ret; // of the storage library
+
+private:
+    [[noreturn]] void missingKey() const;
+    [[noreturn]] static void missingInput(const char* name, const char* line, std::uint32_t level, _FSAIF_Return code);
 };
+
+// The controller of a key: by its name, or by a pool of it. None: the text has no number. A number that cannot be read, as in
+// "qorController_65536", is not meant for controller 0 and throws 13.
+std::optional<std::uint16_t> controllerOfKey(const qor::cim::fwf::CIMProperty& key);
 
 // The instance of this path, when there is exactly one.
 std::optional<qor::cim::fwf::CIMInstance> instanceOf(const qor::cim::fwf::CIMObjectPath& path);

@@ -30,9 +30,9 @@ _FSAIF_Return FsaifExClearConfig(Call& call) { return FsaifResetConfig(call.cont
 
 // The configuration begins with its first element; what a saved document has before it is for people.
 _FSAIF_Return FsaifExRestoreConfig(Call& call) {
-    string document = call.in<string>("Configuration", "No valid data for Configuration");
-    const auto force = EnumForceOption(call.in<std::uint32_t>("ForceOption", "No valid data for ForceOption"));
-    const bool slotIDs = call.in<bool>("SlotIDFlag", "No valid data for SlotIDFlag");
+    string document = call.in<string>("Configuration");
+    const auto force = EnumForceOption(call.in<std::uint32_t>("ForceOption"));
+    const bool slotIDs = call.in<bool>("SlotIDFlag");
     const std::size_t start = document.find("<System");
     if (start == string::npos) throw FSAIF_INVALID_PARAM;
     document.erase(0, start);
@@ -43,13 +43,9 @@ _FSAIF_Return FsaifExRestoreConfig(Call& call) {
 _FSAIF_Return FsaifExVerifyUser(Call& call) {
     WyxLogMsg(4, "FsaifExVerify Enter");
     const auto text = [&](const char* name, const char* missing) {
-        auto characters = call.list<std::int8_t>(name);
-        if (!characters) {
-            WyxLogMsg(4, "%s", missing);
-            throw FSAIF_INVALID_PARAM;
-        }
-        const string joined(characters->begin(), characters->end());
-        if (!characters->empty()) explicit_bzero(characters->data(), characters->size());
+        std::vector<std::int8_t> characters = call.all<std::int8_t>(name, missing);
+        string joined(characters.begin(), characters.end());
+        if (!characters.empty()) explicit_bzero(characters.data(), characters.size());
         return joined;
     };
     const string user = text("Username", "No valid user name");

@@ -52,7 +52,7 @@ _FSAIF_Return FsaifExSetTesselFetchRate(Call& call) {
 }
 
 _FSAIF_Return FsaifExSetTesselDirtyPageThreshold(Call& call) {
-    const u32 threshold = call.in<u32>("Threshold", "No valid data for Threshold");
+    const u32 threshold = call.in<u32>("Threshold");
     return fsaifSetDirtyPageThresholdValue(call.controller(true), threshold, call.ret);
 }
 
@@ -106,8 +106,8 @@ _FSAIF_Return FsaifExResetAdvancedStats(Call& call) {
 }
 
 _FSAIF_Return FsaifExSetDefTaskPrio(Call& call) {
-    const auto priority = EnumPriorityLevel(call.in<u16>("priority", "No valid data for priority"));
-    return FsaifSetDefaultLDTaskPriority(call.controller(), priority, call.in<bool>("bApplyToRunningTasks", nullptr), call.ret);
+    const auto priority = EnumPriorityLevel(call.in<u16>("priority"));
+    return FsaifSetDefaultLDTaskPriority(call.controller(), priority, call.in<bool>("bApplyToRunningTasks"), call.ret);
 }
 
 _FSAIF_Return FsaifExSetAlarmState(Call& call) {
@@ -208,7 +208,7 @@ _FSAIF_Return FsaifExGetFeatureList(Call& call) {
 // ---- Enclosures and firmware ----
 
 _FSAIF_Return FsaifExLocateEnclosure(Call& call) {
-    const bool blink = call.in<bool>("locateIN", nullptr);
+    const bool blink = call.in<bool>("locateIN");
     const auto enclosure = _pdiskIdf::parse(call.key("Tag").value_or(""));
     if (!enclosure) refuse(FSAIF_CACHE_OBJECT_NOT_FOUND, "LOCATE Not invoked!");
     const u64 place = u64{enclosure->channel} << 32 | enclosure->device;
@@ -219,11 +219,11 @@ _FSAIF_Return FsaifExLocateEnclosure(Call& call) {
 }
 
 _FSAIF_Return FsaifExFlashExpanderImage(Call& call) {
-    const auto expander = _pdiskIdf::parse(call.in<string>("expanderIdentifiers", "No valid data for expanderIdentifiers"));
-    const string image = call.in<string>("flashExpanderImage", "No valid data for flashExpanderImage");
-    const u32 packetSize = call.in<u32>("packetSize", "No valid data for packetSize");
-    const auto type = EnumSES2EnclosureUpgradeType(call.in<u16>("TYPE", "No valid data for TYPE"));
-    const u16 mode = call.in<u16>("mode", "No valid data for mode");
+    const auto expander = _pdiskIdf::parse(call.in<string>("expanderIdentifiers"));
+    const string image = call.in<string>("flashExpanderImage");
+    const u32 packetSize = call.in<u32>("packetSize");
+    const auto type = EnumSES2EnclosureUpgradeType(call.in<u16>("TYPE"));
+    const u16 mode = call.in<u16>("mode");
     if (!expander) throw FSAIF_INVALID_PARAM;
     return flashExpanderImage(*expander, image, type, packetSize, mode, call.ret);
 }

@@ -24,9 +24,9 @@ _pdiskIdf parseDisk(const string& text) {
 using Flash = _FSAIF_Return(const _pdiskIdf&, const string&, std::uint32_t, unsigned char, Ret&);
 _FSAIF_Return flash(Call& call, Flash& wrapper) {
     const _pdiskIdf disk = parseDisk(call.in<string>("pdiskIdentifiers", noDisks));
-    const string image = call.in<string>("fwFilePath", "No valid data for fwFilePath");
-    const auto packetSize = call.in<u16>("packetSize", "No valid data for packetSize");
-    const auto mode = static_cast<unsigned char>(call.in<u16>("mode", "No valid data for mode"));
+    const string image = call.in<string>("fwFilePath");
+    const auto packetSize = call.in<u16>("packetSize");
+    const auto mode = static_cast<unsigned char>(call.in<u16>("mode"));
     return wrapper(disk, image, packetSize, mode, call.ret);
 }
 
@@ -44,9 +44,10 @@ _FSAIF_Return FsaifExUninitializePD(Call& call) {
 
 // Without a password the drive decides whether it needs one.
 _FSAIF_Return FsaifExSecureErase(Call& call) {
+    const _pdiskIdf disk = call.disk(); // may end the routine, so before there is a password to wipe
     std::optional<string> password = call.find<string>("SecureErasePassword");
     if (!password) WyxLogMsg(4, "No valid data for secure erase password");
-    const _FSAIF_Return result = fsaifPDiskSecureErase(call.disk(), password ? password->data() : nullptr, call.ret);
+    const _FSAIF_Return result = fsaifPDiskSecureErase(disk, password ? password->data() : nullptr, call.ret);
     if (password) explicit_bzero(password->data(), password->size());
     return result;
 }
@@ -62,20 +63,16 @@ _FSAIF_Return FsaifExSetPDWriteCacheMode(Call& call) {
 }
 
 _FSAIF_Return FsaifExLocatePhysicalDisk(Call& call) {
-    const bool blink = call.in<bool>("locateIN", nullptr);
+    const bool blink = call.in<bool>("locateIN");
     return fsaifLocateDevice(call.disk(), blink ? identifyBlink : identifyStop, call.ret);
 }
 
 _FSAIF_Return FsaifExProtectHardDriveSet(Call& call) {
-    const auto names = call.list<string>("pdiskIdentifiers");
-    if (!names) {
-        WyxLogMsg(4, "%s", noDisks);
-        throw FSAIF_INVALID_PARAM;
-    }
-    const bool all = call.in<bool>("bAllDrives", "No valid data for bAllDrives");
-    const bool protect = call.in<bool>("bProtect", "No valid data for bProtect");
+    const std::vector<string> names = call.all<string>("pdiskIdentifiers", noDisks);
+    const bool all = call.in<bool>("bAllDrives");
+    const bool protect = call.in<bool>("bProtect");
     PdiskList disks;
-    std::ranges::transform(*names, std::back_inserter(disks), parseDisk);
+    std::ranges::transform(names, std::back_inserter(disks), parseDisk);
     return fsaifProtectHardDriveSet(disks, all, protect, call.ret);
 }
 

@@ -1,9 +1,8 @@
-// Methods about extents and pools: the pieces of drives and logical drives, free space, settings, and deleting a pool.
+// Methods about extents and pools: the pieces of drives and logical drives, free space and settings.
 #include <algorithm>
 #include <string>
 
 #include "CIM_Providers/cache/QorCacheManager.h"
-#include "CIM_Providers/cache/QorRIRIfOperations.h"
 #include "CIM_Providers/framework/CommonFunctions.h"
 #include "CIM_Providers/methods/Call.h"
 
@@ -25,12 +24,11 @@ _FSAIF_Return partition(Call& call, const Owner& owner) {
 
 // How many free extents the RAID level of the goal needs at least.
 std::size_t neededExtents(const Call& call, const string& pool) {
-    const auto goals = call.list<CIMObjectPath>("Goal");
-    if (!goals || goals->size() != 1 || goals->front().keys().empty()) {
+    const CIMObjectPath path = call.reference("Goal").value_or(CIMObjectPath());
+    if (path.keys().empty()) {
         WyxLogMsg(4, "Goal is empty, returning all available extents");
         return 1;
     }
-    const CIMObjectPath& path = goals->front();
     const string text = path.toString();
     if (controllerOfSetting(path.getKey("InstanceID").text()) != pool)
         refuse(FSAIF_INVALID_PARAM, "Supplied Goal controllerID mismatches with Primordial Storage Pool controllerID");
@@ -70,24 +68,10 @@ _FSAIF_Return FsaifExGetAvailableExtents(Call& call) {
     return FSAIF_SUCCESS;
 }
 
-_FSAIF_Return FsaifExDeleteStoragePool(Call& call) {
-    const std::uint16_t controller = call.serviceController();
-    const auto pools = call.list<CIMObjectPath>("Pool");
-    if (!pools || pools->size() != 1) {
-        WyxLogMsg(4, "Pool is empty, Mandatory Parameter");
-        return FSAIF_INVALID_PARAM;
-    }
-    const auto drive = _vdiskIdf::parse(pools->front().getKey("InstanceID").text());
-    if (!drive || drive->controller != controller)
-        refuse(FSAIF_INVALID_PARAM, "Supplied Pool controllerID mismatches with StorageConfigurationService controllerID");
-    WyxLogMsg(4, "Deleting the supplied storagepool : %s", pools->front().toString().c_str());
-    return fsaifDeleteLogicalDrive(*drive, call.ret);
-}
-
 _FSAIF_Return FsaifExCreateSetting(Call& call) {
     const auto type = call.in<std::uint16_t>("SettingType", "SettingType is empty, it is a mandatory field", 2);
     const auto capabilities = instanceOf(call.path);
-    if (!capabilities) return FSAIF_SUCCESS;
+    if (!capabilities) return FSAIF_FAIL;
 
     const string name = CommonFunctions::toLower(capabilities->getClassName());
     const bool concrete = name == "qor_concretestoragepoolcapabilities";

@@ -22,6 +22,7 @@ using u32 = std::uint32_t;
 namespace {
 
 constexpr const char* stem = "/tmp/WYX"; // of everything that is made here
+constexpr const char* noName = "FileName is empty, it is a mandatory field";
 
 template <class T>
 T required(const Call& call, const char* name, const char* missing) {
@@ -55,22 +56,18 @@ string sequenceFolder(const string& path) {
     refuse(FSAIF_FAIL, "Failed to open directory : %s", path.c_str());
 }
 
-struct File {
-    string text; // in Base64
-    u32 size;
-};
+// Its size is told in 32 bits.
+int readWhole(const string& path, string& bytes) {
+    struct stat state {};
+    const bool tooLarge = stat(hostPath(path).c_str(), &state) == 0 && state.st_size > std::numeric_limits<u32>::max();
+    return tooLarge ? EFBIG : HostFile::read(path, bytes);
+}
 
-File read(const string& path) {
-    std::error_code failure;
-    const std::uintmax_t size = fs::file_size(hostPath(path), failure);
-    if (failure) refuse(FSAIF_FAIL, "Failed to stat file %s code %x", path.c_str(), static_cast<unsigned>(failure.value()));
-    string bytes;
-    const int error = size > std::numeric_limits<u32>::max() ? EFBIG : HostFile::read(path, bytes);
-    if (error) refuse(FSAIF_FAIL, "Failed to open file %s code %x", path.c_str(), static_cast<unsigned>(error));
-    File file{"", static_cast<u32>(bytes.size())};
-    if (b64Encode(reinterpret_cast<const unsigned char*>(bytes.data()), file.size, file.text) != 0)
+string encoded(const string& bytes) {
+    string text;
+    if (b64Encode(reinterpret_cast<const unsigned char*>(bytes.data()), static_cast<u32>(bytes.size()), text) != 0)
         refuse(FSAIF_FAIL, "Failed to encode binary data");
-    return file;
+    return text;
 }
 
 } // namespace
@@ -90,13 +87,13 @@ _FSAIF_Return FsaifExCreateFile(Call& call) {
 }
 
 _FSAIF_Return FsaifExCreateSequencedFiles(Call& call) {
-    std::vector<string> files = call.list<string>("fwFileNames").value_or(std::vector<string>());
+    std::vector<string> files = call.findAll<string>("fwFileNames").value_or(std::vector<string>());
     if (files.empty()) refuse(FSAIF_FAIL, "fwFileNames in empty, which is a mandatory field");
     for (const string& name : files)
         if (name.empty() || name == "." || name == ".." || name.find('/') != string::npos) throw FSAIF_FAIL;
     const string folder = stem + std::to_string(std::time(nullptr));
-    const bool made = mkdir(hostPath(folder).c_str(), 0700) == 0;
-    if (!made && !isPrivateFolder(folder)) refusePath("File creation failed", errno, folder);
+    const int error = mkdir(hostPath(folder).c_str(), 0700) == 0 ? 0 : errno;
+    if (error && !isPrivateFolder(folder)) refusePath("File creation failed", error, folder);
     for (string& name : files) {
         name = folder + "/" + name;
         create(name);
@@ -113,7 +110,7 @@ _FSAIF_Return FsaifExDeleteFile(Call& call) {
         return FSAIF_SUCCESS;
     }
     const string folder = sequenceFolder(path);
-    WyxLogMsg(4, "dirname = %s", folder.c_str());
+    WyxLogMsg(4, "dirname = %s/", folder.c_str());
     std::vector<string> files;
     std::error_code failure;
     for (const auto& entry : fs::directory_iterator(hostPath(folder), failure))
@@ -128,7 +125,7 @@ _FSAIF_Return FsaifExDeleteFile(Call& call) {
 }
 
 _FSAIF_Return FsaifExAppendFile(Call& call) {
-    const string path = required<string>(call, "fileName", "fileName is empty, it is a mandatory field");
+    const string path = required<string>(call, "fileName", noName);
     const string text = required<string>(call, "dataStream", "dataStream is empty, it is a mandatory field");
     const u32 size = required<u32>(call, "dataSize", "dataSize is empty, it is a mandatory field");
     WyxLogMsg(4, "fileName = %s", path.c_str());
@@ -147,15 +144,26 @@ _FSAIF_Return FsaifExAppendFile(Call& call) {
 }
 
 _FSAIF_Return FsaifExReadFile(Call& call) {
-    const File file = read(required<string>(call, "fileName", "fileName is empty, it is a mandatory field"));
-    call.out<string>("dataString", file.text);
-    call.out<u32>("dataSize", file.size);
+    const string path = required<string>(call, "fileName", noName);
+    if (access(hostPath(path).c_str(), F_OK) != 0)
+        refuse(FSAIF_FAIL, "Failed to stat file %s code %x", path.c_str(), static_cast<unsigned>(errno));
+    string bytes;
+    if (const int error = readWhole(path, bytes))
+        refuse(FSAIF_FAIL, "Failed to open file %s code %x", path.c_str(), static_cast<unsigned>(error));
+    call.out<string>("dataString", encoded(bytes));
+    call.out<u32>("dataSize", static_cast<u32>(bytes.size()));
     return FSAIF_SUCCESS;
 }
 
 _FSAIF_Return FsaifExGetFile(Call& call) {
-    const File file = read(call.in<string>("FileName", "No valid data for File name"));
-    call.out<u32>("FileSize", file.size);
-    call.out<string>("FileBuffer", file.text);
+    const string path = call.in<string>("FileName", "No valid data for File name");
+    string bytes;
+    if (readWhole(path, bytes) != 0) {
+        WyxLogMsg(4, "Failed to open file %s", path.c_str());
+        return FSAIF_FAIL;
+    }
+    const string text = encoded(bytes);
+    call.out<u32>("FileSize", static_cast<u32>(bytes.size()));
+    call.out<string>("FileBuffer", text);
     return FSAIF_SUCCESS;
 }

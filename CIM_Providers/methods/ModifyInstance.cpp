@@ -89,7 +89,8 @@ constexpr struct {
 };
 
 void setAdapterProperties(const Properties& keys, const Properties& properties) {
-    const u16 controller = parseController(given<string>(keys, "CSName").value_or("")).value_or(0);
+    const CIMProperty* key = named(keys, "CSName");
+    const u16 controller = key ? controllerOfKey(*key).value_or(0) : 0;
     Ret ret;
     for (const CIMProperty& property : properties) {
         const auto row = std::ranges::find(controllerSettings, property.name(), [](const auto& one) { return string(one.property); });

@@ -1,7 +1,8 @@
-// Creating a pool, which is a logical drive, a RAID volume or a JBOD, and changing one.
+// Creating a pool, which is a logical drive, a RAID volume or a JBOD, changing one and deleting one.
 #include <optional>
 #include <string>
 
+#include "CIM_Providers/cache/QorRIRIfOperations.h"
 #include "CIM_Providers/methods/Call.h"
 #include "CIM_Providers/methods/StorLibCreate.h"
 #include "CIM_Providers/methods/StorLibModify.h"
@@ -29,31 +30,23 @@ CIMObjectPath parsePath(const string& text) {
     return {"", "", text.substr(start, dot - start), keys};
 }
 
-template <class T>
-std::vector<T> required(const Call& call, const char* name) {
-    const auto values = call.list<T>(name);
-    if (!values) refuse(FSAIF_INVALID_PARAM, "%s is empty, it is a mandatory field", name);
-    return *values;
-}
-
 // The name of the wanted RAID level; empty without a goal.
 string levelOfGoal(const Call& call, const string& controller) {
-    const auto goals = call.list<CIMObjectPath>("Goal");
-    if (!goals || goals->size() != 1) {
+    const auto goal = call.reference("Goal");
+    if (!goal) {
         WyxLogMsg(4, "Goal is empty, using default configuration of source storagepool : %s", call.path.toString().c_str());
         return "";
     }
-    const CIMObjectPath& goal = goals->front();
-    if (controllerOfSetting(goal.getKey("InstanceID").text()) != controller)
+    if (controllerOfSetting(goal->getKey("InstanceID").text()) != controller)
         refuse(FSAIF_INVALID_PARAM, "Supplied Goal controllerID mismatches with StorageConfigurationService controllerID");
-    WyxLogMsg(4, "Using the configuration, supplied by goal : %s", goal.toString().c_str());
-    const auto setting = instanceOf(goal);
+    WyxLogMsg(4, "Using the configuration, supplied by goal : %s", goal->toString().c_str());
+    const auto setting = instanceOf(*goal);
     return setting ? levelOfSetting(*setting) : "";
 }
 
 // A RAID volume is built from concrete pools, whose logical drives these are; anything else from the one primordial pool.
 std::vector<std::uint32_t> memberDrives(const Call& call, std::uint16_t controller, const string& level) {
-    const std::vector<string> pools = required<string>(call, "InPools");
+    const std::vector<string> pools = call.all<string>("InPools", "InPools is empty, it is a mandatory field", 2);
     std::vector<std::uint32_t> drives;
     if (level == "RAID VOLUME") {
         for (const string& text : pools) {
@@ -71,23 +64,28 @@ std::vector<std::uint32_t> memberDrives(const Call& call, std::uint16_t controll
     return drives;
 }
 
+_vdiskIdf driveOfPool(const CIMObjectPath& pool, std::uint16_t controller) {
+    const auto drive = _vdiskIdf::parse(pool.getKey("InstanceID").text());
+    if (!drive || drive->controller != controller)
+        refuse(FSAIF_INVALID_PARAM, "Supplied Pool controllerID mismatches with StorageConfigurationService controllerID");
+    return *drive;
+}
+
 // The logical drive to change; none: a new one is wanted.
 std::optional<std::uint32_t> poolToModify(const Call& call, std::uint16_t controller) {
-    const auto pools = call.list<CIMObjectPath>("Pool");
-    if (!pools || pools->size() != 1) {
+    const auto pool = call.reference("Pool");
+    if (!pool) {
         WyxLogMsg(4, "Pool is empty, creating a new storagepool");
         return std::nullopt;
     }
-    const auto drive = _vdiskIdf::parse(pools->front().getKey("InstanceID").text());
-    if (!drive || drive->controller != controller)
-        refuse(FSAIF_INVALID_PARAM, "Supplied Pool controllerID mismatches with StorageConfigurationService controllerID");
-    WyxLogMsg(4, "Modifying the supplied storagepool : %s", pools->front().toString().c_str());
-    return drive->drive;
+    const _vdiskIdf drive = driveOfPool(*pool, controller);
+    WyxLogMsg(4, "Modifying the supplied storagepool : %s", pool->toString().c_str());
+    return drive.drive;
 }
 
 std::vector<CIMInstance> memberExtents(const Call& call, std::uint16_t controller) {
     std::vector<CIMInstance> extents;
-    for (const string& text : required<string>(call, "InExtents")) {
+    for (const string& text : call.all<string>("InExtents", "InExtents is empty, it is a mandatory field", 2)) {
         const CIMObjectPath named = parsePath(text);
         const string id = named.getKey("DeviceID").text();
         if (const auto disk = _pdiskIdf::parseStart(id); !disk || disk->controller != controller) {
@@ -107,6 +105,14 @@ std::vector<CIMInstance> memberExtents(const Call& call, std::uint16_t controlle
     return extents;
 }
 
+std::uint16_t serviceController(const Call& call) {
+    const auto service = instanceOf(call.path);
+    const CIMProperty* name = service ? service->getPropertyByName("SystemName") : nullptr;
+    const auto found = name ? parseController(name->text()) : std::nullopt;
+    if (!found) refuse(FSAIF_INVALID_PARAM, "No storage configuration service : %s", call.path.toString().c_str());
+    return *found;
+}
+
 void succeeds(std::uint32_t code, const char* failure) {
     if (code != 0) refuse(FSAIF_FAIL, "%s", failure);
 }
@@ -114,7 +120,7 @@ void succeeds(std::uint32_t code, const char* failure) {
 } // namespace
 
 _FSAIF_Return FsaifExCreateOrModifyStoragePool(Call& call) {
-    const std::uint16_t controller = call.serviceController();
+    const std::uint16_t controller = serviceController(call);
     const string name = call.find<string>("ElementName").value_or(""), level = levelOfGoal(call, std::to_string(controller));
     const std::vector<std::uint32_t> drives = memberDrives(call, controller, level);
     const auto bytes = call.in<std::uint64_t>("Size", "Size is empty, it is a mandatory field", 2);
@@ -131,4 +137,16 @@ _FSAIF_Return FsaifExCreateOrModifyStoragePool(Call& call) {
         succeeds(plan.executeCreate(), "StorLibCreate : Execute Pool/VD Failed");
     }
     return FSAIF_SUCCESS;
+}
+
+_FSAIF_Return FsaifExDeleteStoragePool(Call& call) {
+    const std::uint16_t controller = serviceController(call);
+    const auto pool = call.reference("Pool");
+    if (!pool) {
+        WyxLogMsg(4, "Pool is empty, Mandatory Parameter");
+        return FSAIF_INVALID_PARAM;
+    }
+    const _vdiskIdf drive = driveOfPool(*pool, controller);
+    WyxLogMsg(4, "Deleting the supplied storagepool : %s", pool->toString().c_str());
+    return fsaifDeleteLogicalDrive(drive, call.ret);
 }

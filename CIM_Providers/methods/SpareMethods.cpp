@@ -1,5 +1,6 @@
 // Methods of the spare configuration service: hot spares, and checks and repairs of parity. Every input is checked before anything
 // changes.
+#include <cstdio>
 #include <cstdlib>
 #include <string>
 
@@ -27,13 +28,6 @@ string spareService(const Call& call) {
     const string service = serviceOf(call, " :: ObjectPath passed does not contain key Name");
     WyxLogMsg(5, "WYXSpareConfigurationService objectpath received is:%s", call.path.toString().c_str());
     return service;
-}
-
-// The first path of an input, unless the client has sent none.
-std::optional<CIMObjectPath> reference(const CIMProperty& input) {
-    const CIMValue<CIMObjectPath>* held = input.holder<CIMObjectPath>();
-    if (!held || held->isNull || held->values.empty()) return std::nullopt;
-    return held->values.front();
 }
 
 PdiskList disksOf(const Call& call, const string& service) {
@@ -68,7 +62,7 @@ std::optional<CIMObjectPath> target(const Call& call, const char* wrongType) {
     const CIMProperty* input = call.inputs.getArgumentByName("Target");
     if (!input) return std::nullopt;
     if (input->getType() != PDT_REFERENCE) refuse(FSAIF_INVALID_PARAM, "%s", wrongType);
-    const auto path = reference(*input);
+    const auto path = call.reference("Target");
     if (!path) refuse(FSAIF_INVALID_PARAM, "%s :: User passed NULL Target.", call.routine.name);
     return path;
 }
@@ -107,7 +101,7 @@ _FSAIF_Return FsaifExAssignSpare(Call& call) {
         return FSAIF_INVALID_PARAM;
     }
     needReference(*input);
-    const auto set = reference(*input);
+    const auto set = call.reference("RedundancySet");
     if (!set) {
         WyxLogMsg(5, "[] RedundancySet present, but value passed as NULL");
         return FSAIF_INVALID_PARAM;
@@ -130,7 +124,7 @@ _FSAIF_Return FsaifExUnassignSpare(Call& call) {
     std::optional<string> pool;
     if (const CIMProperty* input = call.inputs.getArgumentByName("InPool")) {
         needReference(*input);
-        const auto path = reference(*input);
+        const auto path = call.reference("InPool");
         const CIMProperty id = path ? path->getKey("InstanceID") : CIMProperty();
         if (!id.name().empty()) pool = id.text();
     }
@@ -140,8 +134,7 @@ _FSAIF_Return FsaifExUnassignSpare(Call& call) {
 
     _FSAIF_Return result = FSAIF_SUCCESS;
     for (const _pdiskIdf& disk : disks) {
-        const _FSAIF_Return code = drive ? fsaifUnassignPoolSpare(disk, call.ret, static_cast<std::uint16_t>(drive->drive))
-                                         : fsaifUnassignGlobalSpare(disk, call.ret);
+        const _FSAIF_Return code = drive ? fsaifUnassignPoolSpare(disk, call.ret, drive->drive) : fsaifUnassignGlobalSpare(disk, call.ret);
         if (result == FSAIF_SUCCESS) result = code;
     }
     return result;

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <set>
 
+#include "CIM_Providers/cache/CallLibrary.h"
 #include "CIM_Providers/cache/QorCacheManager.h"
 #include "CIM_Providers/cache/QorRIRInterface.h"
 #include "CIM_Providers/methods/Call.h"
@@ -26,8 +27,8 @@ struct Traced : WyxTraceScope {
 
 StorLibPlugin& library() { return QorRIRInterface::getInstance().getStorLibPlugin(); }
 
-Addr at(const Adapter& adapter, std::uint32_t logicalDrive) {
-    return {adapter.getAdapterID(), kUnset, logicalDrive, kUnset, kUnset, kUnset64, kUnset, kUnset};
+_pdiskIdf diskAt(const Adapter& adapter, const ChunkSpec& place) {
+    return {adapter.getAdapterID(), place.getChannelID(), place.getDeviceID()};
 }
 
 bool hasLegs(EnumRaidLevel level) { return layout::getMinChunks(level, 2) != layout::getMinChunks(level, 1); }
@@ -40,16 +41,6 @@ Adapter& plannedController(std::uint32_t controller) {
     Adapter* adapter = QorRIRInterface::getInstance().getAdapter(controller);
     if (!adapter) refuse(FSAIF_FAIL, "Failed To Obtain Adapter object's reference");
     return *adapter;
-}
-
-HardDrive* hardDriveAt(std::uint32_t controller, const ChunkSpec& place) {
-    return dynamic_cast<HardDrive*>(QorRIRInterface::getInstance().getObject(
-        {controller, kUnset, kUnset, place.getChannelID(), place.getDeviceID(), kUnset64, kUnset, kUnset}));
-}
-
-LogicalDrive* logicalDriveAt(std::uint32_t controller, std::uint32_t number) {
-    return dynamic_cast<LogicalDrive*>(
-        QorRIRInterface::getInstance().getObject({controller, kUnset, number, kUnset, kUnset, kUnset64, kUnset, kUnset}));
 }
 
 bool isMorphing(const LogicalDrive& drive) {
@@ -73,7 +64,7 @@ std::vector<std::optional<layout::Drive>> candidates(const Adapter& adapter, con
                                                      const LogicalDrive* source) {
     std::vector<std::optional<layout::Drive>> result;
     for (const ChunkSpec& place : drives) {
-        HardDrive* drive = hardDriveAt(adapter.getAdapterID(), place);
+        HardDrive* drive = objectAt<HardDrive>(diskAt(adapter, place));
         result.push_back(drive ? std::optional(driveOf(*drive, source)) : std::nullopt);
     }
     return result;
@@ -124,6 +115,7 @@ std::uint32_t StorLibCreate::loadArguments(std::uint64_t bytes, const string& na
         if (name.size() > 16) refuse(FSAIF_FAIL, "Name of such big size not allowed");
         m_name = name;
         m_bytes = bytes;
+        if (level == raidLevelText(raidLevelRaidVolume)) library().getSystemConfig(); // the host may have mounted a member meanwhile
         m_adapter = &plannedController(controller);
         m_limits = limitsOf(*m_adapter);
         m_jbod = level == "JBOD";
@@ -162,7 +154,8 @@ void StorLibCreate::searchRaidVolumeLogicalDrives() {
     bool mayBeMounted = false;
     EnumRaidLevel level = raidLevelUnset;
     for (const std::uint32_t number : m_logicalDrives) {
-        const LogicalDrive* drive = logicalDriveAt(m_adapter->getAdapterID(), number);
+        const _vdiskIdf id = {m_adapter->getAdapterID(), number};
+        const LogicalDrive* drive = objectAt<LogicalDrive>(id);
         if (!drive) refuse(FSAIF_FAIL, "Unable to get LogicalDrive");
         if (level == raidLevelUnset) level = drive->getRaidLevel();
         if (level != raidLevel0 && level != raidLevel1 && level != raidLevel5)
@@ -177,8 +170,7 @@ void StorLibCreate::searchRaidVolumeLogicalDrives() {
             refuse(FSAIF_FAIL, "LOGICAL_DRIVE_CAPS #%u is mounted on %s and cannot be altered", number, mountPoint.c_str());
 
         ProgressCollection tasks;
-        const Addr address = at(*m_adapter, number);
-        if (library().getTasks(address, tasks).getReturn() != 0 || !tasks.getProgressCount()) continue;
+        if (library().getTasks(addressOf(id), tasks).getReturn() != 0 || !tasks.getProgressCount()) continue;
         const Progress& task = tasks.getProgress(0);
         if (task.getType() != taskNone && task.getStatus() == taskStateInProgress)
             refuse(FSAIF_FAIL, "Cannot create a raid volume.  LOGICAL_DRIVE_CAPS has task running");
@@ -197,7 +189,7 @@ std::uint32_t StorLibCreate::executeCreate() {
 void StorLibCreate::executeJBOD() {
     const Traced trace("executeJBOD");
     for (const ChunkSpec& place : m_drives) {
-        const HardDrive* drive = hardDriveAt(m_adapter->getAdapterID(), place);
+        const HardDrive* drive = objectAt<HardDrive>(diskAt(*m_adapter, place));
         if (!drive) refuse(FSAIF_FAIL, "Could Not Obtain HardDrive");
         if (drive->getState() != driveReady) refuse(FSAIF_FAIL, "Chunk's Drive In Not In Ready State");
     }
@@ -207,10 +199,10 @@ void StorLibCreate::executeJBOD() {
         WyxLogMsg(5, "Can Not Create JBOD : JBOD Creation Has Reached Its Upper Limit");
         throw FSAIF_FAIL;
     }
-    const std::uint32_t channel = m_drives[0].getChannelID(), device = m_drives[0].getDeviceID();
-    const Ret result = library().createJBOD({m_adapter->getAdapterID(), kUnset, kUnset, channel, device, kUnset64, kUnset, kUnset});
-    const bool created = result.getReturn() == 0;
-    WyxLogMsg(5, "JBOD %s : ChannelID = %u, DeviceID = %u", created ? "Created Successfully" : "Creation Failed", channel, device);
+    const _pdiskIdf disk = diskAt(*m_adapter, m_drives[0]);
+    const bool created = library().createJBOD(addressOf(disk)).getReturn() == 0;
+    WyxLogMsg(5, "JBOD %s : ChannelID = %u, DeviceID = %u", created ? "Created Successfully" : "Creation Failed", disk.channel,
+              disk.device);
     if (!created) throw FSAIF_FAIL;
 }
 
@@ -237,7 +229,7 @@ void StorLibCreate::buildRaidVolumeSpec() {
     m_spec.raidLevel = raidLevelRaidVolume;
     std::uint64_t blocks = 0;
     for (const std::uint32_t number : m_logicalDrives) {
-        const LogicalDrive* drive = logicalDriveAt(m_adapter->getAdapterID(), number);
+        const LogicalDrive* drive = objectAt<LogicalDrive>(_vdiskIdf{m_adapter->getAdapterID(), number});
         if (!drive) refuse(FSAIF_FAIL, "Unable to get logical drive");
         if (drive->getHasPartition() == partitionYes) WyxLogMsg(5, "Logical drive has partition");
         blocks += drive->getDataSpace();
@@ -247,39 +239,43 @@ void StorLibCreate::buildRaidVolumeSpec() {
     m_spec.setName((m_name.empty() ? buildLogicalDriveName() : m_name).c_str());
 }
 
+void StorLibCreate::run(layout::Step& step) {
+    if (const int code = step(m_limits, m_policy, m_request, m_plan)) refuseLayout(code, m_plan);
+}
+
+void StorLibCreate::setSpannedArrays() {
+    const Traced trace("setSpannedArrays");
+    withLine("setSpannedArrays() returned false", [&] { run(layout::setSpannedArrays); });
+}
+
+// Where the legs cannot be spread over the enclosures, they stay as they are.
+void StorLibCreate::configEnclRedundancy() {
+    const Traced trace("configEnclRedundancy");
+    const char* const reasons[] = {"Enclosure ID of this harddrive is either NDEF or > MAX_MEMERS i.e. 32",
+                                   "This should not happen with out stack coruption",
+                                   m_request.level == raidLevel10   ? "for RAID10 enclosureCount should have been equal to 2"
+                                   : m_request.level == raidLevel50 ? "for RAID50 enclosureCount should have been greater than 2"
+                                                                    : "for RAID60/60RS enclosureCount should have been greater than 3"};
+    if (const int reason = layout::configEnclRedundancy(m_limits, m_policy, m_request, m_plan)) WyxLogMsg(2, "%s", reasons[reason - 1]);
+}
+
+void StorLibCreate::findChunkSpace() {
+    const Traced trace("findChunkSpace");
+    run(layout::findChunkSpace);
+}
+
 void StorLibCreate::buildLogicalDriveSpec() {
     const Traced trace("buildLogicalDriveSpec");
     m_request.drives = candidates(*m_adapter, m_drives);
     const std::uint32_t blockSize = m_request.drives.empty() || !m_request.drives[0] ? 512 : m_request.drives[0]->blockSize;
     m_request.blocks = blocksOf(m_bytes, blockSize);
-    layout::Policy policy;
-    policy.leastBlocks = blocksOf(20 << 20, blockSize);
+    m_policy.leastBlocks = blocksOf(20 << 20, blockSize);
 
-    layout::Plan plan;
-    const auto run = [&](layout::Step& step) {
-        if (const int code = step(m_limits, policy, m_request, plan)) refuseLayout(code, plan);
-    };
     run(layout::checkDrives);
     run(layout::checkCount);
     if (hasLegs(m_request.level)) {
-        {
-            const Traced step("setSpannedArrays");
-            withLine("setSpannedArrays() returned false", [&] { run(layout::setSpannedArrays); });
-        }
-        const Traced step("configEnclRedundancy");
-        switch (layout::configEnclRedundancy(m_limits, policy, m_request, plan)) {
-            case 1:
-                WyxLogMsg(5, "Enclosure ID of this harddrive is either NDEF or > MAX_MEMERS i.e. 32");
-                break;
-            case 2:
-                WyxLogMsg(5, "This should not happen with out stack coruption");
-                break;
-            case 3:
-                WyxLogMsg(5, m_request.level == raidLevel10   ? "for RAID10 enclosureCount should have been equal to 2"
-                             : m_request.level == raidLevel50 ? "for RAID50 enclosureCount should have been greater than 2"
-                                                              : "for RAID60/60RS enclosureCount should have been greater than 3");
-                break;
-        }
+        setSpannedArrays();
+        configEnclRedundancy();
     }
     withLine(hasLegs(m_request.level) ? "RAID 60/60RS : check_raid6_limits() failed, returned non-zero value"
                                       : "RAID 6/6RS : check_raid6_limits() failed, returned non-zero value",
@@ -287,15 +283,12 @@ void StorLibCreate::buildLogicalDriveSpec() {
     run(layout::checkJbods);
     run(layout::calculateChunkSize);
     run(layout::alignChunkSizeWithStripeSize);
-    {
-        const Traced step("findChunkSpace");
-        run(layout::findChunkSpace);
-    }
+    findChunkSpace();
 
     m_spec =
         LogicalDriveSpec(m_request.level, EnumStripeSize(m_request.stripe), (m_name.empty() ? buildLogicalDriveName() : m_name).c_str());
     m_spec.blockSize = blockSize;
-    m_spec.chunks = plan.chunks;
+    m_spec.chunks = m_plan.chunks;
     if (m_request.drives[0]->jbod) {
         WyxLogMsg(5, "Attention: Creating a simple volume on a JBOD disk while I/O is in progress may result in loss of data");
         return;
@@ -337,7 +330,7 @@ string StorLibCreate::buildLogicalDriveName() const {
 
 std::uint32_t StorLibCreate::getBlockSize(std::uint16_t controller, std::uint32_t channel, std::uint32_t device) {
     const Traced trace("getBlockSize");
-    if (const HardDrive* drive = hardDriveAt(controller, {channel, device, 0, 0, 0, chunkSegment})) return drive->getBlockSize();
+    if (const HardDrive* drive = objectAt<HardDrive>(_pdiskIdf{controller, channel, device})) return drive->getBlockSize();
     WyxLogMsg(2, "Invalid Disk");
     return 0;
 }

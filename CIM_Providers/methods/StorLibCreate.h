@@ -14,7 +14,6 @@
 #include "storlib/util/LogicalDriveSpec.h"
 
 class Adapter;
-class HardDrive;
 class LogicalDrive;
 
 class StorLibCreate {
@@ -35,6 +34,10 @@ private:
     void executeLD();
     void buildRaidVolumeSpec();
     void buildLogicalDriveSpec();
+    void run(layout::Step& step); // refuses with the line for its error
+    void setSpannedArrays();
+    void configEnclRedundancy();
+    void findChunkSpace();
     void setCacheMode();
     void setInitMethod();
     std::string buildLogicalDriveName() const;
@@ -47,7 +50,9 @@ private:
     std::size_t m_members = 0;
     bool m_jbod = false;
     layout::Limits m_limits;
+    layout::Policy m_policy;
     layout::Request m_request;
+    layout::Plan m_plan;
     LogicalDriveSpec m_spec;
 };
 
@@ -74,9 +79,7 @@ void withLine(const char* line, Step step) {
     }
 }
 
-Adapter& plannedController(std::uint32_t controller);                         // 3 when there is none
-HardDrive* hardDriveAt(std::uint32_t controller, const ChunkSpec& place);     // null: there is none
-LogicalDrive* logicalDriveAt(std::uint32_t controller, std::uint32_t number); // likewise
+Adapter& plannedController(std::uint32_t controller); // 3 when there is none
 bool isMorphing(const LogicalDrive& drive);
 std::vector<ChunkSpec> drivesOf(const std::vector<qor::cim::fwf::CIMInstance>& extents); // each once
 // As candidates for the layout; the segments of `source` count as free.

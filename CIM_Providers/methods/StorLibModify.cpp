@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-#include "CIM_Providers/cache/QorRIRInterface.h"
+#include "CIM_Providers/cache/CallLibrary.h"
 #include "CIM_Providers/methods/Call.h"
 #include "CIM_Providers/methods/StorLibCreate.h"
 #include "RaidLib/StorLibPlugin.h"
@@ -48,7 +48,7 @@ std::uint32_t StorLibModify::loadArguments(std::uint32_t controller, std::uint32
         m_adapter = &plannedController(controller);
         m_limits = limitsOf(*m_adapter);
         if (m_limits.value(featDefaultLDTaskPriority) == 1) m_priority = m_adapter->getDefaultLDTaskPriority();
-        m_drive = logicalDriveAt(controller, drive);
+        m_drive = objectAt<LogicalDrive>(_vdiskIdf{controller, drive});
         if (!m_drive) refuse(FSAIF_FAIL, "Failed To Obtain Source Logical Drive/Pool");
         if (const std::int32_t least = m_adapter->getMinStripeSize(); least > stripeKiB)
             refuse(FSAIF_FAIL, "This controller supports a minimum stripe size of %d", least);
@@ -81,7 +81,7 @@ std::uint32_t StorLibModify::executeModify() {
         checkChange();
         LogicalDriveSpec spec;
         withLine("buildChunkSpecResult != 0", [&] { spec = buildSpec(); });
-        const Addr address{m_adapter->getAdapterID(), kUnset, m_drive->getLogicalDriveID(), kUnset, kUnset, kUnset64, kUnset, kUnset};
+        const Addr address = addressOf(_vdiskIdf{m_adapter->getAdapterID(), m_drive->getLogicalDriveID()});
         if (QorRIRInterface::getInstance().getStorLibPlugin().modifyLogicalDrive(address, spec).getReturn() != 0)
             refuse(FSAIF_FAIL, "storlib->modifyLogicalDrive() failed");
     });
@@ -99,8 +99,10 @@ void StorLibModify::checkSource() {
     if (m_drive->getState() != logicalOptimal || m_drive->getSubState() == subStateImpacted)
         refuse(FSAIF_FAIL, "The source LOGICAL_DRIVE must be in an OKAY state");
     if (m_drive->getBadBlockCount()) refuse(FSAIF_FAIL, "The source LOGICAL_DRIVE must not have DEFUNCT stripes");
-    if (anyMorphingComponents())
+    if (anyMorphingComponents()) {
+        WyxLogMsg(2, "Chunk in ldspec is morphing");
         refuse(FSAIF_FAIL, "A selected source or target physical LOGICAL_DRIVE_SHORT is part of a current MIGRATION");
+    }
     Progress task;
     m_drive->getProgress(task);
     if (task.getType() != taskNone) refuse(FSAIF_FAIL, "There is a task running on the LOGICAL_DRIVE. Cannot alter the configuration");
@@ -128,6 +130,11 @@ void StorLibModify::checkChange() const {
     layout::Request wanted = m_target;
     wanted.stripe = m_source.stripe; // nobody can ask for another one
     if (!wanted.blocks) wanted.blocks = m_source.blocks;
+    if (const std::string feature = layout::getRLMFeature(m_source.level, m_target.level); !feature.empty()) {
+        const std::int32_t value = m_limits.value(featureNamed(feature));
+        if (value == -1) WyxLogMsg(5, "The requested feature is not enabled on this controller");
+        if (value < -1 || value > 1) WyxLogMsg(5, "Unknown Feature value");
+    }
     const layout::Change change = layout::changeOf(m_limits, m_source, wanted);
     const bool stripeAlone = change.kind == layout::Kind::Stripe;
     switch (change.refusal) {
@@ -166,6 +173,7 @@ LogicalDriveSpec StorLibModify::buildSpec() const {
     WyxLogMsg(5, "aligned segment size = %u MB", megabytes(plan.segment));
     if (code == layout::kTargetTooSmall) refuseSize();
     if (code == 1) refuse(FSAIF_FAIL, "%s", wrongCount);
+    if (code == 2 && m_source.level == raidLevelSimpleVolume && m_target.level == raidLevel1) refuse(FSAIF_FAIL, "Not Enough Space");
     if (code) refuseLayout(code, plan);
 
     LogicalDriveSpec spec(m_target.level, EnumStripeSize(stripeKiB), m_drive->getName());

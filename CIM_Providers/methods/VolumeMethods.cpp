@@ -38,17 +38,13 @@ ChunkSpec parseChunk(const string& text) {
 
 // The block size is that of the last drive that answers.
 void readChunks(const Call& call, u16 controller, LogicalDriveSpec& spec, bool logged) {
-    const auto texts = call.list<string>("InChunkSpec");
-    if (!texts) {
-        WyxLogMsg(4, "No valid data for Chunk Spec");
-        throw FSAIF_INVALID_PARAM;
-    }
+    const std::vector<string> texts = call.all<string>("InChunkSpec", "No valid data for Chunk Spec");
     spec.blockSize = 512;
-    for (std::size_t i = 0; i < texts->size(); ++i) {
-        const ChunkSpec chunk = parseChunk((*texts)[i]);
+    for (std::size_t i = 0; i < texts.size(); ++i) {
+        const ChunkSpec chunk = parseChunk(texts[i]);
         const u32 blockSize = StorLibCreate::getBlockSize(controller, chunk.getChannelID(), chunk.getDeviceID());
         if (logged) {
-            WyxLogMsg(4, "[ORVA-NEW-CHUNK(%zu)] GUI CHUNK COMPLETE STRING = %s", i, (*texts)[i].c_str());
+            WyxLogMsg(4, "[ORVA-NEW-CHUNK(%zu)] GUI CHUNK COMPLETE STRING = %s", i, texts[i].c_str());
             WyxLogMsg(4, "[ORVA-NEW-CHUNK(%zu)] ChannelID = %u", i, chunk.getChannelID());
             WyxLogMsg(4, "[ORVA-NEW-CHUNK(%zu)] DeviceID = %u", i, chunk.getDeviceID());
             WyxLogMsg(4, "[ORVA-NEW-CHUNK(%zu)] StartBlockStr.c_str() = %" PRIu64, i, chunk.getStartBlock());
@@ -173,7 +169,7 @@ _FSAIF_Return FsaifExDeleteVD(Call& call) {
 // The answer lists the drives that the library did not delete.
 _FSAIF_Return FsaifExDeleteMultipleVD(Call& call) {
     const u16 controller = call.controller();
-    std::vector<u32> drives = call.list<u32>("PoolIDList").value_or(std::vector<u32>());
+    std::vector<u32> drives = call.findAll<u32>("PoolIDList").value_or(std::vector<u32>());
     const auto force = EnumDeleteAllLDForceOption(call.find<u32>("forceFlag").value_or(0));
     const bool all = call.find<bool>("bAllFlag").value_or(false);
     const _FSAIF_Return result = fsaifDeleteMultipleVD(controller, drives, force, all, call.ret);
@@ -184,12 +180,12 @@ _FSAIF_Return FsaifExDeleteMultipleVD(Call& call) {
 
 _FSAIF_Return FsaifExVerifyVD(Call& call) {
     const _vdiskIdf drive = call.volume();
-    return fsaifSynchronizeLogicalDrive(drive, call.in<bool>("bFix", "No valid data for bFix"), call.ret);
+    return fsaifSynchronizeLogicalDrive(drive, call.in<bool>("bFix"), call.ret);
 }
 
 _FSAIF_Return FsaifExInitVD(Call& call) {
     const _vdiskIdf drive = call.volume();
-    const auto method = EnumInitMethod(call.in<u16>("InitFlag", "No valid data for InitFlag"));
+    const auto method = EnumInitMethod(call.in<u16>("InitFlag"));
     return fsaifInitializeLogicalDrive(drive, method, EnumPriorityLevel(call.in<u16>("TaskPriority", noPriority)), call.ret);
 }
 
@@ -201,6 +197,6 @@ _FSAIF_Return FsaifExForceOnlineLogicalDrive(Call& call) {
 }
 
 _FSAIF_Return FsaifExLocateVirtualDisk(Call& call) {
-    const bool blink = call.in<bool>("locateIN", "No valid data for locateIN");
+    const bool blink = call.in<bool>("locateIN");
     return fsaifLocateDevice(call.volume(), blink ? identifyBlink : identifyStop, call.ret);
 }

@@ -165,6 +165,7 @@ void ataPassThrough(Command& c) {
     u8 features = sixteen ? c.cdb(4) : c.cdb(3), count = sixteen ? c.cdb(6) : c.cdb(4), command = sixteen ? c.cdb(14) : c.cdb(9);
     if (c.drive.info.kind != 2) return c.refuse();
     if (command == 0xEC) return identify(c);
+    if (command == 0x92) return; // DOWNLOAD MICROCODE: new firmware changes nothing that could be seen
     if (command == 0x2F) {
         c.reply.resize(512 * std::max<u32>(count, 1));
         return;

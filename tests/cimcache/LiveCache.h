@@ -27,6 +27,12 @@ protected:
 
     static QorCacheManager::Instances views(_eQORObjectType type) { return QorCacheManager::getInstance(true).instances(type); }
 
+    // A disk of the host that is this logical drive.
+    void addDisk(const std::string& name, std::uint32_t number) const {
+        const std::uint32_t words[] = {UtilGetContextFromHandle(controller().getAdapterHandle())->channel.scsiHost << 24 | number, 1, 0};
+        write("/dev/" + name, "UVOD" + std::string(reinterpret_cast<const char*>(words), sizeof words));
+    }
+
     // "0", "{1,2}" for an array.
     static std::string valueOf(const CIMProperty& property) {
         std::ostringstream text;

@@ -12,11 +12,6 @@ protected:
     void refresh() { ASSERT_EQ(interface.initialize(true, false, true), FSAIF_SUCCESS); }
     std::string seen(_eQORObjectType type, const std::string& name, std::size_t i = 0) const { return get(*views(type).at(i), name); }
 
-    // A disk of the host that is this logical drive.
-    void addDisk(const std::string& name, std::uint32_t number) const {
-        const std::uint32_t words[] = {UtilGetContextFromHandle(controller().getAdapterHandle())->channel.scsiHost << 24 | number, 1, 0};
-        write("/dev/" + name, "UVOD" + std::string(reinterpret_cast<const char*>(words), sizeof words));
-    }
     static void partition(std::uint32_t number) {
         constexpr std::uint32_t partitioned = 1 << 11;
         uvosim::controller().ld[number].info.flags1 |= partitioned;
@@ -160,6 +155,18 @@ TEST_F(OperationsTest, SaveResetAndReplay) {
         << result.getReturn();
     refresh();
     EXPECT_EQ(views(QOR_STORAGE_POOL).size(), 3U);
+}
+
+TEST_F(OperationsTest, ResetTakesFailedDrivesAndTheNewestLogicalDrive) {
+    does({"fail", "10"});
+    LogicalDriveSpec spec(raidLevelSimpleVolume, EnumStripeSize(64), "new");
+    spec.blockSize = 512;
+    spec.addChunk(0, 14, 128, 1048576, 0, chunkSegment);
+    ASSERT_EQ(library.createLogicalDrive(Addr(0), spec, false).getReturn(), 0); // no snapshot has it
+    EXPECT_EQ(FsaifResetConfig(0, result), FSAIF_SUCCESS);
+    refresh();
+    EXPECT_TRUE(views(QOR_STORAGE_POOL).empty());
+    EXPECT_EQ(driveAt(10).getState(), driveReady);
 }
 
 TEST_F(OperationsTest, StatisticsOfAllDrivesAreOneDocument) {

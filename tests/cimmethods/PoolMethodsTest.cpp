@@ -2,7 +2,6 @@
 #include <gmock/gmock.h>
 
 #include "CIM_Providers/methods/StorLibCreate.h"
-#include "storlib/util/Features.h"
 #include "tests/cimmethods/LiveMethods.h"
 
 using std::string;
@@ -130,8 +129,12 @@ TEST_F(PoolMethods, ARaidVolumeOfPools) {
     Inputs inputs = request("RAID_VOLUME", {}, 0);
     inputs[2] = in<std::vector<string>>(
         "InPools", {"QOR_ConcreteStoragePool.InstanceID=\"0_0\"", "root/wyx/qor/smi_15:QOR_ConcreteStoragePool.InstanceID=\"0_1\""});
-    const bool able = controller().getFeature(featRaidVolume) > 0;
-    EXPECT_EQ(run("CreateOrModifyStoragePool", service(), inputs), able ? FSAIF_SUCCESS : FSAIF_FAIL);
+    addDisk("sdb", 1);
+    write("/etc/mtab", "/dev/sdb /data ext4 rw 0 0\n"); // after the last snapshot
+    EXPECT_EQ(run("CreateOrModifyStoragePool", service(), inputs), FSAIF_FAIL);
+    write("/etc/mtab", "");
+    ASSERT_EQ(run("CreateOrModifyStoragePool", service(), inputs), FSAIF_SUCCESS);
+    EXPECT_THAT(pools(), testing::Contains(testing::HasSubstr("new RAID VOLUME 4096000")));
 }
 
 TEST_F(PoolMethods, OneJbodForEachRequest) {
@@ -201,6 +204,8 @@ TEST_F(PoolsInUse, Settings) {
     const CIMObjectPath made = out.getArgumentByName("NewSetting")->getObjectPathValue().values.at(0);
     EXPECT_EQ(made.getKey("InstanceID").text(), "StorageSetting_Generated_0");
     EXPECT_EQ(run("CreateSetting", capabilities, {in<uint16_t>("SettingType", 2)}), FSAIF_FAIL); // there already
+    EXPECT_EQ(run("CreateSetting", path("QOR_ConcreteStoragePoolCapabilities", {{"InstanceID", "0_9"}}), {in<uint16_t>("SettingType", 2)}),
+              FSAIF_FAIL);
 }
 
 } // namespace

@@ -45,6 +45,8 @@ TEST_F(SettingMethods, SparesComeAndGo) {
     refresh();
     EXPECT_EQ(seen(QOR_PHYSICAL_DEVICE, "dedicatedVector", free), "{1}");
     const CIMProperty pool = in<CIMObjectPath>("InPool", path("QOR_ConcreteStoragePool", {{"InstanceID", "0_1"}}));
+    const CIMProperty noPool = in<CIMObjectPath>("InPool", path("QOR_ConcreteStoragePool", {{"InstanceID", "0_65537"}}));
+    EXPECT_EQ(run("UnassignSpares", service, {extents({"0_0_14"}), noPool}), FSAIF_FW_FAILURE);
     ASSERT_EQ(run("UnassignSpares", service, {extents({"0_0_14"}), pool}), FSAIF_SUCCESS);
     refresh();
     EXPECT_EQ(seen(QOR_PHYSICAL_DEVICE, "DDSpareType", free), "0");
@@ -121,6 +123,35 @@ TEST_F(SettingMethods, OfAController) {
     ASSERT_EQ(run("GetPerformanceModeParams", path("QOR_PerfModeProps", {{"PerfMode", "0_min"}})), FSAIF_SUCCESS);
     EXPECT_EQ(answer("PerfMode"), "MIN");
     EXPECT_EQ(run("GetPerformanceModeParams", path("QOR_PerfModeProps", {})), FSAIF_INVALID_PARAM);
+}
+
+// Without any number a path means the first controller, but a number that cannot be read does not.
+TEST_F(SettingMethods, AMisspeltControllerIsNotTheFirst) {
+    const Inputs alarm = {in<uint16_t>("AlarmState", alarmOff)};
+    for (const char* name : {"qorController_65536", "qorController_1 ", "Controller_1"}) {
+        EXPECT_EQ(run("SetAlarmState", path("QOR_ControllerView", {{"CSName", name}}), alarm), FSAIF_CACHE_OBJECT_NOT_FOUND) << name;
+        EXPECT_EQ(interface.modifyInstance(QOR_CONTROLLER, {in<string>("CSName", name)}, {in<bool>("CSCopyBack", true)}),
+                  FSAIF_CACHE_OBJECT_NOT_FOUND)
+            << name;
+    }
+    EXPECT_THAT(log(), IsEmpty());
+    EXPECT_EQ(run("SetAlarmState", path("QOR_ControllerView", {}), alarm), FSAIF_SUCCESS);
+}
+
+// No client can send these two methods their 8-bit input; the properties serve instead.
+TEST_F(SettingMethods, SettingsOfAllDrives) {
+    const auto both = [&] {
+        refresh();
+        return seen(QOR_CONTROLLER, "CSGlobalPhysicalDevicesWriteCachePolicy") + " " + seen(QOR_CONTROLLER, "CSGlobalMaxSASPhyLinkRate");
+    };
+    EXPECT_EQ(run("setGlobalPhysicalDevicesWriteCachePolicy", view, {in<uint8_t>("GlobalPhysicalDevicesWriteCachePolicy", 0)}),
+              FSAIF_SUCCESS);
+    EXPECT_EQ(run("setGlobalMaxSASPhyLinkRate", view, {in<uint8_t>("GlobalMaxSASPhyLinkRate", 6)}), FSAIF_SUCCESS);
+    EXPECT_EQ(both(), "0 6");
+    EXPECT_EQ(change(QOR_CONTROLLER, controllerKey,
+                     {in<uint8_t>("CSGlobalPhysicalDevicesWriteCachePolicy", 1), in<uint8_t>("CSGlobalMaxSASPhyLinkRate", 12)}),
+              FSAIF_SUCCESS);
+    EXPECT_EQ(both(), "1 12");
 }
 
 TEST_F(SettingMethods, ModifiedProperties) {

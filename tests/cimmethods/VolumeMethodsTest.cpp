@@ -122,8 +122,7 @@ TEST_F(VolumeMethods, WrongInputsCreateNothing) {
 TEST_F(VolumeMethods, SeveralAtOnce) {
     constexpr uint32_t partitioned = 1 << 11;
     uvosim::controller().ld[1].info.flags1 |= partitioned;
-    ++uvosim::controller().age;
-    refresh();
+    ++uvosim::controller().age; // after the last snapshot
     const auto numbers = in<std::vector<uint32_t>>("PoolIDList", {1, 2});
     ASSERT_EQ(run("DeleteMultipleVD", view, {numbers, in<uint32_t>("forceFlag", deletePreservePartitions)}), FSAIF_SUCCESS);
     EXPECT_EQ(answer("PoolIDList"), "{1}");
