@@ -56,6 +56,13 @@ std::string readable(const std::string& text) {
     return result;
 }
 
+void traceWords(FnLogger& trace, const std::vector<std::string>& words) {
+    std::vector<std::string> line = {"qorconf"};
+    line.insert(line.end(), words.begin(), words.end());
+    line = maskedWords(std::move(line));
+    for (std::size_t i = 1; i < line.size(); ++i) trace.log("Command %zu = %s", i - 1, line[i].c_str());
+}
+
 class CLIProvider : public OneInstanceProvider {
 public:
     CLIProvider(const CmpiBroker&, const CmpiContext&) : OneInstanceProvider("CLIProvider", "QOR_CLIExecutor", "QOR_CLI_Engine") {
@@ -98,10 +105,7 @@ public:
             wipe(words);
             return CMPI_RC_ERR_INVALID_PARAMETER;
         }
-        words.insert(words.begin(), "qorconf");
-        const std::vector<std::string> shown = maskedWords(words);
-        for (std::size_t i = 1; i < shown.size(); ++i) trace.log("Command %d = %s", static_cast<int>(i - 1), shown[i].c_str());
-        words.erase(words.begin());
+        traceWords(trace, words);
         if (warningFlag) trace.log("Warning flag is ON");
         trace.log("Done processing arguments");
 

@@ -12,6 +12,7 @@ namespace {
 
 bool hasAdminAuthority() { return geteuid() == 0; }
 
+// Consumes "echo", or "eventlog" or "errorlog" with the file that may follow, at the end of the line.
 bool takeConsoleOption(Run& run, const std::string& echo) {
     std::vector<std::string>& words = run.words;
     const auto log = [&](const std::string& word) {
@@ -42,9 +43,8 @@ int closeConsole(Run& run, int code) {
         const int status = ret.getAPIReturn();
         if (ret.getReturn() == retModeDrivesExist) {
             run.out.write(
-                "Controller mode change to HBA mode has failed.Switching to HBA mode requires that there are no logicaldrives configured "
-                "and "
-                "all drives are to be uninitialized. \n"
+                "Controller mode change to HBA mode has failed.Switching to HBA mode requires that there are no "
+                "logicaldrives configured and all drives are to be uninitialized. \n"
                 "\nCommand aborted.\n");
             return 2;
         }
@@ -64,7 +64,7 @@ int closeConsole(Run& run, int code) {
             return 2;
         }
     }
-    const int value = closeRun(run, code);
+    const int value = processReturnCode(run, code);
     if (code == 20 || code == 21) run.out.write("\n");
     return value;
 }

@@ -14,7 +14,7 @@ struct Closing {
     const char* text;
     int value;
     const char* status; // in the event log; null: the command wrote its own line
-    unsigned number;
+    unsigned number;    // beside the status
 };
 
 constexpr const char* completed = "\nCommand completed successfully.\n";
@@ -34,10 +34,13 @@ constexpr auto closings = std::to_array<Closing>({
     {19, failed, 19, "failure", 1},
     {20, "\nCommand failed.", 1, "Command failed.", 1},
     {21, "\nCommand completed successfully. No reboot required.", 0, "Command completed successfully. No reboot required.", 0},
-    {22, "\nCommand completed successfully. Reboot required.", 2, "Command completed successfully. Reboot required.", 0},
+    {22, "\nCommand completed successfully. Reboot required.", 2, "Command completed successfully. Reboot required.", 2},
     {256, "", 0, "failure", 1},
 });
 
+Ret resultOf(const Run& run) { return run.returnCodes.value_or(Ret(retNotSupported)); }
+
+// Code 5: the result of the library decides.
 Closing closingOfCall(const Ret& ret) {
     const int status = ret.getAPIReturn();
     if (ret.getReturn() == 0 || status == 505 || status == 506) return closings[0];
@@ -54,12 +57,12 @@ Closing closingOfCall(const Ret& ret) {
 }
 
 Closing closingOf(const Run& run, int code) {
-    if (code == 5) return closingOfCall(run.returnCodes.value_or(Ret(retNotSupported)));
+    if (code == 5) return closingOfCall(resultOf(run));
     const auto row = std::ranges::find(closings, code, &Closing::code);
     return row != closings.end() ? *row : Closing{code, failed, 1, "failure", 1};
 }
 
-void showUsage(Run& run) {
+void showHelp(Run& run) {
     if (run.command) {
         run.out.write(run.command->usage);
     } else {
@@ -70,10 +73,13 @@ void showUsage(Run& run) {
 } // namespace
 
 bool takeOption(Run& run) {
-    const bool prompts = !same(run.words.back(), "noprompt"), logs = !same(run.words.back(), "nologs");
-    if (prompts && logs) return false;
-    run.prompt = run.prompt && prompts;
-    run.log.disableZentLog = run.log.disableZentLog || !logs;
+    if (same(run.words.back(), "noprompt")) {
+        run.prompt = false;
+    } else if (same(run.words.back(), "nologs")) {
+        run.log.disableZentLog = true;
+    } else {
+        return false;
+    }
     run.words.pop_back();
     return true;
 }
@@ -88,7 +94,7 @@ bool prepare(Run& run) {
     run.command = row != rows.end() ? &row->get() : nullptr;
     const unsigned traits = run.command ? run.command->traits : 0;
     if (run.words.size() == 2 && !(traits & RunsAlone)) {
-        showUsage(run);
+        showHelp(run);
         return false;
     }
     try {
@@ -126,16 +132,15 @@ int executeOrShowHelp(Run& run) {
             }
         }
         return stop.code;
-    } catch (const std::exception&) {
+    } catch (...) {
         run.returnCodes = Ret(retException);
         return 5;
     }
 }
 
-int closeRun(Run& run, int code) {
+int processReturnCode(Run& run, int code) {
     const Closing closing = closingOf(run, code);
-    if (code == 5 && closing.value != 0)
-        run.out.print("%s\n", getErrorMessage(run, run.returnCodes.value_or(Ret(retNotSupported))).c_str());
+    if (code == 5 && closing.value != 0) run.out.print("%s\n", getErrorMessage(run, resultOf(run)).c_str());
     run.out.write(closing.text);
     return closing.value;
 }

@@ -11,8 +11,8 @@ std::span<const std::reference_wrapper<const CommandRow>> commandRows(); // in t
 
 // False when the line ended with a usage text, the command list or without a library: its value is 1 and no closing follows.
 bool prepare(Run& run);
-int executeOrShowHelp(Run& run);  // a dispatch code
-int closeRun(Run& run, int code); // prints the closing message and gives the return value
+int executeOrShowHelp(Run& run);           // a dispatch code
+int processReturnCode(Run& run, int code); // prints the closing message and gives the return value
 
 void printBanner(Out& out);
 void showCommandList(Run& run);

@@ -19,7 +19,7 @@ Answer executeCommand(std::vector<std::string> words, bool warningFlag, const st
         say("Invoking executeOrShowHelp");
         const int code = executeOrShowHelp(run);
         say(formatted("Completed executeOrShowHelp, rc = %d", code));
-        answer.value = closeRun(run, code);
+        answer.value = processReturnCode(run, code);
     }
     wipe(run.words); // one of them may be a password
     answer.warningType = run.outputWarningFlag;

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <limits>
+#include <new>
 #include <optional>
 #include <random>
 #include <string>
@@ -43,6 +44,18 @@ std::optional<Numbered> numbered(const std::string& format, const std::string& e
     return good ? std::optional(result) : std::nullopt;
 }
 
+struct Outside {}; // thrown for a path that is not permitted, or a link that leads to such a one
+
+std::string checked(const std::string& path) {
+    if (!HostFile::permitted(path, permitted)) throw Outside{};
+    return path;
+}
+
+// The host's own name of a folder: without links, "." and "..".
+fs::path canonicalFolder(const std::string& folder, std::error_code& failure) {
+    return "/" / fs::relative(hostPath(folder), hostPath("/"), failure);
+}
+
 class FileProvider : public OneInstanceProvider {
 public:
     FileProvider(const CmpiBroker&, const CmpiContext&)
@@ -63,12 +76,13 @@ public:
             const char* name;
             CMPIrc (*run)(FnLogger&, const CmpiArgs&, CmpiArgs&);
             const char* badArguments;
+            const char* noMemory = "Insufficient memory !!!";
         } methods[] = {
             {"createFile", createFile, ""},
             {"createSequencedFiles", createSequencedFiles, "Exception in retrieving argument"},
             {"deleteFile", deleteFile, "Exception in getting arg 'fileName'"},
             {"appendFile", appendFile, "Exception in getting arguments"},
-            {"readFile", readFile, "Exception in getting arguments"},
+            {"readFile", readFile, "Exception in getting arguments", "Memory allocation failed"},
             {"listDirectory", listDirectory, "Exception in getting arguments"},
             {"deleteHostDirectory", deleteHostDirectory, "Exception in getting arg 'directoryName'"},
         };
@@ -78,9 +92,12 @@ public:
             if (std::string(method) != row.name) continue;
             try {
                 if (const CMPIrc status = row.run(trace, in, out); status != CMPI_RC_OK) return status;
+            } catch (const Outside&) {
+                return CMPI_RC_ERR_ACCESS_DENIED;
             } catch (const CmpiStatus&) {
-                trace.log("%s", row.badArguments);
-                return CMPI_RC_ERR_FAILED;
+                return failed(trace, row.badArguments);
+            } catch (const std::bad_alloc&) {
+                return failed(trace, row.noMemory);
             }
             result.returnData(CmpiData(std::int32_t{0}));
             result.returnDone();
@@ -92,6 +109,11 @@ public:
 
 private:
     static CMPIrc statusOf(int error) { return error == 0 ? CMPI_RC_OK : error < 0 ? CMPI_RC_ERR_ACCESS_DENIED : CMPI_RC_ERR_FAILED; }
+
+    static CMPIrc failed(FnLogger& trace, const char* reason) {
+        trace.log("%s", reason);
+        return CMPI_RC_ERR_FAILED;
+    }
 
     // Makes one new file for each ending, all with the same random part, and gives their paths. A taken name starts over.
     static std::optional<std::vector<std::string>> createSet(FnLogger& trace, std::uint32_t count, auto ending) {
@@ -146,7 +168,7 @@ private:
     }
 
     static CMPIrc deleteFile(FnLogger& trace, const CmpiArgs& in, CmpiArgs&) {
-        const std::string path = in.getArg("fileName").asString();
+        const std::string path = checked(in.getArg("fileName").asString());
         trace.log("Trying to delete file %s", path.c_str());
         const int error = HostFile::remove(path, permitted);
         if (error > 0) trace.log("File deletion failed with code %x for file %s", static_cast<unsigned>(error), path.c_str());
@@ -154,61 +176,58 @@ private:
     }
 
     static CMPIrc appendFile(FnLogger& trace, const CmpiArgs& in, CmpiArgs&) {
-        const std::string path = in.getArg("fileName").asString(), text = in.getArg("dataString").asString();
+        const std::string text = in.getArg("dataString").asString();
         const std::uint32_t size = in.getArg("dataSize").asUint32();
-        const auto fail = [&](const char* reason) {
-            trace.log("%s", reason);
-            return CMPI_RC_ERR_FAILED;
-        };
-        if (!HostFile::permitted(path, permitted)) return CMPI_RC_ERR_ACCESS_DENIED;
+        const std::string path = checked(in.getArg("fileName").asString());
         std::uint32_t length = 0;
-        if (getDataLength(text, length) != 0) return fail("Failed to calculate buffer size");
-        if (size > length) return fail("Data size mismatch");
+        if (getDataLength(text, length) != 0) return failed(trace, "Failed to calculate buffer size");
+        if (size > length) return failed(trace, "Data size mismatch");
         std::string bytes(length, '\0');
-        if (b64Decode(text, reinterpret_cast<unsigned char*>(bytes.data()), length) != 0) return fail("Failed to decode dataString");
+        if (b64Decode(text, reinterpret_cast<unsigned char*>(bytes.data()), length) != 0)
+            return failed(trace, "Failed to decode dataString");
         const int error = HostFile::append(path, std::string_view(bytes).substr(0, size), permitted);
         if (error > 0) trace.log("File append failed with code %x for file %s", static_cast<unsigned>(error), path.c_str());
         return statusOf(error);
     }
 
     static CMPIrc readFile(FnLogger& trace, const CmpiArgs& in, CmpiArgs& out) {
-        const std::string path = in.getArg("fileName").asString();
+        const std::string path = checked(in.getArg("fileName").asString());
+        std::error_code failure;
+        const std::uintmax_t size = fs::file_size(hostPath(path), failure);
+        if (failure) {
+            trace.log("Failed to stat file %s code %x", path.c_str(), static_cast<unsigned>(failure.value()));
+            return CMPI_RC_ERR_FAILED;
+        }
         std::string bytes, text;
-        std::error_code missing;
-        const std::uintmax_t size = fs::file_size(hostPath(path), missing);
-        const bool large = !missing && size > std::numeric_limits<std::uint32_t>::max();
-        const int error = large && HostFile::permitted(path, permitted) ? EFBIG : HostFile::read(path, bytes, permitted);
+        const int error = size > std::numeric_limits<std::uint32_t>::max() ? EFBIG : HostFile::read(path, bytes, permitted);
         if (error > 0) trace.log("Failed to open file %s code %x", path.c_str(), static_cast<unsigned>(error));
         if (error != 0) return statusOf(error);
         const auto count = static_cast<std::uint32_t>(bytes.size());
-        if (b64Encode(reinterpret_cast<const unsigned char*>(bytes.data()), count, text) != 0) {
-            trace.log("Failed to encode binary data");
-            return CMPI_RC_ERR_FAILED;
-        }
+        if (b64Encode(reinterpret_cast<const unsigned char*>(bytes.data()), count, text) != 0)
+            return failed(trace, "Failed to encode binary data");
         out.setArg("dataString", text);
         out.setArg("dataSize", count);
         return CMPI_RC_OK;
     }
 
     static CMPIrc listDirectory(FnLogger& trace, const CmpiArgs& in, CmpiArgs& out) {
-        std::string folder = in.getArg("dirName").asString();
-        trace.log("dirName= %s", folder.c_str());
-        if (!HostFile::permitted(folder, permitted)) return CMPI_RC_ERR_ACCESS_DENIED;
-        if (!folder.ends_with('/')) folder += '/';
+        const std::string given = in.getArg("dirName").asString();
+        trace.log("dirName= %s", given.c_str());
         std::error_code failure;
+        const fs::path folder = canonicalFolder(checked(given), failure);
+        if (failure) return CMPI_RC_OK;
         std::vector<std::string> children;
-        fs::directory_iterator entry(hostPath(folder), failure);
+        fs::directory_iterator entry(hostPath(folder.string()), failure);
         if (failure) return CMPI_RC_OK;
         for (; entry != fs::directory_iterator() && !failure; entry.increment(failure))
-            if (entry->symlink_status(failure).type() == fs::file_type::regular)
-                children.push_back(folder + entry->path().filename().string());
+            if (entry->symlink_status(failure).type() == fs::file_type::regular) children.push_back(folder / entry->path().filename());
         out.setArg("children", CmpiArray(children));
         return CMPI_RC_OK;
     }
 
     // Also a folder that cannot be removed is answered with success.
     static CMPIrc deleteHostDirectory(FnLogger& trace, const CmpiArgs& in, CmpiArgs&) {
-        const std::string path = in.getArg("directoryName").asString();
+        const std::string path = checked(in.getArg("directoryName").asString());
         trace.log("directoryName %s", path.c_str());
         return HostFile::remove(path, permitted) < 0 ? CMPI_RC_ERR_ACCESS_DENIED : CMPI_RC_OK;
     }

@@ -2,6 +2,7 @@
 
 #include <cstdarg>
 #include <filesystem>
+#include <mutex>
 #include <system_error>
 #include <utility>
 
@@ -28,6 +29,8 @@ void FnLogger::setLogFilePath() {
 
 void FnLogger::log(const char* format, ...) {
     constexpr std::uintmax_t largest = 5 * 1024 * 1024;
+    static std::mutex rotation; // a second thread would move the new log over the full one
+    const std::scoped_lock lock(rotation);
     std::error_code failure;
     const std::uintmax_t size = fs::file_size(hostPath(logPath), failure);
     if (failure) return;

@@ -168,12 +168,11 @@ void displayControllerPHYInfo(Out& out, SASPhy& phy) {
 void printHardDriveInformation(Out& out, HardDrive& drive) {
     out.write("\nPhysical Device Information:\n----------------------------\n\n");
     const Fields line{out, 0, 20};
-    const std::string serial = drive.getSerialNumber();
     line("Channel", "%u", drive.getChannelID());
     line("Device", "%u", drive.getPhysicalDeviceID());
     line("Vendor", "%s", drive.getVendor());
     line("Model", "%s", drive.getModel());
-    if (!serial.empty() && !same(serial, "none")) line("Serial number", "%s", trim(serial.substr(0, 256)).c_str());
+    printSerialNumber(line, drive);
     line("Device Type", "%s", drive.getInterfaceType() == 1 ? "SATA" : drive.getInterfaceType() == 4 ? "SAS" : "Unknown");
     out.write("\n");
 }

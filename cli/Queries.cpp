@@ -29,12 +29,13 @@ bool isPreserved(const Adapter& adapter) { return adapter.getFeature(featDDRCach
 
 bool isReconfiguring(const LogicalDrive& logicalDrive) {
     const int state = logicalDrive.getState();
-    return state == 4 || state == 6 || state == 9;
+    return state == logicalReconfiguring || state == logicalDegradedReconfiguring || state == logicalSuboptimalReconfiguring;
 }
 
 bool initializeInVantixEnable(Adapter& adapter) {
-    const auto usable = std::ranges::count_if(each<HardDrive>(&adapter, false),
-                                              [](const HardDrive* drive) { return drive->getState() != 2 && drive->getState() != 10; });
+    const auto usable = std::ranges::count_if(each<HardDrive>(&adapter, false), [](const HardDrive* drive) {
+        return drive->getState() != driveFailed && drive->getState() != driveRaw;
+    });
     return usable < adapter.getLimit(static_cast<Limit>(21));
 }
 
@@ -62,13 +63,14 @@ TesselWriteCaching TesselWBCValidation(Adapter& adapter) {
     const LogicalDrive* tessel = GetTessel(adapter);
     if (!tessel) return tesselMissing;
     const int level = tessel->getRaidLevel();
-    if (level != 1 && level != 2 && level != 5) return tesselNotRedundant;
-    return tessel->getState() == 2 && tessel->getSubState() != 7 ? tesselReady : tesselNotOptimal;
+    if (level != raidLevel1 && level != raidLevel1E && level != raidLevel5) return tesselNotRedundant;
+    return tessel->getState() == logicalOptimal && tessel->getSubState() != subStateImpacted ? tesselReady : tesselNotOptimal;
 }
 
 bool hasFaultTolerance(int raidLevel, std::uint64_t paritySpace) {
-    if (raidLevel == 14) return paritySpace != 0;
-    return (raidLevel >= 1 && raidLevel <= 7) || (raidLevel >= 9 && raidLevel <= 11) || (raidLevel >= 16 && raidLevel <= 19);
+    const auto among = [&](int first, int last) { return raidLevel >= first && raidLevel <= last; };
+    if (raidLevel == raidLevelRaidVolume) return paritySpace != 0;
+    return among(raidLevel1, raidLevel5EE) || among(raidLevel10, raidLevel50) || among(raidLevel6, raidLevel60RS);
 }
 
 const char* getPMStateDisplayString(const LogicalDrive& logicalDrive, int pmState) {
@@ -76,7 +78,8 @@ const char* getPMStateDisplayString(const LogicalDrive& logicalDrive, int pmStat
     if (pmState >= 1 && pmState <= 5) return names[pmState - 1];
     const auto drives = logicalDrive.getHardDriveVector();
     const auto any = [&](std::uint32_t state) { return std::ranges::find(drives, state, &HardDrive::getPMState) != drives.end(); };
-    return any(1) ? "Active" : any(2) ? "Standby" : "Powered Off";
+    constexpr std::uint32_t fullSpeed = 1, reducedSpeed = 2;
+    return any(fullSpeed) ? "Active" : any(reducedSpeed) ? "Standby" : "Powered Off";
 }
 
 const char* getCoherencyCheckStatus(LogicalDrive* logicalDrive) {
@@ -84,15 +87,16 @@ const char* getCoherencyCheckStatus(LogicalDrive* logicalDrive) {
     if (logicalDrive->getAdapter()->isTesselBgCheckEnabled()) return "Active always";
     ProgressCollection tasks;
     if (logicalDrive->getProgress(tasks).getReturn() != 0) return "Unknown";
-    const bool runs = tasks.getProgressCount() > 0 && tasks.getProgress(0).getType() == 17 && tasks.getProgress(0).getStatus() == 2;
-    return runs ? "Active once" : "Inactive";
+    if (tasks.getProgressCount() == 0) return "Inactive";
+    const Progress& task = tasks.getProgress(0);
+    return task.getType() == taskCoherencyCheck && task.getStatus() == taskStateInProgress ? "Active once" : "Inactive";
 }
 
 const char* getPfa(const HardDrive& drive) { return drive.getPfaError() ? "Yes" : "No"; }
 
 const char* getWriteCacheMode(const HardDrive& drive) {
     if (!drive.getWriteCacheEnableSupported()) return "Unknown";
-    return drive.getWriteCacheEnable() == 0 ? "Enabled (write-back)" : "Disabled (write-through)";
+    return drive.getWriteCacheEnable() == driveWriteBack ? "Enabled (write-back)" : "Disabled (write-through)";
 }
 
 namespace {

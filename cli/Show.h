@@ -50,6 +50,7 @@ void printPhysicalDevice(Run& run, Out& out, Adapter& adapter, PhysicalDevice& d
 void printEnclosure(Run& run, Out& out, PhysicalDevice& device, int index);
 void printChannel(Run& run, Out& out, Adapter& adapter, Channel& channel);
 void printSASPhysicalDevices(Run& run, Out& out, Adapter& adapter);
+void printSerialNumber(const Fields& line, const PhysicalDevice& device); // no line for a device without one
 
 struct Place { // of a device: "Enclosure" 0, "Slot" 3; or its port multiplier, or the controller's connector
     const char* unit;

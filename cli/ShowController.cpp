@@ -79,10 +79,8 @@ void printSettings(const Fields& line, Adapter& adapter, bool hba) {
              getStringForGlobalPhysicalDevicesWriteCachePolicy(adapter.getGlobalPhysicalDevicesWriteCachePolicy()));
     if (adapter.getFeature(featSmartHistoryLog) && adapter.getMonitorLogSeverityLevel() < historyLogLevelUnset)
         line("Monitor Log Severity Level", "%s", getHistBufferSevLevelString(adapter.getMonitorLogSeverityLevel()));
-    if (adapter.getFeature(featGlobalMaxSASPhyLinkRate)) {
+    if (adapter.getFeature(featGlobalMaxSASPhyLinkRate))
         line("Global Max SAS Phy Link Rate", "%d Gbps", adapter.getGlobalMaxSASPhyLinkRate());
-        line.out.write("\n");
-    }
 }
 
 void printTesselProperties(const Fields& line, const Adapter& adapter) {

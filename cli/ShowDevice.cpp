@@ -233,6 +233,11 @@ std::optional<Place> placeOf(const PhysicalDevice& device) {
     return {};
 }
 
+void printSerialNumber(const Fields& line, const PhysicalDevice& device) {
+    const std::string_view serial = device.getSerialNumber();
+    if (!serial.empty() && !same(serial, "none")) line("Serial number", "%s", trim(serial.substr(0, 256)).c_str());
+}
+
 std::string expanderAddress(SES2EnclosureDevice& enclosure) {
     Adapter& adapter = *enclosure.getAdapter();
     if (adapter.getFeature(featSMPPassthrough) != 1) return "";
@@ -262,8 +267,7 @@ void printPhysicalDevice(Run& run, Out& out, Adapter& adapter, PhysicalDevice& d
         device.getSataPortNumber() != static_cast<int>(kUnset))
         line("SATA Port", "%d", device.getSataPortNumber());
     printIdentity(line, device);
-    const std::string serial = device.getSerialNumber();
-    if (!serial.empty() && !same(serial, "none")) line("Serial number", "%s", trim(serial).c_str());
+    printSerialNumber(line, device);
     if (device.getWWN0() || device.getWWN1()) {
         device.updateWWN();
         if (device.getWWN()[0] == '5') line("World-wide name", "%s", device.getWWN());

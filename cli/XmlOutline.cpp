@@ -1,5 +1,6 @@
 // Shows XML documents as an indented outline: a heading for each element, a line of dots for each attribute.
 #include <algorithm>
+#include <cstdlib>
 #include <string>
 
 #include "cli/Show.h"
@@ -67,8 +68,9 @@ private:
             rename(typed, bare, label, value);
         } else if (same(bare, "deviceID")) {
             std::int32_t lun = 0;
-            const std::uint32_t id = ascii2int(value), target = devID2TL(id, lun);
-            value = formatted("%u(%u:%d)", id, target, lun);
+            const auto id = static_cast<std::uint32_t>(std::strtoll(value.c_str(), nullptr, 10));
+            const std::uint32_t target = devID2TL(id, lun);
+            value = formatted("%d(%u:%d)", static_cast<std::int32_t>(id), target, lun);
             label = "deviceID(T:L) " + std::string(28, '.');
         }
         out.write(std::string(3 * level(depth + 1), ' ') + getFormattedString(0, label, labelLength + 1) + " " + value + "\n");

@@ -37,11 +37,10 @@ CIMObjectPath classPath(const char* operation, const CMPIObjectPath* path, bool 
 // The name under which the object manager knows the caller, without what follows a blank.
 std::string callerOf(const Request& request) {
     CMPIStatus status = {CMPI_RC_OK, nullptr};
-    CMPIData entry = {CMPI_null, CMPI_nullValue, {}};
-    if (!CMIsNullObject(request.context)) entry = CMGetContextEntry(request.context, CMPIPrincipal, &status);
-    if (status.rc != CMPI_RC_OK || entry.type != CMPI_string || CMIsNullValue(entry) || CMIsNullObject(entry.value.string))
-        throw CIMException(1, "Failed to get context entry type CMPIPrinciple");
-    const char* const name = CMGetCharsPtr(entry.value.string, &status);
+    const CMPIData entry = CMGetContextEntry(request.context, CMPIPrincipal, &status);
+    if (status.rc != CMPI_RC_OK || entry.type != CMPI_string) throw CIMException(1, "Failed to get context entry type CMPIPrinciple");
+    const bool held = !CMIsNullValue(entry) && !CMIsNullObject(entry.value.string);
+    const char* const name = held ? CMGetCharsPtr(entry.value.string, &status) : nullptr;
     if (status.rc != CMPI_RC_OK || !name) throw CIMException(1, "Failed to get CharsPtr from string username");
     const std::string user = name;
     return user.substr(0, user.find(' '));
@@ -64,6 +63,29 @@ void returnAll(const Request& request, const Objects& objects, const char* opera
         setStatus(request, CMPI_RC_ERR_FAILED, failure);
         WyxTrace(("Exiting CMPIAdapter::" + std::string(operation) + "() with error").c_str());
     }
+    CMReturnDone(request.result);
+}
+
+// Fills the output arguments and gives the method's value. Only those values that a client tells apart reach it; any other fails.
+std::uint32_t runMethod(const Request& request, const CMPIObjectPath* path, const char* method, const CMPIArgs* in, CMPIArgs* out) {
+    const CIMObjectPath target = CMPIHelper::CMPIObjectPathToFrameworkObjectPath(path, true);
+    const CIMMethodParam given = CMPIHelper::CMPIArgsToFrameWorkMethodParam(in);
+    CIMMethodParam results;
+    const std::uint32_t result = FrameworkFacade::getInstance().invokeMethod(target, method, given, results);
+    constexpr std::uint32_t passedOn[] = {0, 5, 6, 24, 25};
+    if (std::ranges::find(passedOn, result) == std::end(passedOn)) {
+        WyxLogMsg(2, "InvokeMethod returns error = %d", static_cast<int>(result));
+        throw CIMException(1, " :: Operation Failed");
+    }
+    const WyxTraceScope trace("CMPIAdapter::FormArguments()", "Entering", "Exiting");
+    CMPIHelper::FrameworkArgumentsToCMPIArguments(results, out, request.broker);
+    return result;
+}
+
+void returnValue(const Request& request, std::uint32_t result) {
+    CMPIValue value = {};
+    value.uint32 = result;
+    CMReturnData(request.result, &value, CMPI_uint32);
     CMReturnDone(request.result);
 }
 
@@ -196,6 +218,7 @@ void CMPIAdapter::CreateInstance(const Request& request, const CMPIObjectPath* p
 
 void CMPIAdapter::DeleteInstance(const Request& request, const CMPIObjectPath* path) {
     const WyxTraceScope trace("CMPIAdapter::DeleteInstance", "Entering", "Exiting");
+    WyxTrace("CMPIAdapter::DeleteInstance :- This method is not supported right now");
     answered(request, {}, [&] {
         FrameworkFacade::getInstance().deleteInstance(classPath("DeleteInstance", path, true));
         refuse();
@@ -216,26 +239,6 @@ void CMPIAdapter::ModifyInstance(const Request& request, const CMPIObjectPath* p
 void CMPIAdapter::InvokeMethod(const Request& request, const CMPIObjectPath* path, const char* method, const CMPIArgs* in, CMPIArgs* out) {
     const WyxTraceScope trace("CMPIAdapter::InvokeMethod", "Entering", "Exiting");
     WyxLogMsg(5, "CMPIAdapter::InvokeMethod:%s", method);
-    const auto answer = [&](std::uint32_t result) {
-        CMPIValue value = {};
-        value.uint32 = result;
-        CMReturnData(request.result, &value, CMPI_uint32);
-        CMReturnDone(request.result);
-    };
-    const auto invoke = [&] {
-        const CIMObjectPath target = CMPIHelper::CMPIObjectPathToFrameworkObjectPath(path, true);
-        const CIMMethodParam given = CMPIHelper::CMPIArgsToFrameWorkMethodParam(in);
-        CIMMethodParam results;
-        const std::uint32_t result = FrameworkFacade::getInstance().invokeMethod(target, method, given, results);
-        constexpr std::uint32_t passedOn[] = {0, 5, 6, 24, 25}; // the client tells these apart
-        if (std::find(std::begin(passedOn), std::end(passedOn), result) == std::end(passedOn)) {
-            WyxLogMsg(2, "InvokeMethod returns error = %d", static_cast<int>(result));
-            throw CIMException(1, " :: Operation Failed");
-        }
-        const WyxTraceScope forming("CMPIAdapter::FormArguments()", "Entering", "Exiting");
-        CMPIHelper::FrameworkArgumentsToCMPIArguments(results, out, request.broker);
-        answer(result);
-    };
     answered(request, {}, [&] {
         const std::string user = callerOf(request);
         char host[256] = "";
@@ -243,9 +246,9 @@ void CMPIAdapter::InvokeMethod(const Request& request, const CMPIObjectPath* pat
         WyxLogMsg(5, "UserName = %s, HostName = \\\\%s", user.c_str(), host);
         requireAdministrator(user);
         try {
-            invoke();
+            returnValue(request, runMethod(request, path, method, in, out));
         } catch (const CIMException& e) {
-            answer(e.getErrCode());
+            returnValue(request, e.getErrCode());
             setStatus(request, CMPI_RC_ERR_FAILED, e.getErrMessage());
         }
     });

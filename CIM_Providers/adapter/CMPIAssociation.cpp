@@ -34,7 +34,7 @@ bool standsAt(const CIMObjectPath& source, const std::string& end, const CMPIBro
 }
 
 // An association with one generic end is asked about the whole family of both.
-bool concerns(const CIMObjectPath& source, const std::string& association, const CMPIBroker* broker) {
+bool isAssociatedWithObjPath(const CIMObjectPath& source, const std::string& association, const CMPIBroker* broker) {
     const Ends ends = endsOf(association);
     if (ends.antecedent.empty() || ends.dependent.empty()) return false;
     const std::string cls = source.getClassName();
@@ -85,8 +85,8 @@ bool isA(const CIMInstance& instance, const std::string& cls, const CMPIBroker* 
 
 // Everything that the source is associated with: instances or their paths.
 template <class Object>
-std::vector<Object> associated(const CMPIBroker* broker, const CMPIObjectPath* path, const char* associationClass, const char* resultClass,
-                               const std::string& role, const std::string& resultRole) {
+std::vector<Object> GetAssociationObjects(const CMPIBroker* broker, const CMPIObjectPath* path, const char* associationClass,
+                                          const char* resultClass, const std::string& role, const std::string& resultRole) {
     constexpr char name[] = "GetAssociationObjects";
     const CIMObjectPath source = sourceOf(path, name, "Failed to convert CMPI to CIM ObjectPath");
     WyxLogMsg(5, "%s: From:%s To:%s Tru:%s, assocRole = %s, ResultRole= %s", name, source.getClassName().c_str(),
@@ -116,8 +116,8 @@ std::vector<Object> associated(const CMPIBroker* broker, const CMPIObjectPath* p
 
 // The associations that refer to the source: instances or their paths.
 template <class Object>
-std::vector<Object> references(const CMPIBroker* broker, const CMPIObjectPath* path, const char* associationClass,
-                               const std::string& role) {
+std::vector<Object> GetReferenceObjects(const CMPIBroker* broker, const CMPIObjectPath* path, const char* associationClass,
+                                        const std::string& role) {
     constexpr char name[] = "GetReferenceObjects";
     const bool any = given(associationClass).empty();
     const CIMObjectPath source = sourceOf(path, name, "Failed to convert CMPI ObjectPath to CIM ObjectPath");
@@ -130,7 +130,7 @@ std::vector<Object> references(const CMPIBroker* broker, const CMPIObjectPath* p
     std::vector<Object> all;
     for (std::size_t i = 0; i < associations.size(); ++i) {
         const std::string& association = associations[i];
-        if (!any && !concerns(source, association, broker)) continue; // else they were chosen so
+        if (!any && !isAssociatedWithObjPath(source, association, broker)) continue; // else they were chosen so
         std::vector<Object> found;
         if constexpr (std::is_same_v<Object, CIMInstance>)
             facade.references(source, association, role, found);
@@ -166,7 +166,7 @@ std::vector<std::string> CMPIHelper::GetAssociationClasses(const CIMObjectPath& 
     std::vector<std::string> associations = PluginsManager::getInstance().getAssociationPluginKeys();
     const std::string wanted = given(associationClass);
     std::erase_if(associations, [&](const std::string& association) {
-        if (wanted.empty()) return !concerns(source, association, broker);
+        if (wanted.empty()) return !isAssociatedWithObjPath(source, association, broker);
         if (contains(wanted, "QOR_")) return association != CommonFunctions::toLower(wanted);
         return !classIsA(smiNameSpace, association, wanted, broker);
     });
@@ -177,8 +177,9 @@ void CMPIAdapter::Associators(const Request& request, const CMPIObjectPath* sour
                               const char* role, const char* resultRole, const char** properties) {
     const WyxTraceScope trace("CMPIAdapter::Associators", "Entering", "Exiting");
     answered(request, associationFailures, [&] {
-        ReturnInstances(request, properties,
-                        associated<CIMInstance>(request.broker, source, associationClass, resultClass, given(role), given(resultRole)));
+        ReturnInstances(
+            request, properties,
+            GetAssociationObjects<CIMInstance>(request.broker, source, associationClass, resultClass, given(role), given(resultRole)));
     });
 }
 
@@ -186,22 +187,24 @@ void CMPIAdapter::AssociatorNames(const Request& request, const CMPIObjectPath* 
                                   const char* resultClass, const char* role, const char* resultRole) {
     const WyxTraceScope trace("CMPIAdapter::AssociatorNames", "Entering", "Exiting");
     answered(request, associationFailures, [&] {
-        ReturnObjectPaths(request,
-                          associated<CIMObjectPath>(request.broker, source, associationClass, resultClass, given(role), given(resultRole)));
+        ReturnObjectPaths(request, GetAssociationObjects<CIMObjectPath>(request.broker, source, associationClass, resultClass, given(role),
+                                                                        given(resultRole)));
     });
 }
 
 void CMPIAdapter::References(const Request& request, const CMPIObjectPath* source, const char* associationClass, const char* role,
                              const char** properties) {
     const WyxTraceScope trace("CMPIAdapter::References", "Entering", "Exiting");
-    answered(request, referenceFailures,
-             [&] { ReturnInstances(request, properties, references<CIMInstance>(request.broker, source, associationClass, given(role))); });
+    answered(request, referenceFailures, [&] {
+        ReturnInstances(request, properties, GetReferenceObjects<CIMInstance>(request.broker, source, associationClass, given(role)));
+    });
 }
 
 void CMPIAdapter::ReferenceNames(const Request& request, const CMPIObjectPath* source, const char* associationClass, const char* role) {
     const WyxTraceScope trace("CMPIAdapter::ReferenceNames", "Entering", "Exiting");
-    answered(request, referenceFailures,
-             [&] { ReturnObjectPaths(request, references<CIMObjectPath>(request.broker, source, associationClass, given(role))); });
+    answered(request, referenceFailures, [&] {
+        ReturnObjectPaths(request, GetReferenceObjects<CIMObjectPath>(request.broker, source, associationClass, given(role)));
+    });
 }
 
 } // namespace qor::cim::adap::cmpi

@@ -99,7 +99,7 @@ bool countDown() {
     return ended;
 }
 
-CMPIStatus cleanUp(const char* name, const void* mi, const CMPIContext* context, CMPIBoolean terminating) {
+CMPIStatus CommonCleanup(const char* name, const void* mi, const CMPIContext* context, CMPIBoolean terminating) {
     const WyxTraceScope trace(std::string(name) + "()", "Entering CMPIMI", "Exiting CMPIMI");
     if (!terminating) {
         WyxTrace("CleanUp routein called due to inactivity of provider and zero indication subscription");
@@ -123,7 +123,9 @@ const CMPIInstanceMIFT instMIFT__ = {
     CMPICurrentVersion,
     CMPICurrentVersion,
     "instanceqorRAIDProvider15",
-    [](CMPIInstanceMI* mi, const CMPIContext* ctx, CMPIBoolean terminating) { return cleanUp("QorCmpiMICleanup", mi, ctx, terminating); },
+    [](CMPIInstanceMI* mi, const CMPIContext* ctx, CMPIBoolean terminating) {
+        return CommonCleanup("QorCmpiMICleanup", mi, ctx, terminating);
+    },
     [](CMPIInstanceMI* mi, const CMPIContext* ctx, const CMPIResult* result, const CMPIObjectPath* path) {
         return enter("EnumInstanceNames", mi && allValid(ctx, result, path), ctx, result,
                      [&](Adapter& adapter, const Request& request) { adapter.EnumInstanceNames(request, path); });
@@ -158,7 +160,7 @@ const CMPIAssociationMIFT assocMIFT__ = {
     CMPICurrentVersion,
     "associationqorRAIDProvider15",
     [](CMPIAssociationMI* mi, const CMPIContext* ctx, CMPIBoolean terminating) {
-        return cleanUp("QorCmpiMIAssociationCleanup", mi, ctx, terminating);
+        return CommonCleanup("QorCmpiMIAssociationCleanup", mi, ctx, terminating);
     },
     [](CMPIAssociationMI* mi, const CMPIContext* ctx, const CMPIResult* result, const CMPIObjectPath* path, const char* association,
        const char* resultClass, const char* role, const char* resultRole, const char** properties) {
@@ -189,7 +191,7 @@ const CMPIIndicationMIFT indMIFT__ = {
     CMPICurrentVersion,
     "IndicationqorRAIDProvider15",
     [](CMPIIndicationMI* mi, const CMPIContext* ctx, CMPIBoolean terminating) {
-        return cleanUp("QorCmpiMIIndicationCleanup", mi, ctx, terminating);
+        return CommonCleanup("QorCmpiMIIndicationCleanup", mi, ctx, terminating);
     },
     [](CMPIIndicationMI* mi, const CMPIContext* ctx, const CMPISelectExp* filter, const char* cls, const CMPIObjectPath* path,
        const char* owner) { return accept("AuthorizeFilter", mi && allValid(ctx, filter, cls, path, owner)); },
@@ -219,7 +221,7 @@ const CMPIMethodMIFT methMIFT__ = {
     CMPICurrentVersion,
     "methodqorRAIDProvider15",
     [](CMPIMethodMI* mi, const CMPIContext* ctx, CMPIBoolean terminating) {
-        return cleanUp("QorCmpiMIMethodCleanup", mi, ctx, terminating);
+        return CommonCleanup("QorCmpiMIMethodCleanup", mi, ctx, terminating);
     },
     [](CMPIMethodMI* mi, const CMPIContext* ctx, const CMPIResult* result, const CMPIObjectPath* path, const char* method,
        const CMPIArgs* in, CMPIArgs* out) {

@@ -8,17 +8,6 @@ namespace qor::cim::fwf {
 
 namespace {
 
-// A failure is logged at each operation that it crosses.
-template <class Body>
-void failing(Body body) {
-    try {
-        body();
-    } catch (const CIMException& e) {
-        WyxLogMsg(2, "%s", e.getErrMessage().c_str());
-        throw;
-    }
-}
-
 void appendPaths(const Instances& instances, Paths& out) {
     for (const CIMInstance& instance : instances) out.push_back(instance.getPath());
 }
@@ -92,7 +81,7 @@ Instances instancesAt(const CIMObjectPath& path) {
 }
 
 void AbstractAssociationProviderPlugin::getCIMInstance(const CIMObjectPath& path, Instances& out) {
-    failing([&] {
+    logged([&] {
         Instances all;
         enumerateInstances(path, all);
         std::erase_if(all, [&](const CIMInstance& instance) { return !(instance.getPath() == path); });
@@ -101,7 +90,7 @@ void AbstractAssociationProviderPlugin::getCIMInstance(const CIMObjectPath& path
 }
 
 void AbstractAssociationProviderPlugin::enumerateInstanceNames(const CIMObjectPath& path, Paths& out) {
-    failing([&] {
+    logged([&] {
         Instances all;
         enumerateInstances(path, all);
         appendPaths(all, out);
@@ -111,7 +100,7 @@ void AbstractAssociationProviderPlugin::enumerateInstanceNames(const CIMObjectPa
 Instances AbstractAssociationProviderPlugin::associationHelper(const CIMObjectPath& source, const std::string& associationClass,
                                                                const std::string& role, const std::string& resultRole) {
     Instances all;
-    failing([&] { enumerateInstances({source.getHostName(), source.getNameSpace(), associationClass}, all); });
+    logged([&] { enumerateInstances({source.getHostName(), source.getNameSpace(), associationClass}, all); });
     if (all.empty()) WyxLogMsg(4, "No instances for the association class : %s", associationClass.c_str());
     const std::string ownEnd = CommonFunctions::toLower(role), otherEnd = CommonFunctions::toLower(resultRole);
     std::erase_if(all, [&](const CIMInstance& association) { return !refersTo(association, source, ownEnd, otherEnd); });
@@ -120,12 +109,12 @@ Instances AbstractAssociationProviderPlugin::associationHelper(const CIMObjectPa
 
 void AbstractAssociationProviderPlugin::references(const CIMObjectPath& source, const std::string& associationClass, Instances& out,
                                                    const std::string& role) {
-    failing([&] { out = associationHelper(source, associationClass, role, ""); });
+    logged([&] { out = associationHelper(source, associationClass, role, ""); });
 }
 
 void AbstractAssociationProviderPlugin::referencesNames(const CIMObjectPath& source, const std::string& associationClass,
                                                         const std::string& role, Paths& out) {
-    failing([&] {
+    logged([&] {
         Instances found;
         references(source, associationClass, found, role);
         appendPaths(found, out);
@@ -134,7 +123,7 @@ void AbstractAssociationProviderPlugin::referencesNames(const CIMObjectPath& sou
 
 void AbstractAssociationProviderPlugin::associators(const CIMObjectPath& source, const std::string& associationClass, Instances& out,
                                                     const std::string& role, const std::string& resultRole, const std::string&) {
-    failing([&] {
+    logged([&] {
         Instances others;
         for (const CIMInstance& association : associationHelper(source, associationClass, role, resultRole)) {
             for (const CIMProperty& reference : association.properties()) {
@@ -155,7 +144,7 @@ void AbstractAssociationProviderPlugin::associators(const CIMObjectPath& source,
 void AbstractAssociationProviderPlugin::associatorNames(const CIMObjectPath& source, const std::string& associationClass, Paths& out,
                                                         const std::string& role, const std::string& resultRole,
                                                         const std::string& resultClass) {
-    failing([&] {
+    logged([&] {
         Instances others;
         associators(source, associationClass, others, role, resultRole, resultClass);
         if (others.empty()) WyxLogMsg(4, "No instances of association class %s", associationClass.c_str());

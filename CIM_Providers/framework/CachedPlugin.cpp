@@ -2,6 +2,7 @@
 #include "CIM_Providers/framework/CachedPlugin.h"
 
 #include <mutex>
+#include <optional>
 
 #include "CIM_Providers/cache/QorCacheManager.h"
 #include "CIM_Providers/cache/QorRIRIfEventManager.h"
@@ -14,6 +15,16 @@ namespace {
 
 void logEmpty(const char* operation, const CIMObjectPath& path) {
     WyxLogMsg(4, "%s :: Empty list returned for class %s", operation, path.getClassName().c_str());
+}
+
+// The keys under which the view knows the object of this path; nothing when the class or the path does not tell them.
+std::optional<Properties> getViewClassKeys(const CachedRow& row, const CIMObjectPath& path) {
+    if (row.modify == Modify::Refused) return std::nullopt;
+    if (!row.key) return path.keys();
+    CIMProperty key = path.getKey(row.key);
+    if (key.name().empty()) return std::nullopt;
+    key.setName(row.viewKey);
+    return Properties{key};
 }
 
 } // namespace
@@ -57,27 +68,22 @@ void CachedPlugin::enumerateInstanceNames(const CIMObjectPath& path, Paths& out)
 }
 
 void CachedPlugin::modifyInstance(const CIMObjectPath& path, const CIMInstance& instance, const std::vector<std::string>& properties) {
-    if (m_row.modify == Modify::Refused) return AbstractProviderPlugin::modifyInstance(path, instance, properties);
     if (m_row.modify == Modify::Accepted) return;
 
     const std::string cls = path.getClassName();
-    Properties keys = path.keys(), changes;
-    if (m_row.key) {
-        CIMProperty key = path.getKey(m_row.key);
-        if (key.name().empty()) {
-            WyxLogMsg(2, "%s :: %s Modify Not supported", "modifyInstance", cls.c_str());
-            throw CIMException(7, " :: Not supported");
-        }
-        key.setName(m_row.viewKey);
-        keys = {key};
+    std::optional<Properties> keys = getViewClassKeys(m_row, path);
+    if (!keys) {
+        WyxLogMsg(2, "%s :: %s Modify Not supported", "modifyInstance", cls.c_str());
+        throw CIMException(7, " :: Not supported");
     }
+    Properties changes;
     for (const std::string& name : properties) {
         const CIMProperty* change = instance.getPropertyByName(name);
         if (!change) throw CIMException(7, " :: Not supported");
         changes.push_back(*change);
         changes.back().setName(m_row.prefix + name);
     }
-    if (const auto result = QorRIRInterface::getInstance().modifyInstance(m_row.type, keys, changes); result != 0) {
+    if (const auto result = QorRIRInterface::getInstance().modifyInstance(m_row.type, *keys, changes); result != 0) {
         WyxLogMsg(2, "%s :: modifyInstance failed on %s with error %d", "modifyInstance", cls.c_str(), static_cast<int>(result));
         throw CIMException(1, "Modify Instance Failed");
     }

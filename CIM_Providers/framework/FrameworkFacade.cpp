@@ -28,6 +28,7 @@ FrameworkFacade& FrameworkFacade::getInstance() {
 
 FrameworkFacade::FrameworkFacade() {
     WyxTrace("Entering FrameworkFacade::FrameworkFacade()");
+    WyxLogMsg(5, "Unlocked the mutex object");
     WyxLogMsg(5, "Returning successfully formed FrameworkFacade singleton object");
 }
 
@@ -70,10 +71,10 @@ bool FrameworkFacade::initialize() {
 }
 
 void FrameworkFacade::close() {
-    WyxTrace("Entering FrameworkFacade::~FrameworkFacade()");
     deRegisterForEvent();
+    WyxTrace("Entering FrameworkFacade::~FrameworkFacade()");
     if (QorRIRInterface::getInstance().terminate() != FSAIF_SUCCESS) WyxLogMsg(2, "FrameworkFacade :: Failed to terminate FSAIF");
-    PluginsManager::getInstance().publish(nullptr);
+    PluginsManager::getInstance().close();
     WyxTrace("Exiting ~FrameworkFacade()");
 }
 

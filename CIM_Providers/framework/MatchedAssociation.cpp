@@ -18,6 +18,10 @@ bool equal(Match match, const std::string& a, const std::string& b) {
 } // namespace
 
 void MatchedAssociation::enumerateInstances(const CIMObjectPath& path, Instances& out) {
+    logged([&] { pairEnds(path, out); });
+}
+
+void MatchedAssociation::pairEnds(const CIMObjectPath& path, Instances& out) const {
     const Instances antecedents = instancesOf(m_row.antecedent.cls, path.getHostName(), path.getNameSpace());
     const Instances dependents = instancesOf(m_row.dependent.cls, path.getHostName(), path.getNameSpace());
     std::vector<std::string> ids;

@@ -30,6 +30,8 @@ public:
                          const std::string& resultRole, const std::string& resultClass) override;
 
 private:
+    void pairEnds(const CIMObjectPath& path, Instances& out) const;
+
     const MatchedRow& m_row;
 };
 

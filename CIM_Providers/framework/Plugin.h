@@ -60,6 +60,17 @@ void logged(const char* operation, const char* end, Body body) {
     }
 }
 
+// The same with the message as the whole line, as associations log it at each operation that it crosses.
+template <class Body>
+void logged(Body body) {
+    try {
+        body();
+    } catch (const CIMException& e) {
+        WyxLogMsg(2, "%s", e.getErrMessage().c_str());
+        throw;
+    }
+}
+
 // The enter and exit lines of a plugin's operation: "Entering NAME::operation" and "Exiting NAME::operation" at level 4. An
 // empty name gives the trace lines "ENTER-SMIS:: operation" and "EXIT-SMIS:: operation", null none.
 class OperationScope {

@@ -16,6 +16,7 @@ PluginsManager& PluginsManager::getInstance() {
 PluginsManager::PluginsManager() : m_registry(std::make_shared<Registry>()) {
     WyxTrace("Entering PluginsManager::PluginsManager()");
     WyxTrace("Exiting PluginsManager::PluginsManager()");
+    WyxLogMsg(5, "Unlocked the mutex object");
     WyxLogMsg(5, "Returning successfully formed PluginsManager singleton object");
 }
 
@@ -29,6 +30,11 @@ bool PluginsManager::initialize(bool selective) {
     if (selective) WyxLogMsg(4, "%s :: SELECTIVE INITIALIZATION.", "initialize");
     publish(filled);
     return true;
+}
+
+void PluginsManager::close() {
+    const WyxTraceScope trace("PluginsManager::~PluginsManager()", "Entering", "Exiting");
+    publish(nullptr);
 }
 
 void PluginsManager::publish(std::shared_ptr<const Registry> registry) {

@@ -37,7 +37,8 @@ public:
     static PluginsManager& getInstance(); // never destroyed
 
     bool initialize(bool selective);
-    void publish(std::shared_ptr<const Registry> registry); // null: every plugin goes with its last request
+    void close();                                           // every plugin goes with its last request
+    void publish(std::shared_ptr<const Registry> registry); // null: an empty one
 
     // The pointer keeps the plugin alive; null when there is none.
     std::shared_ptr<AbstractProviderPlugin> getPlugin(const std::string& className) const;

@@ -83,10 +83,12 @@ protected:
             call();
             return 0;
         } catch (const CIMException& e) {
+            message = e.getErrMessage();
             return e.getErrCode();
         }
     }
 
+    std::string message; // of the last failure
     QorCacheManager& cache = QorCacheManager::getInstance(true);
     FrameworkFacade& facade = FrameworkFacade::getInstance();
 };
@@ -133,6 +135,8 @@ TEST_F(PluginTest, RefusalsAndMethods) {
     EXPECT_EQ(failure([&] { facade.modifyInstance(whole, values, {}); }), 7u);
     EXPECT_EQ(failure([&] { facade.modifyInstance(system, values, {"Missing"}); }), 7u);
     EXPECT_EQ(failure([&] { facade.modifyInstance({"h", "n", "QOR_System"}, values, {"CopyBack"}); }), 7u);
+    EXPECT_EQ(failure([&] { facade.modifyInstance({"h", "n", "QOR_Systems", system.keys()}, values, {"CopyBack"}); }), 7u);
+    EXPECT_EQ(message, " :: Not supported"); // a cached class does not name the operation
     EXPECT_EQ(failure([&] { facade.createInstance(system, values); }), 7u);
     EXPECT_EQ(failure([&] { facade.deleteInstance(system); }), 7u);
 

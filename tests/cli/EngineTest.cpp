@@ -114,7 +114,7 @@ TEST_F(CommandBase, ReportsTheFirstFailureOfSeveralCalls) {
             for (const Ret& ret : calls) command.done(ret);
             return 5;
         });
-        return std::pair(closeRun(run, code), out.text);
+        return std::pair(processReturnCode(run, code), out.text);
     };
     const std::string text = "The maximum number of logical devices has been exceeded for this controller.\n";
     EXPECT_EQ(closing({Ret(), full, Ret(-1), Ret()}), std::pair(1, text + failed));
@@ -125,6 +125,31 @@ TEST_F(CommandBase, ReportsTheFirstFailureOfSeveralCalls) {
 
     EXPECT_EQ(runs([](Probe&, Words&) -> int { throw std::runtime_error("x"); }), 5);
     EXPECT_EQ(run.returnCodes, Ret(retException));
+    EXPECT_EQ(runs([](Probe&, Words&) -> int { throw 6; }), 5); // whatever is thrown
+}
+
+TEST_F(CommandBase, ClosesByTheDispatchCode) {
+    const struct {
+        int code, value;
+        std::string text, logged;
+    } cases[] = {
+        {4, 4, "Operation currently not legal.\n", "Status: unsupported, ReturnCode: 0x4\n"},
+        {7, 0, "\nCommand completed successfully.\n", ""},
+        {16, 16, failed, ""},
+        {18, 18, failed, "Status: failure, ReturnCode: 0x1\n"},
+        {22, 2, "\nCommand completed successfully. Reboot required.",
+         "Status: Command completed successfully. Reboot required., ReturnCode: 0x2\n"},
+        {23, 1, failed, "Status: failure, ReturnCode: 0x1\n"},
+    };
+    for (const auto& [code, value, text, logged] : cases) {
+        out.text.clear();
+        write("/var/log/ZentEvt.log", "0   \n");
+        EXPECT_EQ(processReturnCode(run, code), value) << code;
+        EXPECT_EQ(out.text, text) << code;
+        writeEventLogEntry(run, code);
+        const std::string log = read("/var/log/ZentEvt.log");
+        EXPECT_EQ(log.substr(std::min(log.find("Status"), log.size())), logged) << code;
+    }
 }
 
 TEST_F(CommandBase, FindsOnlyObjectsOfTheClassThatWasAskedFor) {

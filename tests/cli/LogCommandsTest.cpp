@@ -47,6 +47,7 @@ TEST(XmlOutline, ShowsAnyDocument) {
         "\n   ?xml" + std::string(32, ' ') + "\n      " + dotted(" version ") + " 1.0\n" + "\n      " + name.substr(0, 33) + "\n         " +
             dotted("deviceID(T:L) ", 42) + "        65537(1:1)\n         " + dotted(" long ") + " " + value.substr(0, 79) + "\n         " +
             dotted(" last ") + " 1\n");
+    EXPECT_TRUE(outline(printXML, "<a deviceID=\"-1\"/>").ends_with(" -1(65535:65535)\n"));
     for (const char* broken : {"", "<", "<a b", "<a b=", "<a b=\"", "<a b=\"c", "</", "///<a"}) outline(printXML, broken);
 }
 

@@ -100,6 +100,18 @@ TEST_F(CLIProviderTest, RunsACommandLineAndTracesItWithoutPasswords) {
     EXPECT_FALSE(unreadable.value);
 }
 
+// The object manager keeps the provider for months.
+TEST_F(CLIProviderTest, LeavesNoDescriptorsOrThreadsBehind) {
+    const auto heldAfterSomeLines = [&] {
+        for (const char* keyword : {"GETCONFIG", "GETSTATUS", "GETVERSION", "GETSMARTSTATS", "RESCAN"})
+            EXPECT_EQ(execute({keyword, "1"}).value.value().text(), "0") << keyword;
+        const auto count = [](const char* list) { return std::distance(std::filesystem::directory_iterator(list), {}); };
+        return std::pair(count("/proc/self/fd"), count("/proc/self/task"));
+    };
+    const auto first = heldAfterSomeLines();
+    EXPECT_EQ(heldAfterSomeLines(), first);
+}
+
 TEST_F(CLIProviderTest, GivesReadableTextWhateverTheToolPrints) {
     const std::string usage = text(execute({"PLAYCONFIG"}), "result");
     EXPECT_NE(usage.find("doesn\u2019t match"), std::string::npos) << usage;
@@ -133,7 +145,7 @@ TEST_F(FileProviderTest, MovesAFileThereAndBack) {
         EXPECT_EQ(append(file, data, size).rc, CMPI_RC_ERR_FAILED) << data;
         EXPECT_EQ(read(file), "abcd") << data;
     }
-    for (const char* name : {"/tmp", "/tmp/"})
+    for (const char* name : {"/tmp", "/tmp/", "/var/log/../../tmp/."})
         EXPECT_EQ(texts(provider.call(path, "listDirectory", {{"dirName", name}}), "children"), std::vector{file}) << name;
     EXPECT_EQ(provider.call(path, "deleteFile", {{"fileName", file.c_str()}}).rc, CMPI_RC_OK);
     EXPECT_EQ(provider.call(path, "deleteFile", {{"fileName", file.c_str()}}).rc, CMPI_RC_ERR_FAILED);
@@ -166,7 +178,8 @@ TEST_F(FileProviderTest, StaysInItsFolders) {
     std::filesystem::create_directories(folder + "/etc");
     write("/etc/secret", "x");
     std::filesystem::create_symlink(folder + "/etc", folder + "/tmp/link");
-    for (const char* file : {"/etc/secret", "/tmp/../etc/secret", "/tmp/link/secret", "tmp/x"}) {
+    std::filesystem::create_symlink(folder + "/etc/secret", folder + "/tmp/secret");
+    for (const char* file : {"/etc/secret", "/tmp/../etc/secret", "/tmp/link/secret", "/tmp/secret", "tmp/x"}) {
         EXPECT_EQ(provider.call(path, "readFile", {{"fileName", file}}).rc, CMPI_RC_ERR_ACCESS_DENIED) << file;
         EXPECT_EQ(provider.call(path, "deleteFile", {{"fileName", file}}).rc, CMPI_RC_ERR_ACCESS_DENIED) << file;
         EXPECT_EQ(append(file, "YWJj", "3").rc, CMPI_RC_ERR_ACCESS_DENIED) << file;
@@ -174,7 +187,8 @@ TEST_F(FileProviderTest, StaysInItsFolders) {
     for (const char* directory : {"/etc", "/tmp/link", "/"})
         EXPECT_EQ(provider.call(path, "listDirectory", {{"dirName", directory}}).rc, CMPI_RC_ERR_ACCESS_DENIED) << directory;
     EXPECT_EQ(read("/etc/secret"), "x");
-    EXPECT_EQ(provider.call(path, "deleteHostDirectory", {{"directoryName", "/tmp"}}).rc, CMPI_RC_ERR_ACCESS_DENIED);
+    for (const char* directory : {"/tmp", "/tmp/link"})
+        EXPECT_EQ(provider.call(path, "deleteHostDirectory", {{"directoryName", directory}}).rc, CMPI_RC_ERR_ACCESS_DENIED) << directory;
 
     std::filesystem::create_directories(folder + "/tmp/full/inner");
     EXPECT_EQ(provider.call(path, "deleteHostDirectory", {{"directoryName", "/tmp/full"}}).value.value().text(), "0");

@@ -19,6 +19,10 @@ TEST_F(ShowControllerTest, ShowsTheStateAloneOfAControllerThatIsNotOptimal) {
     EXPECT_EQ(shown(printAdapter, controller()), "   Controller Status                        : Failed\n");
 }
 
+TEST_F(ShowControllerTest, LeavesNoEmptyLineAfterTheSettings) {
+    EXPECT_NE(shown(printAdapter, controller()).find(": 12 Gbps\n   -----"), std::string::npos);
+}
+
 TEST_F(ShowControllerTest, ShowsSettingsInTheWordsOfTheTool) {
     const Change hba = [](QorAdapter& a) {
         a.setFeature(featHBAMode, 1);
