@@ -223,6 +223,8 @@ Ret StorLib::playConfig(char** pXmlIN, std::int32_t buffersize, EnumForceOption 
             live->buildChildren(this, result);
             parsedSystem = saved;
             curSystem = live;
+            // What was not read would count as not there: logical drives and spares would be made on drives that are in use.
+            if (result.getReturn() != retSuccess && live->getNumAdapters()) return tell("Could not read the current configuration");
             result = static_cast<QorSystem*>(live.GetSystem())
                          ->compareConfig(this, *saved.GetSystem(), *live.GetSystem(), logFile, force, slotIDFlag);
         } catch (...) {

@@ -19,6 +19,8 @@
 
 namespace {
 
+constexpr const char* pInvalidObjectString = "addrIN identified invalid object type";
+
 // The class of a callable's parameter.
 template <class Result, class Callable, class Object>
 Object parameterOf(Result (Callable::*)(Object&) const);
@@ -93,7 +95,7 @@ Ret StorLibPlugin::runTraced(const Addr& addrIN, Call&&... calls) {
             result = call(static_cast<Object&>(*object));
             return true;
         };
-        if (!(attempt(calls) || ...)) badParam("addrIN identified invalid object type");
+        if (!(attempt(calls) || ...)) badParam(pInvalidObjectString);
     });
 }
 

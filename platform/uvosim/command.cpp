@@ -212,12 +212,13 @@ void phyDevOperation(Call& call) {
     struct {
         u8 version, operation, zero[2];
         u32 count, slice[256];
-    } asked = call.input<decltype(asked)>(), done{1, asked.operation, {}, 0, {}};
+    } asked = call.input<decltype(asked)>(), failed{1, asked.operation, {}, 0, {}};
     bool all = asked.count == none;
     if (!all && asked.count > std::size(asked.slice)) {
         call.result = noObject;
         return;
     }
+    bool anyDone = false;
     for (u32 i = 0; i < (all ? driveCount : asked.count); ++i) {
         u32 slice = all ? i : asked.slice[i];
         auto* d = driveOfSlice(call.c, slice);
@@ -225,16 +226,17 @@ void phyDevOperation(Call& call) {
         if (!d && all) continue;
         if (!d || asked.operation > 3 || (wipes && inUse(call.c, slice))) {
             call.result = d ? refused : noObject;
+            failed.slice[failed.count++] = slice;
             continue;
         }
         if (wipes) wipe(call.c, *d, asked.operation == 0);
-        done.slice[done.count++] = slice;
+        anyDone = true;
     }
-    if (done.count) {
+    if (anyDone) {
         configurationChanged(call.c);
         notify(call.c, 3);
     }
-    call.output(done);
+    call.output(failed);
 }
 
 void writeMbr(Call& call) {

@@ -51,20 +51,21 @@ TEST_F(Drives, AreInitialisedUnlessSomethingStandsOnThem) {
     EXPECT_TRUE(sent(500, 6).empty());
 }
 
-TEST_F(Drives, ListsAreRewrittenWithThoseDone) {
+TEST_F(Drives, ListsAreRewrittenWithThoseThatFailed) {
     RIR_STORAGE_DEVICE list[] = {at(15), at(14)};
     std::uint32_t count = 2;
     EXPECT_EQ(RirInitStorageDeviceSetForRir(handle, 1, 0, list, &count, 0, 1), 1U);
-    EXPECT_EQ(count, 2U);
-    EXPECT_EQ(list[0].target, 15U);
+    EXPECT_EQ(count, 0U);
     EXPECT_EQ(kindOf(14), 0U);
 
     // The firmware leaves out the member, which only force brings so far.
     list[0] = at(10);
+    count = 2;
     EXPECT_EQ(RirInitStorageDeviceSetForRir(handle, 1, 1, list, &count, 0, 0), 6U);
     EXPECT_EQ(kindOf(14), 6U);
 
     EXPECT_EQ(RirProtectStorageDeviceSet(handle, list, &count, 0, 1), 1U);
+    count = 2;
     EXPECT_EQ(RirProtectStorageDeviceSet(handle, list, &count, 1, 1), 7U);
     for (const std::uint32_t wrong : {0U, 257U}) {
         count = wrong;

@@ -3,9 +3,11 @@
 
 #include <regex>
 
+#include "RaidModel/Implementation/Qor/QorReplay.h"
 #include "RaidModel/Interface/Chunk.h"
 #include "storlib/util/LogicalDriveSpec.h"
 #include "tests/live/LiveController.h"
+#include "tests/model/TreeFrom.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -116,6 +118,7 @@ TEST_F(ConfigReplay, WhatDoesNotFitChangesNothing) {
          "Unequal physical drives in Controller 0    : The"},
         {"a member that is not there", with(whole, "deviceID=\"12\"", "deviceID=\"77\""), -1,
          "Unable to locate the hard drive. DeviceID = 77. \n"},
+        {"blocks of another size", with(whole, "blockSize=\"512\" pmState", "blockSize=\"4096\" pmState"), -1, "Use FORCE option"},
         {"too large", with(whole, "size=\"512000\"", "size=\"5120000\""), -1, "Insufficient drive space to create"},
     };
     const std::uint32_t age = uvosim::controller().age;
@@ -132,6 +135,47 @@ TEST_F(ConfigReplay, WhatDoesNotFitChangesNothing) {
     std::string text = whole;
     char* start = text.data();
     EXPECT_EQ(library.playConfig(&start, 1, forceNone, "/no/such/folder/log", false).getReturn(), -3);
+}
+
+TEST_F(ConfigReplay, NoForceBuildsOnAControllerThatCannotBeRead) {
+    constexpr char logicalDriveList[] = "500/2/229";
+    constexpr std::uint32_t writeBootRecord = 6;
+    const std::string whole = save();
+    answers(logicalDriveList, "errno=5");
+    EXPECT_EQ(replay(whole, forceAll).getReturn(), retApiError);
+    EXPECT_THAT(read(replayLog), HasSubstr("   Could not read the current configuration. \n"));
+    EXPECT_THAT(sent(500, writeBootRecord), IsEmpty());
+    answersAgain();
+
+    renew();
+    deleteEverything();
+    does({"override", "500/2/1000", "skip=2", "errno=5"}); // PHYs and preserved caches: only the first snapshot gets them
+    EXPECT_EQ(replay(whole, forceAll).getReturn(), retApiError);
+    answersAgain();
+    renew();
+    EXPECT_EQ(controller().getNumLogicalDrives(), 1u);
+}
+
+TEST_F(ConfigReplay, ASpareOfTwoLogicalDrivesIsPreparedOnce) {
+    constexpr std::uint32_t writeBootRecord = 6;
+    ASSERT_EQ(library.createAssignedHotSpare(drive(14), {logical(0), logical(1)}), Ret());
+    const std::string whole = save();
+    deleteEverything();
+    does({"kind", "14", "0"});
+    EXPECT_EQ(replay(whole), Ret());
+    EXPECT_EQ(sent(500, writeBootRecord).size(), 1u);
+    renew();
+    EXPECT_THAT(driveAt(14).spareList, ElementsAre(0, 1));
+}
+
+TEST_F(ConfigReplay, ASpareDoesNotGoToWhatTookTheNumberOfItsLogicalDrive) {
+    ASSERT_EQ(driveAt(14).createAssignedHotSpare(&logicalDrive(0)), Ret());
+    const std::string whole = save();
+    deleteEverything();
+    EXPECT_EQ(replay(with(whole, "raidLevel=\"1\"", "raidLevel=\"3\""), forceAll).getReturn(), retFailure);
+    renew();
+    ASSERT_STREQ(logicalDrive(0).getName(), "DATA");
+    EXPECT_EQ(driveAt(14).getSpareType(), spareNone);
 }
 
 TEST_F(ConfigReplay, OnlySettingsThatTheDocumentHoldsAreApplied) {
@@ -197,6 +241,8 @@ TEST_F(ConfigReplay, ForceScalesLogicalDrivesToTheDrives) {
     const std::string half = "maxUsableBlocks=\"" + std::to_string(usable / 2) + "\"";
     const Case cases[] = {
         {"the drives are twice as large", with(whole, "maxUsableBlocks=\"" + std::to_string(usable) + "\"", half), 2 * 512010},
+        {"the blocks were larger", with(whole, "blockSize=\"512\" pmState", "blockSize=\"4096\" pmState"), 512010},
+        {"the blocks have no size", with(whole, "blockSize=\"512\" pmState", "pmState"), 512010},
         {"it filled its members", with(whole, "size=\"512000\"", "size=\"" + std::to_string(usable / 2048 * 2) + "\""), usable / 2048 * 2},
     };
     for (const Case& one : cases) {
@@ -212,6 +258,43 @@ class ReplayOnEmptyController : public ConfigReplay {
 protected:
     ReplayOnEmptyController() : ConfigReplay("empty") {}
 };
+
+TEST_F(ReplayOnEmptyController, EachLevelComesBackInItsSize) {
+    constexpr std::uint64_t blocks = 1048576;
+    const struct {
+        EnumRaidLevel level;
+        std::uint32_t drives, legs = 1;
+    } cases[] = {{raidLevelSimpleVolume, 1}, {raidLevelSpannedVolume, 3}, {raidLevel0, 2}, {raidLevel1E, 3},
+                 {raidLevel5EE, 4},          {raidLevel50, 9, 3},         {raidLevel6, 6}, {raidLevel6RS, 5},
+                 {raidLevel60, 8, 2},        {raidLevel60RS, 8, 2}};
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.level);
+        LogicalDriveSpec spec = specOf(one.level, {}, blocks);
+        for (std::uint32_t i = 0; i < one.drives; ++i) spec.addChunk(0, 8 + i, 128, blocks, i * one.legs / one.drives, chunkSegment);
+        ASSERT_EQ(library.createLogicalDrive(Addr(0), spec, true), Ret());
+        const std::string whole = save();
+        const std::uint64_t size = megabytes(0);
+        deleteEverything();
+        ASSERT_EQ(replay(whole), Ret()) << read(replayLog);
+        renew();
+        EXPECT_EQ(logicalDrive(0).getRaidLevel(), one.level);
+        EXPECT_NEAR(static_cast<double>(megabytes(0)), static_cast<double>(size + 10), 2);
+        deleteEverything();
+    }
+}
+
+TEST_F(ReplayOnEmptyController, RequestsKeepToTheLimitsOfTheController) {
+    const std::string member = "<Chunk controllerID=\"0\" channelID=\"0\" deviceID=\"8\"/>";
+    std::string members;
+    for (int i = 0; i < 36; ++i) members += member;
+    const auto saved = treeFrom("<System><Controller controllerID=\"0\"><LogicalDrive logicalDriveID=\"0\" raidLevel=\"17\">" + members +
+                                "</LogicalDrive></Controller></System>");
+    EXPECT_EQ(requestFor(controller(), *saved->getAdapter(0)->getLogicalDrive(0)).legs, 3u) << "a leg takes 16 drives at most";
+
+    controller().extendedLimitVersion = 1;
+    controller().maxArraysPerDrive = 8;
+    EXPECT_EQ(policyFor(controller()).mostChunks, 9u);
+}
 
 TEST_F(ReplayOnEmptyController, ARaidVolumeAndAnSsdCacheAreMadeAgain) {
     constexpr std::uint64_t blocks = 1048576;

@@ -1,4 +1,5 @@
 // Tasks of a controller, operations on sets of drives, and the SSD cache pool.
+#include "Command/Qor/common/fa_aif.h"
 #include "RaidModel/Implementation/Qor/QorPhysicalDeviceAttach.h"
 #include "storlib/util/Progress.h"
 #include "tests/live/LiveController.h"
@@ -27,6 +28,18 @@ TEST_F(ControllerDrives, TasksAreListedAndStopped) {
     EXPECT_EQ(controller().abortTask(id), Ret());
     forget();
     EXPECT_EQ(controller().abortTask(id).getAPIReturn(), 100);
+}
+
+TEST_F(ControllerDrives, OnlyATaskThatHasEndedIsLeftOut) {
+    constexpr char report[] = "700/0/103";
+    does({"task", "101", "1"});
+    ProgressCollection tasks;
+    answers(report, "w1=" + std::to_string(AifStsJobFinished));
+    EXPECT_EQ(controller().getProgress(tasks), Ret());
+    EXPECT_EQ(tasks.getProgressCount(), 0u);
+    answersAgain();
+    answers(report, "errno=5");
+    EXPECT_EQ(controller().getProgress(tasks).getReturn(), retApiError);
 }
 
 TEST_F(ControllerDrives, PauseKeepsItsHandleForTheResume) {
@@ -62,6 +75,14 @@ TEST_F(ControllerDrives, InitialisedDrivesLeaveTheSet) {
     EXPECT_EQ(controller().initializeHardDriveSet(drives, false), Ret());
     renew();
     EXPECT_EQ(usageOf(14), 1u);
+}
+
+TEST_F(ControllerDrives, ADriveThatFailedStaysInTheSet) {
+    AddrCollection drives{drive(14), drive(15)};
+    does({"override", "500/2/251", "w2=218", "w9=1", "w10=7"}); // one slice comes back, that of the second drive
+    EXPECT_EQ(controller().uninitializeHardDriveSet(drives).getReturn(), retApiError);
+    ASSERT_EQ(drives.size(), 1u);
+    EXPECT_EQ(drives[0].getDeviceID(), 15u);
 }
 
 TEST_F(ControllerDrives, PoolTakesOneDriveAtATime) {

@@ -52,6 +52,9 @@ TEST_F(ControllerSettings, RefusesWhatCannotBe) {
         {"boot device", [](QorAdapter& c) { return c.invokeSetBootDevice(nullptr); }, -2, 0},
         {"CPLD", [](QorAdapter& c) { return c.invokeCPLDCommand(EnumCpldCommand(8), EnumUARTControlSubCommand(0)); }, -5, 7},
         {"balance", [](QorAdapter& c) { return c.setTesselRWFactor(0, 5); }, -2, 0},
+        {"threshold of two bytes", [](QorAdapter& c) { return c.setDirtyPageThresholdValue(256 + 50); }, -2, 0},
+        {"rate of three bytes", [](QorAdapter& c) { return c.setTesselFlushAndFetchRate(65536 + 100); }, -2, 0},
+        {"profile of two bytes", [](QorAdapter& c) { return c.setErrorTunableProfile(EnumErrorTunableProfile(256 + 1)); }, -5, 691},
         {"same mode", [](QorAdapter& c) { return c.setFunctionalMode(c.getFunctionalMode()); }, -19, 0},
         {"HBA with logical drives", [](QorAdapter& c) { return c.setFunctionalMode(modeHBA); }, -18, 0},
         {"auto volume with spares", [](QorAdapter& c) { return c.setFunctionalMode(modeAutoVolume); }, -22, 0},
@@ -124,6 +127,16 @@ TEST_F(ControllerSettings, WithCallsOfTheirOwnAreReadBack) {
     EXPECT_EQ(controller().getDataScrubRate(), 20u);
     EXPECT_EQ(controller().getSataHDCacheMode(), driveWriteThrough);
     EXPECT_EQ(controller().getSasHDCacheMode(), driveWriteBack);
+}
+
+TEST_F(ControllerSettings, WithoutItsPropertySsdWriteCachingCanOnlyBeSwitchedOff) {
+    does({"own", "off"});
+    renew();
+    EXPECT_EQ(controller().setTesselWrite(true).getAPIReturn(), 31);
+    EXPECT_EQ(controller().setTesselWrite(false), Ret());
+    controller().setFeature(featTessel3Supported, 0); // the controller API has the say, also for a pool of the first generation
+    controller().setFeature(featTesselSupport, 1);
+    EXPECT_EQ(controller().setTesselWrite(false), Ret());
 }
 
 TEST_F(ControllerSettings, ErrorTunablesTellWhatTheFirmwareRefuses) {

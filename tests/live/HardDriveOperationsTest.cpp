@@ -117,6 +117,20 @@ TEST_F(HardDriveOperations, CachePolicyIsSwitched) {
     EXPECT_TRUE(log().empty());
 }
 
+TEST_F(HardDriveOperations, ARefusedModePageTellsNothingOfTheCache) {
+    struct Refusing : QorHardDrive {
+        Refusing() : QorHardDrive(nullptr, nullptr, 0, 0) {}
+        Ret scsiPassThruCommand(SCSICommand& command) override {
+            command.setScsiStatus(2); // a check condition is no failure of the pass-through
+            return Ret();
+        }
+    } disk;
+    disk.writeCacheEnableSupported = true;
+    disk.writeCacheEnable = driveWriteBack;
+    disk.GetWriteCacheSetting();
+    EXPECT_EQ(disk.writeCacheEnable, driveWriteBack);
+}
+
 TEST_F(HardDriveOperations, PasswordFailuresHaveTheirOwnStatus) {
     HardDrive& ssd = driveAt(16);
     const std::string tooLong(33, 'x');

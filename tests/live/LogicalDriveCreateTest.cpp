@@ -36,6 +36,16 @@ protected:
     }
 };
 
+TEST_F(LogicalDriveCreate, AnOldSnapshotDoesNotWipeWhatWasMadeSince) {
+    for (const char* target : {"8", "9"}) does({"kind", target, "0"});
+    renew();
+    ASSERT_EQ(library.createLogicalDrive(controllerAddress, specOf(raidLevel1, {8, 9}), true), Ret());
+    EXPECT_EQ(library.createLogicalDrive(controllerAddress, specOf(raidLevel0, {8, 9}), true).getReturn(), retApiError);
+    renew();
+    ASSERT_THAT(numbers(), ElementsAre(0));
+    EXPECT_EQ(logicalDrive(0).getState(), logicalOptimal);
+}
+
 TEST_F(LogicalDriveCreate, EachLevelIsMadeRenamedAndDeleted) {
     struct Case {
         const char* name;

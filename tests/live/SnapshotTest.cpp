@@ -164,6 +164,35 @@ TEST_F(TwoControllers, KeepTheirHandlesApart) {
     EXPECT_EQ(library.getQorAdapter(0)->getHardDrive(0)->getAdapterID(), 1u);
 }
 
+TEST_F(TwoControllers, WithOneSerialNumberStayTwo) {
+    uvosim::controller(1).serial[0] = uvosim::controller(0).serial[0];
+    QorLib library;
+    ASSERT_EQ(library.getSystemConfig(), Ret());
+    ASSERT_EQ(library.deleteLogicalDrive({1, kUnset, 2, kUnset, kUnset, kUnset64, kUnset, kUnset}), Ret());
+    ASSERT_EQ(library.getSystemConfig(), Ret());
+    EXPECT_EQ(library.getAdapter(0)->getNumLogicalDrives(), 3u);
+    EXPECT_EQ(library.getAdapter(1)->getNumLogicalDrives(), 2u);
+}
+
+TEST_F(Snapshot, AListThatCannotBeReadIsAFailure) {
+    for (const char* list : {"500/2/229", "500/2/247"}) { // logical drives, devices
+        answers(list, "errno=5");
+        Text saved;
+        EXPECT_EQ(library.getUserConfig(&saved.text).getReturn(), retApiError) << list;
+        answersAgain();
+    }
+    renew();
+}
+
+TEST_F(Snapshot, ShowsAnEmptyConnectorInTransit) {
+    for (const char* target : {"12", "13", "14", "15"}) does({"pull", target});
+    uvosim::controller().property.bytes[244] = 0xF0; // the lanes in transit: those of connector 1
+    QorLib later;                                    // the connector map is read when a controller is opened
+    ASSERT_EQ(later.getSystemConfig(), Ret());
+    EXPECT_FALSE(later.getAdapter(0)->isConnectorInTransitMode(0));
+    EXPECT_TRUE(later.getAdapter(0)->isConnectorInTransitMode(1));
+}
+
 TEST_F(Snapshot, ShowsTheTemperatureOfItsTime) {
     EXPECT_EQ(controller().getHSTemperature(), 45);
     answers("803", "w9=61");

@@ -52,7 +52,10 @@ QORIO_PHYDEV_INFO_S readPhyDev(FSAAPI_CONTEXT& c, std::uint32_t handle) {
 
 void readPhyDevs(FSAAPI_CONTEXT& c, RirQorIoAdapterConfig& config, Steps& steps) {
     std::vector<std::uint32_t> list(1 + mostDevices);
-    if (!steps.run([&] { run(c, ctPhyDevList, {}, {}, listBytes(list)); })) return;
+    if (!steps.run([&] { run(c, ctPhyDevList, {}, {}, listBytes(list)); })) {
+        config.listStatus = steps.last();
+        return;
+    }
     const std::size_t count = std::min<std::size_t>(list[0], mostDevices);
     for (std::size_t i = 1; i <= count; ++i) {
         if (!config.RirGetPhyDevFromHandle(list[i])) steps.run([&] { config.phyDevs.push_back({readPhyDev(c, list[i])}); });
@@ -68,7 +71,7 @@ void attachSegments(FSAAPI_CONTEXT& c, const RirQorIoAdapterConfig& config, RirQ
 }
 
 void readLogDevs(FSAAPI_CONTEXT& c, RirQorIoAdapterConfig& config, Steps& steps) {
-    steps.run([&] { must(CT_UpdateContainerLists(c)); });
+    if (!steps.run([&] { must(CT_UpdateContainerLists(c)); })) config.listStatus = steps.last();
     const auto lists = ctLists(c);
     auto& devices = config.logDevs;
     for (const std::uint32_t number : lists->online) {

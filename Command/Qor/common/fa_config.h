@@ -45,6 +45,7 @@ struct RirQorIoLogDevInfo {
 struct RirQorIoAdapterConfig {
     std::vector<RirQorIoPhyDevInfo> phyDevs;
     std::vector<RirQorIoLogDevInfo> logDevs;
+    RIR_STATUS listStatus = RIR_STS_SUCCESS; // else why one of the two lists could not be read
 
     // The device with this handle, or null.
     const RirQorIoPhyDevInfo* RirGetPhyDevFromHandle(std::uint32_t handle) const;

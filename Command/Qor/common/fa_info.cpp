@@ -90,6 +90,7 @@ RIR_STATUS RirStartGetConfig(void* handle) {
         GetQorIoConfig(c); // a drive that cannot be read does not keep the others from being shown
         CT_InvalidateCache(c);
         sendHostTime(c);
+        if (const auto config = qorIoConfig(c)) must(config->listStatus); // a list that cannot be read is not an empty one
     });
 }
 

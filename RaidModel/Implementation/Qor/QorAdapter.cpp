@@ -4,19 +4,19 @@
 #include <algorithm>
 #include <cstring>
 
+#include "RaidModel/Implementation/Qor/QorHelpers.h"
 #include "RaidModel/Interface/AdapterFeatures.h"
 #include "storlib/util/StorDebug.h"
 #include "storlib/util/Writer.h"
 
 QorAdapter::QorAdapter(std::uint32_t adapterID, const _tagRIR_ADAPTER_ENUM_INFO& record, std::shared_ptr<QorHandle> openHandle,
                        EnumControllerStatus status)
-    : handle(std::move(openHandle)) {
+    : adapterName(narrow(record.adapterName)), handle(std::move(openHandle)) {
     StorDebugTracer trace(storLibQor, 0x8020, "QorAdapter::QorAdapter()");
     setAdapterType(adapterQor);
     getAddr().setAdapterID(adapterID);
     setAdapterStatus(status);
     features = std::make_unique<AdapterFeatures>();
-    for (const wchar_t* c = record.adapterName; *c; ++c) adapterName += static_cast<char>(*c);
     setTypeText(record.typeText);
     serialNum0 = record.serialNumber[0];
     serialNum1 = record.serialNumber[1];
@@ -27,8 +27,7 @@ QorAdapter::~QorAdapter() { StorDebugTracer trace(storLibQor, 0x8020, "QorAdapte
 
 // Vendor and model, separated by the first blank.
 void QorAdapter::setTypeText(const wchar_t* wide) {
-    std::string text;
-    for (; *wide; ++wide) text += static_cast<char>(*wide);
+    const std::string text = narrow(wide);
     const std::size_t blank = text.find(' ');
     deviceVendor = text.substr(0, blank).c_str();
     deviceName = blank == text.npos ? "" : text.c_str() + blank + 1;
@@ -60,12 +59,16 @@ std::uint32_t QorAdapter::getCachedSmartStatXmlSize() const {
 
 void QorAdapter::getCachedSmartStatXml(char* buffer) const { std::memcpy(buffer, cachedSmartStats.c_str(), getCachedSmartStatXmlSize()); }
 
+static void writePowerFlags(Writer& writer, std::uint32_t pmFlags) {
+    constexpr std::uint32_t pmEnabled = 1, pmStayAwakeEnabled = 4;
+    writer.writeBool("pmEnabled", pmFlags & pmEnabled);
+    writer.writeBool("pmStayAwakeEnabled", pmFlags & pmStayAwakeEnabled);
+}
+
 void QorAdapter::writeTo(Writer* writer) const {
     Adapter::writeTo(writer);
     writeAttributes(*writer, Live);
-    constexpr std::uint32_t pmEnabled = 1, pmStayAwakeEnabled = 4;
-    writer->writeBool("pmEnabled", pmFlags & pmEnabled);
-    writer->writeBool("pmStayAwakeEnabled", pmFlags & pmStayAwakeEnabled);
+    writePowerFlags(*writer, pmFlags);
     writer->writeULong("maxLogicalDriveMembers", maxLogicalDriveMembers);
     writer->writeULong("maxConfiguredDrives", maxConfiguredDrives);
     writer->writeULong("maxDedicatedSparesPerLogicalDrive", maxDedicatedSparesPerLogicalDrive);
@@ -85,8 +88,5 @@ void QorAdapter::writeTo(Writer* writer) const {
 void QorAdapter::writeToXML(Writer* writer) const {
     Adapter::writeToXML(writer);
     writeAttributes(*writer, LiveUser);
-    if (!getFeature(featPowerManagement)) return;
-    constexpr std::uint32_t pmEnabled = 1, pmStayAwakeEnabled = 4;
-    writer->writeBool("pmEnabled", pmFlags & pmEnabled);
-    writer->writeBool("pmStayAwakeEnabled", pmFlags & pmStayAwakeEnabled);
+    if (getFeature(featPowerManagement)) writePowerFlags(*writer, pmFlags);
 }

@@ -202,7 +202,7 @@ private:
     template <class Check>
     Ret change(const Setting& setting, std::initializer_list<std::uint32_t> values, Check&& check);
     Ret change(const Setting& setting, std::initializer_list<std::uint32_t> values);
-    void needs(FeatureEnum capability) const;
+    void needs(FeatureEnum capability) const; // throws the controller API's "not supported" without it
     void needsTessel3() const;
 
     ReportElement eventElement(const tag_RIR_EVENT& event, std::uint32_t time) const; // time 0: now
@@ -218,8 +218,6 @@ private:
     Ret changeDrives(AddrCollection& drives, bool uninitialise);
     Ret changePool(AddrCollection& drives, bool add);
     RIR_TASK_DESCRIPTOR taskOf(std::uint32_t taskID) const; // throws when it does not run
-    Ret tunables(const char* scope, RIR_STATUS (*call)(void*, RIR_ERROR_TUNABLE_SET_QORCONF_PARA_LIST*),
-                 RIR_ERROR_TUNABLE_SET_QORCONF_PARA_LIST& list);
 
     std::string adapterName;
     std::shared_ptr<QorHandle> handle;

@@ -23,8 +23,6 @@
 
 namespace {
 
-std::uint32_t deviceIdOf(const RIR_STORAGE_DEVICE& device) { return device.lun << 16 | device.target; }
-
 // Keeps the first failure of a build. What a controller does not support is no failure.
 void note(Ret& result, const char* call, RIR_STATUS status, std::source_location where = std::source_location::current()) {
     if (status == RIR_STS_SUCCESS || status == RIR_STS_NOT_SUPPORTED) return;
@@ -148,7 +146,7 @@ SESElement* slotOf(SES2EnclosureDevice& enclosure, HardDrive& drive) {
 
 void QorAdapter::buildChildren(Ret& result) {
     const Ret built = guarded("QorAdapter::buildChildren()", [&] {
-        RirStartGetConfig(getAdapterHandle()); // the handle may be that of an older snapshot
+        note(result, "RirStartGetConfig()", RirStartGetConfig(getAdapterHandle())); // the handle may be that of an older snapshot
         readInformation();
         buildContainerRecords(result);
         buildDevices(result);
@@ -242,16 +240,18 @@ void QorAdapter::buildPhysAndConnectors(Ret& result) {
     if (RirGetAdapterProperties(open, &properties) == RIR_STS_SUCCESS && properties.valid(lanesInUse) && properties.valid(lanesPossible))
         modes = {properties.value(236, 4), properties.value(240, 4), properties.value(232, 4), properties.value(244, 4)};
 
+    const auto lanes = [](std::uint32_t word, std::size_t connector) { return connector < 8 ? word >> 4 * connector & 0xF : 0; };
+    constexpr std::uint8_t inTransit = 15;
+    for (std::size_t k = 0; k < head.connectors && k < connectorModes.size(); ++k) // also those that nothing is plugged into
+        connectorModes[k] = lanes(modes.transitMode, k) ? inTransit : 0;
+
     for (std::size_t i = 0; i < head.devices; ++i) {
         const auto device = take<rir_dev_info_struct>(map, sizeof head + i * sizeof(rir_dev_info_struct));
         for (std::size_t k = 0; k < head.connectors; ++k) {
             const auto connector = take<rir_connector_info_struct>(map, connectorsAt + k * sizeof(rir_connector_info_struct));
             if (connector.id != device.connector) continue;
-            const auto lanes = [k](std::uint32_t word) { return k < 8 ? word >> 4 * k & 0xF : 0; };
-            const _CONNECTOR_VANTIX_INFO_STRUCT own{lanes(modes.raidCapable), lanes(modes.hbaCapable), lanes(modes.functionalMode),
-                                                    lanes(modes.transitMode)};
-            constexpr std::uint8_t inTransit = 15;
-            if (k < connectorModes.size()) connectorModes[k] = own.transitMode ? inTransit : 0;
+            const _CONNECTOR_VANTIX_INFO_STRUCT own{lanes(modes.raidCapable, k), lanes(modes.hbaCapable, k), lanes(modes.functionalMode, k),
+                                                    lanes(modes.transitMode, k)};
             addChild(new QorSASConnector(&device, &connector, &own));
             break;
         }

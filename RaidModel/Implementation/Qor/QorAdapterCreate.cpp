@@ -115,11 +115,11 @@ Caches cachesOf(const QorAdapter& adapter, const LogicalDriveSpec& spec) {
 // The segments group by group, and the drives that must be prepared before a logical drive can be made on them.
 struct Segments {
     std::vector<RIR_STORAGE_DEVICE_SPACE> records;
-    std::vector<const RIR_STORAGE_DEVICE*> unprepared;
+    std::vector<const RIR_STORAGE_DEVICE_INFO*> unprepared;
 };
 
 Segments segmentsOf(const LogicalDriveSpec& spec, const Members& members) {
-    constexpr std::uint32_t notInUse = 0, ready = 1, partitioned = 2, foreign = 4;
+    constexpr std::uint32_t ready = 1;
     const std::uint64_t unit = spec.blockSize == 512 || spec.blockSize == 4096 ? spec.blockSize : 1;
     Segments segments;
     for (std::uint32_t group = 0; segments.records.size() < members.drives.size(); ++group) {
@@ -136,101 +136,115 @@ Segments segmentsOf(const LogicalDriveSpec& spec, const Members& members) {
             segments.records.push_back(record);
             QorTracePrintf("offsetInBytes: %llu sizeInBytes: %llu", static_cast<unsigned long long>(record.start),
                            static_cast<unsigned long long>(record.size));
-            switch (attachment->getRirInfo()->rirStorageDeviceUsage) {
-                case ready:
-                    break;
-                case notInUse:
-                case partitioned:
-                case foreign:
-                    segments.unprepared.push_back(attachment->getStorageDevice());
-                    break;
-                default:
-                    badParam("invalid member state", position);
-            }
+            const RIR_STORAGE_DEVICE_INFO* info = attachment->getRirInfo();
+            if (isUnprepared(*info))
+                segments.unprepared.push_back(info);
+            else if (info->rirStorageDeviceUsage != ready)
+                badParam("invalid member state", position);
         }
         if (segments.records.size() == before) badParam("discontiguous RAID group numbers", 0);
     }
     return segments;
 }
 
+const Level& levelOf(const QorAdapter& adapter, EnumRaidLevel wanted) {
+    const auto level = std::ranges::find(levels, std::int32_t{wanted}, &Level::level);
+    if (level == std::end(levels)) badParam("invalid RAID level", wanted);
+    if (level->refusal && !adapter.getFeature(level->capability)) notSupported(level->refusal, 0);
+    return *level;
+}
+
+// A request whose members, level and settings have passed. Each way to carry it out returns the number of the new logical drive.
+class Creation {
+public:
+    Creation(const QorAdapter& adapter, const LogicalDriveSpec& spec, bool exposeToOs)
+        : spec(spec),
+          exposeToOs(exposeToOs),
+          members(membersOf(adapter, spec)),
+          level(levelOf(adapter, spec.raidLevel)),
+          caches(cachesOf(adapter, spec)),
+          handle(adapter) {}
+
+    std::uint32_t overLogicalDrives() {
+        RirContainerArrayGrabber sources(members.logicalDrives);
+        return created("RirCreateSecondaryContainer()",
+                       RirCreateSecondaryContainer(handle, &made, type, spec.getName(), sources.getNumItems(), sources, stripe,
+                                                   method == initSkip, exposeToOs));
+    }
+
+    // Preparing a drive destroys what is on it, so nothing may be left to refuse by then.
+    std::uint32_t overHardDrives(bool newerCommandSet) {
+        if (spec.chunks.size() != members.drives.size()) badParam("not all members were physical drives", 0);
+        const Segments segments = segmentsOf(spec, members);
+        if (members.hasJbod) {
+            if (spec.raidLevel != raidLevelSimpleVolume) badParam("JBOD configured drive specified as logical drive member", 0);
+            method = initSkip;
+        }
+        if (method != initSkip)
+            for (const RIR_STORAGE_DEVICE_INFO* drive : segments.unprepared) prepareDrive(handle, *drive);
+        return newerCommandSet ? byNewerCommand(segments.records.data()) : byClassicCommands(segments.records.data());
+    }
+
+private:
+    std::uint32_t byNewerCommand(const RIR_STORAGE_DEVICE_SPACE* segments) {
+        static constexpr std::uint32_t methods[] = {2, 1, 3, 0, 4}; // by EnumInitMethod
+        const std::uint32_t build = method >= initBuild && method <= initSkip ? methods[method] : 0;
+        const std::uint32_t priority = spec.taskPriority == priorityLow || spec.taskPriority == priorityMedium ? spec.taskPriority : 2;
+        return created("RirCreateLogicalDrive()",
+                       RirCreateLogicalDrive(handle, &made, level.code, spec.getName(), groups, count, segments, stripe, &caches.params,
+                                             build, priority, caches.ssdPolicy, spec.isTessel, spec.blockSize, exposeToOs));
+    }
+
+    std::uint32_t byClassicCommands(const RIR_STORAGE_DEVICE_SPACE* segments) {
+        const bool noBuild = method == initSkip, raid50 = spec.raidLevel == raidLevel50;
+        if (raid50 || spec.raidLevel == raidLevel60 || spec.raidLevel == raidLevel60RS) {
+            const auto create = raid50 ? RirCreateRAID50 : RirCreateRAID60;
+            created(raid50 ? "RirCreateRAID50()" : "RirCreateRAID60()",
+                    create(handle, &made, type, spec.getName(), count / groups, count, segments, stripe, &caches.params, spec.blockSize,
+                           noBuild, exposeToOs));
+        } else {
+            created("RirCreatePrimaryContainer()", RirCreatePrimaryContainer(handle, &made, type, spec.getName(), count, segments, stripe,
+                                                                             &caches.params, spec.blockSize, noBuild, exposeToOs));
+        }
+        if (const RIR_STATUS status = setTaskDelay(handle, made, spec.taskPriority); status != RIR_STS_SUCCESS)
+            QorErrorPrintf(__FILE__, __LINE__, "RirContainer(RIR_CO_SET_DELAY) - FAILED (rirStatus=%d)", int(status));
+        return made.number;
+    }
+
+    std::uint32_t created(const char* call, RIR_STATUS status) const {
+        mustSucceed(call, status);
+        QorTracePrintf("%s - SUCCESS", call);
+        return made.number;
+    }
+
+    const LogicalDriveSpec& spec;
+    const bool exposeToOs;
+    const Members members; // this and the next three refuse a request, in this order
+    const Level& level;
+    const Caches caches;
+    const WriteHandle handle;
+    const std::uint32_t type = getRirRaidLevel(spec.raidLevel, spec.initMethod), stripe = getRirStripeSize(spec.stripeSize);
+    const std::uint32_t count = static_cast<std::uint32_t>(members.drives.size()), groups = members.highestGroup + 1;
+    EnumInitMethod method = spec.initMethod;
+    tag_RIR_CONTAINER made;
+};
+
 } // namespace
 
 Ret QorAdapter::createLogicalDrive(const LogicalDriveSpec& spec, bool exposeToOs) {
     return guarded("QorAdapter::createLogicalDrive()", [&] {
-        constexpr std::uint32_t newerCommandSet = 0x8, setDelay = 4;
-        EnumInitMethod method = spec.initMethod;
-        QorTracePrintf("initMethod:%d   bNoBuild:%d\n", int(method), method == initSkip);
+        constexpr std::uint32_t newerCommandSet = 0x8;
+        QorTracePrintf("initMethod:%d   bNoBuild:%d\n", int(spec.initMethod), spec.initMethod == initSkip);
         printChunkSpec(spec.chunks);
         if (spec.raidLevel == raidLevel10) {
             sortChunkSpecForHybridRAID(const_cast<std::vector<ChunkSpec>&>(spec.chunks)); // callers go on with the new order
             QorTracePrintf("Eligible for hybrid RAID, Attempting chunk List reordering:");
             printChunkSpec(spec.chunks);
         }
-
-        const Members members = membersOf(*this, spec);
-        const std::uint32_t type = getRirRaidLevel(spec.raidLevel, method);
-        const auto level = std::ranges::find(levels, std::int32_t{spec.raidLevel}, &Level::level);
-        if (!type || level == std::end(levels)) badParam("invalid RAID level", spec.raidLevel);
-        if (level->refusal && !getFeature(level->capability)) notSupported(level->refusal, 0);
-        const Caches caches = cachesOf(*this, spec);
-        const std::uint32_t stripe = getRirStripeSize(spec.stripeSize);
-
-        const WriteHandle handle(*this);
-        tag_RIR_CONTAINER made;
-        const auto succeeded = [&](const std::string& call, RIR_STATUS status) {
-            mustSucceed(call.c_str(), status);
-            QorTracePrintf("%s - SUCCESS", call.c_str());
-            Ret result;
-            result.setMiscErrors(made.number, 0);
-            return result;
-        };
-        if (spec.raidLevel == raidLevelRaidVolume) {
-            RirContainerArrayGrabber sources(members.logicalDrives);
-            return succeeded("RirCreateSecondaryContainer()",
-                             RirCreateSecondaryContainer(handle, &made, type, spec.getName(), sources.getNumItems(), sources, stripe,
-                                                         method == initSkip, exposeToOs));
-        }
-
-        // Preparing a drive destroys what is on it, so nothing may be left to refuse by then.
-        const auto count = static_cast<std::uint32_t>(members.drives.size());
-        if (spec.chunks.size() != count) badParam("not all members were physical drives", 0);
-        const Segments segments = segmentsOf(spec, members);
-        if (members.hasJbod) {
-            if (spec.raidLevel != raidLevelSimpleVolume) badParam("JBOD configured drive specified as logical drive member", 0);
-            method = initSkip;
-        }
-        const bool noBuild = method == initSkip;
-        if (!noBuild)
-            for (const RIR_STORAGE_DEVICE* device : segments.unprepared)
-                mustSucceed("RirInitStorageDeviceForRir()", RirInitStorageDeviceForRir(handle, 1, device, 1));
-
-        const std::uint32_t groups = members.highestGroup + 1;
-        if (rirSupportedOptions2 & newerCommandSet) {
-            static constexpr std::uint32_t methods[] = {2, 1, 3, 0, 4}; // by EnumInitMethod
-            const std::uint32_t build = method >= initBuild && method <= initSkip ? methods[method] : 0;
-            const std::uint32_t priority = spec.taskPriority == priorityLow || spec.taskPriority == priorityMedium ? spec.taskPriority : 2;
-            return succeeded(
-                "RirCreateLogicalDrive()",
-                RirCreateLogicalDrive(handle, &made, level->code, spec.getName(), groups, count, segments.records.data(), stripe,
-                                      &caches.params, build, priority, caches.ssdPolicy, spec.isTessel, spec.blockSize, exposeToOs));
-        }
-
+        Creation creation(*this, spec, exposeToOs);
+        const bool volume = spec.raidLevel == raidLevelRaidVolume;
         Ret result;
-        if (spec.raidLevel == raidLevel50 || spec.raidLevel == raidLevel60 || spec.raidLevel == raidLevel60RS) {
-            const bool raid50 = spec.raidLevel == raidLevel50;
-            const auto create = raid50 ? RirCreateRAID50 : RirCreateRAID60;
-            result = succeeded(raid50 ? "RirCreateRAID50()" : "RirCreateRAID60()",
-                               create(handle, &made, type, spec.getName(), count / groups, count, segments.records.data(), stripe,
-                                      &caches.params, spec.blockSize, noBuild, exposeToOs));
-        } else {
-            result = succeeded("RirCreatePrimaryContainer()",
-                               RirCreatePrimaryContainer(handle, &made, type, spec.getName(), count, segments.records.data(), stripe,
-                                                         &caches.params, spec.blockSize, noBuild, exposeToOs));
-        }
-        std::uint32_t delay = getRirDelay(spec.taskPriority);
-        const RIR_STATUS status = RirContainer(handle, &made, setDelay, &delay);
-        if (status != RIR_STS_SUCCESS)
-            QorErrorPrintf(__FILE__, __LINE__, "RirContainer(RIR_CO_SET_DELAY) - FAILED (rirStatus=%d)", int(status));
+        result.setMiscErrors(volume ? creation.overLogicalDrives() : creation.overHardDrives(rirSupportedOptions2 & newerCommandSet), 0);
         return result;
     });
 }
@@ -266,8 +280,8 @@ Ret QorAdapter::sortChunkSpecForHybridRAID(std::vector<ChunkSpec>& chunks) {
 }
 
 bool QorAdapter::isSSD(const ChunkSpec& chunk) {
-    const std::vector<HardDrive*> drives = drivesAt(chunk.getChannelID(), chunk.getDeviceID());
-    return !drives.empty() && drives.front()->isInstanceOf(QorHardDrive::kClass.name) && drives.front()->IsNonSpinning();
+    const HardDrive* drive = hardDriveAt(*this, chunk.getChannelID(), chunk.getDeviceID());
+    return drive && drive->isInstanceOf(QorHardDrive::kClass.name) && drive->IsNonSpinning();
 }
 
 namespace {

@@ -11,6 +11,7 @@
 namespace {
 
 constexpr std::uint32_t noLogicalDrive = 0xFFFFFFFF;
+constexpr std::int32_t noSuchTask = 100, taskFinished = 111; // statuses
 
 } // namespace
 
@@ -30,14 +31,16 @@ Ret QorAdapter::getProgress(ProgressCollection& list) {
                     progress.setPriority(record->GetTaskPriority());
             } else if (task.taskFunction != RIR_TF_ADAPTER_VERIFY && task.device.kind != noDevice) {
                 address.setChannelID(task.device.bus);
-                address.setDeviceID(task.device.lun << 16 | task.device.target);
+                address.setDeviceID(deviceIdOf(task.device));
             }
             progress.setDeviceAddr(address);
             progress.setTaskID(static_cast<std::int32_t>(task.taskId));
             progress.setType(task.taskFunction == RIR_TF_ADAPTER_VERIFY ? taskBuildVerify : QorGetTaskType(&task));
             Ret details;
             QorGetTaskDetails(getAdapterHandle(), progress, details);
-            if (details.getReturn() == retSuccess) list.add(progress); // else it has ended meanwhile
+            if (details.getAPIReturn() == noSuchTask || details.getAPIReturn() == taskFinished) continue; // since the list was made
+            if (details.getReturn() != retSuccess) throw details;
+            list.add(progress);
         }
     });
 }
@@ -50,7 +53,6 @@ Ret QorAdapter::getProgress(Progress& progress) {
 }
 
 RIR_TASK_DESCRIPTOR QorAdapter::taskOf(std::uint32_t taskID) const {
-    constexpr std::uint32_t noSuchTask = 100;
     std::vector<RIR_TASK_DESCRIPTOR> tasks;
     mustSucceed("RirGetTaskList()", readTasks(getAdapterHandle(), nullptr, nullptr, tasks));
     const auto found = std::ranges::find_if(tasks, [&](const RIR_TASK_DESCRIPTOR& task) { return task.taskId == taskID; });
@@ -68,13 +70,11 @@ Ret QorAdapter::abortTask(std::uint32_t taskID) {
 
 Ret QorAdapter::setTaskPriority(std::uint32_t taskID, EnumPriorityLevel priority) {
     return guarded("QorAdapter::setTaskPriority()", [&] {
-        constexpr std::uint32_t setDelay = 4;
-        RIR_TASK_DESCRIPTOR task = taskOf(taskID);
+        const RIR_TASK_DESCRIPTOR task = taskOf(taskID);
         if (task.taskFunction == RIR_TF_ADAPTER_VERIFY) return setDataScrubRate(priority);
         if (task.container.number == noLogicalDrive) notSupported("priority of a device's task", 0);
-        std::uint32_t delay = getRirDelay(priority);
         return writeCall(*this, "RirContainer(x,x,RIR_CO_SET_DELAY,x)",
-                         [&](void* open) { return RirContainer(open, &task.container, setDelay, &delay); });
+                         [&](void* open) { return setTaskDelay(open, task.container, priority); });
     });
 }
 
@@ -134,18 +134,18 @@ private:
 
 } // namespace
 
-// The controller names the drives that are done; the collection keeps the others. A request that fails as a whole leaves it as it was.
+// The controller names the drives that failed, and the collection keeps these. A request that fails as a whole leaves it as it was.
 Ret QorAdapter::changeDrives(AddrCollection& drives, bool uninitialise) {
     DriveList list(this, drives);
     const WriteHandle open(*this);
     mustSucceed("RirInitStorageDeviceSetForRir()", RirInitStorageDeviceSetForRir(open, 1, 0, list, &list.count, 0, uninitialise));
-    const std::span done(static_cast<RIR_STORAGE_DEVICE*>(list), std::min(list.count, list.getNumItems()));
+    const std::span failed(static_cast<RIR_STORAGE_DEVICE*>(list), std::min(list.count, list.getNumItems()));
     std::erase_if(drives, [&](const Addr& drive) {
-        return std::ranges::any_of(done, [&](const RIR_STORAGE_DEVICE& device) {
-            return device.bus == drive.getChannelID() && (device.lun << 16 | device.target) == drive.getDeviceID();
+        return std::ranges::none_of(failed, [&](const RIR_STORAGE_DEVICE& device) {
+            return device.bus == drive.getChannelID() && deviceIdOf(device) == drive.getDeviceID();
         });
     });
-    return apiResult("RirInitStorageDeviceSetForRir()", drives.empty() ? RIR_STS_SUCCESS : RIR_STS_GENERAL_FAILURE);
+    return apiResult("RirInitStorageDeviceSetForRir()", failed.empty() ? RIR_STS_SUCCESS : RIR_STS_GENERAL_FAILURE);
 }
 
 Ret QorAdapter::initializeHardDriveSet(AddrCollection& drives, bool all) {

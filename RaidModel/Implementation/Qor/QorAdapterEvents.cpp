@@ -8,6 +8,7 @@
 #include "Command/Qor/common/rir_api.h"
 #include "RaidModel/Implementation/Qor/QorAdapter.h"
 #include "RaidModel/Implementation/Qor/QorFrame.h"
+#include "RaidModel/Implementation/Qor/QorHelpers.h"
 #include "RaidModel/Implementation/Qor/QorReport.h"
 #include "storlib/util/SimpleXmlParser.h"
 #include "storlib/util/StorEvent.h"
@@ -114,7 +115,7 @@ struct Objects {
     template <class Device>
     void take(const Device& at) {
         channel = at.bus;
-        deviceID = at.lun << 16 | at.target;
+        deviceID = deviceIdOf(at);
     }
 };
 

@@ -16,12 +16,15 @@ namespace {
 
 constexpr const char* noCapability = "Controller does not support this feature.";
 
-// The values of a property as they lie one behind the other in its record.
+// The values of a property as they lie one behind the other in its record. One that is too wide would arrive as another value.
 std::vector<std::uint8_t> packed(unsigned property, std::initializer_list<std::uint32_t> values) {
     std::vector<std::uint8_t> bytes;
     const std::span<const PropertyRow> rows = rowsOf(property);
-    for (std::size_t i = 0; i < rows.size(); ++i)
-        for (unsigned k = 0; k < rows[i].width; ++k) bytes.push_back(static_cast<std::uint8_t>(data(values)[i] >> 8 * k));
+    for (std::size_t i = 0; i < rows.size(); ++i) {
+        const std::uint64_t value = data(values)[i];
+        if (value >> 8 * rows[i].width) badParam("value out of range", static_cast<std::int32_t>(value));
+        for (unsigned k = 0; k < rows[i].width; ++k) bytes.push_back(static_cast<std::uint8_t>(value >> 8 * k));
+    }
     return bytes;
 }
 
@@ -64,14 +67,12 @@ Ret QorAdapter::setDefaultLDTaskPriority(EnumPriorityLevel priority, bool applyT
         });
     if (result.getReturn() != retSuccess || !applyToRunning) return result;
     return guarded("QorAdapter::setDefaultLDTaskPriority()", [&] {
-        constexpr std::uint32_t setDelay = 4;
         const WriteHandle open(*this);
         Ret applied;
         for (LogicalDrive* drive : logicalDrives) {
             if (!drive->getTaskInProgress()) continue;
-            std::uint32_t delay = getRirDelay(priority);
-            const Ret answer = apiResult("RirContainer(x,x,RIR_CO_SET_DELAY,x)",
-                                         RirContainer(open, static_cast<QorBasicLogicalDrive*>(drive)->getContainer(), setDelay, &delay));
+            const tag_RIR_CONTAINER& container = *static_cast<QorBasicLogicalDrive*>(drive)->getContainer();
+            const Ret answer = apiResult("RirContainer(x,x,RIR_CO_SET_DELAY,x)", setTaskDelay(open, container, priority));
             if (answer.getReturn() != retSuccess) applied = answer;
         }
         return applied;
@@ -199,7 +200,9 @@ Ret QorAdapter::setTesselWrite(bool on) {
         if (told && (now.value(rowsOf(ssdWriteCache).front().offset, 1) != 0) == on) refused("SSD write caching", alreadySo);
     });
     const bool noSuchProperty = result.getReturn() == retApiError && result.getAPIReturn() == RIR_STS_NOT_SUPPORTED;
-    return noSuchProperty && !on ? setTesselWriteDisableAll() : result;
+    if (on || !noSuchProperty) return result;
+    return guarded("QorAdapter::setTesselWrite()",
+                   [&] { return writeCall(*this, "RirTesselWriteCacheDisableAll()", RirTesselWriteCacheDisableAll); });
 }
 
 Ret QorAdapter::setTesselBgCheck(bool on) {
@@ -361,12 +364,9 @@ Ret QorAdapter::SetPerfModeParameters(EnumPerformanceMode mode, PERF_MODE_PARAMS
     });
 }
 
-// A refusal of the firmware names the parameter and what is wrong with it.
-Ret QorAdapter::tunables(const char* text, RIR_STATUS (*call)(void*, RIR_ERROR_TUNABLE_SET_QORCONF_PARA_LIST*),
-                         RIR_ERROR_TUNABLE_SET_QORCONF_PARA_LIST& list) {
+// A refusal of the firmware names the parameter and what is wrong with it, in the list that comes back.
+static Ret tunablesResult(const char* text, RIR_STATUS status, const RIR_ERROR_TUNABLE_SET_QORCONF_PARA_LIST& list) {
     constexpr std::uint32_t firstRefusal = 690, lastRefusal = 693;
-    const bool reads = call == RirGetErrorTunableParamList;
-    const RIR_STATUS status = reads ? call(getAdapterHandle(), &list) : call(WriteHandle(*this), &list);
     if (status < firstRefusal || status > lastRefusal) return apiResult(text, status);
     std::int32_t data[3];
     std::memcpy(data, list.parameters, sizeof data);
@@ -377,15 +377,21 @@ Ret QorAdapter::tunables(const char* text, RIR_STATUS (*call)(void*, RIR_ERROR_T
     return result;
 }
 
+// The request about one profile.
+static RIR_ERROR_TUNABLE_SET_QORCONF_PARA_LIST listOf(EnumErrorTunableProfile profile) {
+    constexpr std::uint32_t noSuchProfile = 691;
+    if (profile < errorTunableAggressive || profile > UINT8_MAX) refused("error tunable profile", noSuchProfile);
+    RIR_ERROR_TUNABLE_SET_QORCONF_PARA_LIST list{};
+    list.byte28 = static_cast<std::uint8_t>(profile);
+    return list;
+}
+
 Ret QorAdapter::getErrorTunableParam(EnumErrorTunableProfile profile, ERROR_TUNABLE_PARAM_STRUCT* params) {
     return guarded("QorAdapter::getErrorTunableParam()", [&] {
-        constexpr std::uint32_t noSuchProfile = 691;
         if (!getFeature(featErrorTunable)) notSupported(noCapability, 0);
-        if (profile < errorTunableAggressive) refused("error tunable profile", noSuchProfile);
+        RIR_ERROR_TUNABLE_SET_QORCONF_PARA_LIST list = listOf(profile);
         if (!params) badParam("params==NULL", 0);
-        RIR_ERROR_TUNABLE_SET_QORCONF_PARA_LIST list{};
-        list.byte28 = static_cast<std::uint8_t>(profile);
-        const Ret result = tunables("RirGetErrorTunableParamList()", RirGetErrorTunableParamList, list);
+        const Ret result = tunablesResult("RirGetErrorTunableParamList()", RirGetErrorTunableParamList(getAdapterHandle(), &list), list);
         if (result.getReturn() != retSuccess) return result;
         params->mask = std::uint64_t{list.words32[1]} << 32 | list.words32[0];
         std::memcpy(params->values, list.parameters, sizeof params->values);
@@ -402,16 +408,15 @@ Ret QorAdapter::setErrorTunableParam(ERROR_TUNABLE_PARAM_STRUCT* params) {
         list.words32[0] = static_cast<std::uint32_t>(mask);
         list.words32[1] = static_cast<std::uint32_t>(mask >> 32);
         std::memcpy(list.parameters, params->values, sizeof list.parameters);
-        return tunables("RirSetErrorTunableParams()", RirSetErrorTunableParams, list);
+        return tunablesResult("RirSetErrorTunableParams()", RirSetErrorTunableParams(WriteHandle(*this), &list), list);
     });
 }
 
 Ret QorAdapter::setErrorTunableProfile(EnumErrorTunableProfile profile) {
     return guarded("QorAdapter::setErrorTunableProfile()", [&] {
         if (!getFeature(featErrorTunable)) notSupported(noCapability, 0);
-        RIR_ERROR_TUNABLE_SET_QORCONF_PARA_LIST list{};
-        list.byte28 = static_cast<std::uint8_t>(profile);
-        return tunables("RirSetErrorTunableProfile()", RirSetErrorTunableProfile, list);
+        RIR_ERROR_TUNABLE_SET_QORCONF_PARA_LIST list = listOf(profile);
+        return tunablesResult("RirSetErrorTunableProfile()", RirSetErrorTunableProfile(WriteHandle(*this), &list), list);
     });
 }
 

@@ -32,17 +32,14 @@ void markMissing(RIR_PARTITION& member) { member.device.bus = member.device.targ
 HardDrive* placeholderFor(QorAdapter& adapter, const RIR_PARTITION& member) {
     Addr address(adapter.getAdapterID());
     address.setChannelID(member.device.bus);
-    address.setDeviceID(member.device.lun << 16 | member.device.target);
+    address.setDeviceID(deviceIdOf(member.device));
     return addDeadHardDrive(&adapter, address);
 }
 
 // The drive that holds a member, or a placeholder for one that the controller no longer has.
 HardDrive* driveOf(QorAdapter& adapter, RIR_PARTITION& member, std::uint32_t sectorSize) {
     constexpr std::uint32_t orphaned = 1;
-    const auto find = [&]() -> HardDrive* {
-        const auto found = adapter.drivesAt(member.device.bus, member.device.lun << 16 | member.device.target);
-        return found.empty() ? nullptr : found.front();
-    };
+    const auto find = [&] { return hardDriveAt(adapter, member.device.bus, deviceIdOf(member.device)); };
     HardDrive* drive = find();
     const bool isPresent = drive && drive->getAttachment();
     if (isPresent && (member.device.kind == orphaned || drive->getBlockSize() != sectorSize)) {
@@ -121,10 +118,7 @@ QorBasicLogicalDrive::QorBasicLogicalDrive(QorAdapter* controller, QorBasicLogic
     for (const QorLogicalDriveInfo* member : other->memberRecords)
         if (QorLogicalDriveInfo* own = controller->getLogicalInfoByContainerNum(member->getContainer()->number))
             memberRecords.push_back(own);
-    const auto driveAt = [&](const RaidObject& place) -> HardDrive* {
-        const auto found = controller->drivesAt(place.getChannelID(), place.getDeviceID());
-        return found.empty() ? nullptr : found.front();
-    };
+    const auto driveAt = [&](const RaidObject& place) { return hardDriveAt(*controller, place.getChannelID(), place.getDeviceID()); };
     for (QorChunk* chunk : each<QorChunk>(other, false)) {
         HardDrive* drive = driveAt(*chunk);
         if (!drive || !drive->isInstanceOf(QorHardDrive::kClass.name)) {
@@ -330,58 +324,55 @@ Ret QorBasicLogicalDrive::setTaskPriority(std::uint32_t taskID, EnumPriorityLeve
     return qorAdapter->setTaskPriority(taskID, priority);
 }
 
+namespace {
+
+enum ContainerOperation : std::uint32_t { zeroAlways = 7, deleteUnconditional = 13, scrub = 21, setLabel = 22, check = 23, restore = 26 };
+
+Ret containerCall(const QorBasicLogicalDrive& drive, const char* text, ContainerOperation operation, void* parameter = nullptr,
+                  std::source_location where = std::source_location::current()) {
+    const WriteHandle handle(drive, where);
+    return apiResult(text, RirContainer(handle, drive.getContainer(), operation, parameter), {}, where);
+}
+
+} // namespace
+
 Ret QorBasicLogicalDrive::verify() {
-    return guarded("QorBasicLogicalDrive::verify()", [&] {
-        constexpr std::uint32_t check = 23;
-        return writeCall(*this, "RirContainer(x,x,x,x)",
-                         [&](void* handle) { return RirContainer(handle, getContainer(), check, nullptr); });
-    });
+    return guarded("QorBasicLogicalDrive::verify()", [&] { return containerCall(*this, "RirContainer(x,x,x,x)", check); });
 }
 
 Ret QorBasicLogicalDrive::synchronize() {
-    return guarded("QorBasicLogicalDrive::synchronize()", [&] {
-        constexpr std::uint32_t scrub = 21;
-        return writeCall(*this, "RirContainer(x,x,x,x)",
-                         [&](void* handle) { return RirContainer(handle, getContainer(), scrub, nullptr); });
-    });
+    return guarded("QorBasicLogicalDrive::synchronize()", [&] { return containerCall(*this, "RirContainer(x,x,x,x)", scrub); });
 }
 
 Ret QorBasicLogicalDrive::initializeLogicalDrive(EnumInitMethod method, EnumPriorityLevel) {
     return guarded("QorBasicLogicalDrive::initializeLogicalDrive()", [&] {
-        constexpr std::uint32_t zeroAlways = 7;
         if (method != initClear) badParam("methodIN != INIT_CLEAR", 0);
-        return writeCall(*this, "RirContainer(x,x,RIR_CO_ZERO_ALWAYS,x)",
-                         [&](void* handle) { return RirContainer(handle, getContainer(), zeroAlways, nullptr); });
+        return containerCall(*this, "RirContainer(x,x,RIR_CO_ZERO_ALWAYS,x)", zeroAlways);
     });
 }
 
 // ---- The drive itself ----
 
 Ret QorBasicLogicalDrive::deleteLogicalDrive() {
-    return guarded("QorBasicLogicalDrive::deleteLogicalDrive()", [&] {
-        constexpr std::uint32_t deleteUnconditional = 13;
-        return writeCall(*this, "RirContainer(x, x, RIR_CO_DELETE_UNCONDITIONAL, NULL)",
-                         [&](void* handle) { return RirContainer(handle, getContainer(), deleteUnconditional, nullptr); });
-    });
+    return guarded("QorBasicLogicalDrive::deleteLogicalDrive()",
+                   [&] { return containerCall(*this, "RirContainer(x, x, RIR_CO_DELETE_UNCONDITIONAL, NULL)", deleteUnconditional); });
 }
 
 Ret QorBasicLogicalDrive::setName(const char* text) {
     return guarded("QorBasicLogicalDrive::setName()", [&] {
-        constexpr std::uint32_t setLabel = 22;
         constexpr std::size_t longest = 16;
         if (!text) badParam("pNameIN==NULL", 0);
         const std::size_t length = std::strlen(text);
         if (length > longest) badParam("strlen(pNameIN) too long", static_cast<std::int32_t>(length));
         char label[longest + 1] = {};
         std::memcpy(label, text, length);
-        return writeCall(*this, "RirContainer(x,x,RIR_CO_SET_LABEL,x)",
-                         [&](void* handle) { return RirContainer(handle, getContainer(), setLabel, label); });
+        return containerCall(*this, "RirContainer(x,x,RIR_CO_SET_LABEL,x)", setLabel, label);
     });
 }
 
 Ret QorBasicLogicalDrive::setState(EnumLogicalDeviceState wanted, EnumLogicalDeviceFOCmd command, std::uint32_t argument) {
     return guarded("QorBasicLogicalDrive::setState()", [&] {
-        constexpr std::uint32_t restore = 26, noDeadPartitions = 405;
+        constexpr std::uint32_t noDeadPartitions = 405;
         if (wanted != logicalOptimal) badParam("Logical drives can only be forced into the OKAY state", wanted);
         if (command)
             return writeCall(*this, "RirContainerForceOnline(x, x, x)",
@@ -421,7 +412,6 @@ Ret QorBasicLogicalDrive::identifyDevice(bool on) {
 
 Ret QorBasicLogicalDrive::increaseSize(const std::vector<ChunkSpec>& chunks, EnumPriorityLevel priority) {
     return guarded("QorBasicLogicalDrive::increaseSize()", [&] {
-        constexpr std::uint32_t setDelay = 4;
         if (chunks.empty()) badParam("no members specified", 0);
         Ret result;
         RirStorageDeviceArrayGrabber devices(qorAdapter, chunks, &result);
@@ -430,9 +420,7 @@ Ret QorBasicLogicalDrive::increaseSize(const std::vector<ChunkSpec>& chunks, Enu
         const WriteHandle handle(*this);
         mustSucceed("RirMorphContainer()", RirMorphContainer(handle, getContainer(), info.extendedType, devices.getNumItems(), devices, 0,
                                                              chunks.front().getNumBlocks() * info.blockSize, 0, info.blockSize));
-        std::uint32_t delay = getRirDelay(priority);
-        const RIR_STATUS status = RirContainer(handle, getContainer(), setDelay, &delay);
-        if (status != RIR_STS_SUCCESS)
+        if (const RIR_STATUS status = setTaskDelay(handle, *getContainer(), priority); status != RIR_STS_SUCCESS)
             QorErrorPrintf(__FILE__, __LINE__, "RirContainer(x, x, RIR_CO_SET_DELAY, x), rirStatus=%d", int(status));
         return result;
     });
@@ -447,22 +435,46 @@ Ret QorBasicLogicalDrive::setStripeSize(EnumStripeSize size) {
     });
 }
 
+namespace {
+
+// The controller puts the segment of a new member at the start of its largest free area; a plan that says otherwise is out of date.
+void checkPlace(const QorBasicLogicalDrive& logicalDrive, const ChunkSpec& chunk) {
+    HardDrive* drive = hardDriveAt(*logicalDrive.getQorAdapter(), chunk.getChannelID(), chunk.getDeviceID());
+    if (!drive) refused("RirMorphContainer()", RIR_STS_GENERAL_FAILURE);
+    drive->InitFreeSpace(0);
+    const bool isMember = std::ranges::any_of(logicalDrive.hardDriveChunks, [&](const Chunk* own) {
+        return own->getChannelID() == chunk.getChannelID() && own->getDeviceID() == chunk.getDeviceID();
+    });
+    const FreeSpaceVector& free = drive->freeSpace;
+    if (!isMember && (chunk.getStartBlock() != free.BigFreeStartSector() || chunk.getNumBlocks() > free.BigFreeNumSectors()))
+        refused("RirMorphContainer(): Mismatch in scheduled configuration spec and the current configuration", RIR_STS_GENERAL_FAILURE);
+}
+
+// The task runs on one of the containers that take part in the change, which the handle has not heard of yet.
+void setMorphPriority(void* handle, const tag_RIR_CONTAINER& original, EnumPriorityLevel priority) {
+    constexpr std::uint32_t highestNumber = 255;
+    RirStartGetConfig(handle);
+    RirContainerInfoGrabber changed;
+    if (const RIR_STATUS status = RirGetContainerInfo2(handle, 0, &original, changed, changed.size); status != RIR_STS_SUCCESS)
+        return QorErrorPrintf(__FILE__, __LINE__, "RirGetContainerInfo2(), rirStatus=%d", int(status));
+    const std::pair<const char*, tag_RIR_CONTAINER> parts[] = {
+        {"Pre-MorphOriginal", original},       {"MorphOriginal", changed->morphPartner},
+        {"MorphSource", changed->morphSource}, {"MorphDestination", changed->morphDestination},
+        {"MorphTemp", changed->spares[1]},     {"MorphCopy", changed->spares[0]},
+    };
+    for (const auto& [name, container] : parts) {
+        if (container.number > highestNumber) continue;
+        if (const RIR_STATUS status = setTaskDelay(handle, container, priority); status != RIR_STS_SUCCESS)
+            QorTracePrintf("RirContainer(x,x,RIR_CO_SET_DELAY,x,x) - %s, rirStatus=%d", name, int(status));
+    }
+}
+
+} // namespace
+
 Ret QorBasicLogicalDrive::modify(const LogicalDriveSpec& spec) {
     return guarded("QorBasicLogicalDrive::modify()", [&] {
-        constexpr std::uint32_t typeMirror = 1, typeVolume = 3, highestNumber = 255, setDelay = 4;
-        for (const ChunkSpec& chunk : spec.chunks) {
-            const std::vector<HardDrive*> drives = qorAdapter->drivesAt(chunk.getChannelID(), chunk.getDeviceID());
-            if (drives.empty()) refused("RirMorphContainer()", RIR_STS_GENERAL_FAILURE);
-            HardDrive& drive = *drives.front();
-            drive.InitFreeSpace(0);
-            const bool isMember = std::ranges::any_of(hardDriveChunks, [&](const Chunk* own) {
-                return own->getChannelID() == chunk.getChannelID() && own->getDeviceID() == chunk.getDeviceID();
-            });
-            const FreeSpaceVector& free = drive.freeSpace;
-            if (!isMember && (chunk.getStartBlock() != free.BigFreeStartSector() || chunk.getNumBlocks() > free.BigFreeNumSectors()))
-                refused("RirMorphContainer(): Mismatch in scheduled configuration spec and the current configuration",
-                        RIR_STS_GENERAL_FAILURE);
-        }
+        constexpr std::uint32_t typeMirror = 1, typeVolume = 3;
+        for (const ChunkSpec& chunk : spec.chunks) checkPlace(*this, chunk);
         const std::uint32_t type = getRirRaidLevel(spec.raidLevel, initBuild);
         if (!type) badParam("invalid RAID level", spec.raidLevel);
         if (spec.chunks.empty()) badParam("no members specified", 0);
@@ -475,26 +487,7 @@ Ret QorBasicLogicalDrive::modify(const LogicalDriveSpec& spec) {
         const std::uint32_t stripe = type == typeMirror || type == typeVolume ? 0 : getRirStripeSize(spec.stripeSize);
         mustSucceed("RirMorphContainer()",
                     RirMorphContainer(handle, getContainer(), type, devices.getNumItems(), devices, stripe, size, 0, spec.blockSize));
-
-        // The task runs on one of the containers that take part in the change, which the handle has not heard of yet.
-        RirStartGetConfig(handle);
-        RirContainerInfoGrabber changed;
-        if (const RIR_STATUS status = RirGetContainerInfo2(handle, 0, getContainer(), changed, changed.size); status != RIR_STS_SUCCESS) {
-            QorErrorPrintf(__FILE__, __LINE__, "RirGetContainerInfo2(), rirStatus=%d", int(status));
-            return result;
-        }
-        std::uint32_t delay = getRirDelay(spec.taskPriority);
-        const struct {
-            const char* name;
-            tag_RIR_CONTAINER container;
-        } parts[] = {{"Pre-MorphOriginal", *getContainer()}, {"MorphOriginal", changed->morphPartner},
-                     {"MorphSource", changed->morphSource},  {"MorphDestination", changed->morphDestination},
-                     {"MorphTemp", changed->spares[1]},      {"MorphCopy", changed->spares[0]}};
-        for (auto [name, container] : parts) {
-            if (container.number > highestNumber) continue;
-            const RIR_STATUS status = RirContainer(handle, &container, setDelay, &delay);
-            if (status != RIR_STS_SUCCESS) QorTracePrintf("RirContainer(x,x,RIR_CO_SET_DELAY,x,x) - %s, rirStatus=%d", name, int(status));
-        }
+        setMorphPriority(handle, *getContainer(), spec.taskPriority);
         return result;
     });
 }

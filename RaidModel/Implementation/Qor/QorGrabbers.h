@@ -65,11 +65,6 @@ private:
     void* handle = nullptr;
 };
 
-class RirStorageDeviceSpaceGrabber : public RirBuffer<RIR_STORAGE_DEVICE_SPACE> {
-public:
-    using RirBuffer::RirBuffer;
-};
-
 // The controller's records of hard drives. One that is no drive of the controller, or has no attachment, leaves the list empty: -2
 // with its position.
 class RirStorageDeviceArrayGrabber : public RirBuffer<RIR_STORAGE_DEVICE> {

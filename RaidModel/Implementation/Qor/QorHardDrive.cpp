@@ -96,13 +96,6 @@ void changeSpare(void* handle, const SpareChange& change, const QorBasicLogicalD
     mustSucceed(change.text, RirFailoverSpace(handle, container, change.operation, &count, &device));
 }
 
-// A drive that no logical drive uses is prepared for the controller, whatever lies on it.
-void prepareSpare(void* handle, const RIR_STORAGE_DEVICE_INFO& info) {
-    const std::uint32_t usage = info.rirStorageDeviceUsage;
-    if (usage == 0 || usage == 2 || usage == 4)
-        mustSucceed("RirInitStorageDeviceForRir()", RirInitStorageDeviceForRir(handle, 1, &info.device, 1));
-}
-
 QorBasicLogicalDrive* asOwn(RaidObject* object) {
     const bool own = object && object->isInstanceOf(QorBasicLogicalDrive::kClass.name);
     return own ? static_cast<QorBasicLogicalDrive*>(object) : nullptr;
@@ -399,6 +392,7 @@ Ret QorHardDrive::GetWriteCacheSetting() {
     const Ret result = scsiPassThruCommand(command);
     if (result.getReturn() != retSuccess) return result;
     QorTracePrintf(" doScsiPassThru- successful");
+    if (command.getScsiStatus()) return result; // the drive has refused: there is no page
     writeCacheEnable = command.getReadData().getByte(6) & writeCacheOn ? driveWriteBack : driveWriteThrough;
     return result;
 }
@@ -412,7 +406,7 @@ Ret QorHardDrive::createGlobalHotSpare() {
     return guarded("QorHardDrive::createGlobalHotSpare()", [&] {
         const RIR_STORAGE_DEVICE_INFO& info = *needAttachment(*this, noAttachment).getRirInfo();
         const WriteHandle handle(*this);
-        prepareSpare(handle, info);
+        prepareDrive(handle, info);
         changeSpare(handle, addGlobal, nullptr, info.device);
     });
 }
@@ -423,7 +417,7 @@ Ret QorHardDrive::createAssignedHotSpare(const AddrCollection& addresses) {
         const auto protectedDrives = logicalDrivesAt(*qorAdapter, addresses, "pQorLogical==NULL");
         if (protectedDrives.empty()) return;
         const WriteHandle handle(*this);
-        prepareSpare(handle, info);
+        prepareDrive(handle, info);
         for (const QorBasicLogicalDrive* logicalDrive : protectedDrives) changeSpare(handle, addDedicated, logicalDrive, info.device);
     });
 }
@@ -435,7 +429,7 @@ Ret QorHardDrive::createAssignedHotSpare(LogicalDrive* logicalDrive) {
         if (!own) badParam("pLogicalDriveIN parameter is not an QorBasicLogicalDrive", 0);
         const RIR_STORAGE_DEVICE_INFO& info = *needAttachment(*this, noAttachment).getRirInfo();
         const WriteHandle handle(*this);
-        prepareSpare(handle, info);
+        prepareDrive(handle, info);
         changeSpare(handle, addDedicated, own, info.device);
     });
 }

@@ -6,7 +6,7 @@
 #include <cstring>
 #include <string_view>
 
-#include "RaidModel/Implementation/Qor/QorGrabbers.h"
+#include "RaidModel/Implementation/Qor/QorFrame.h"
 #include "RaidModel/Implementation/Qor/QorLogicalDriveInfo.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/Channel.h"
@@ -55,6 +55,25 @@ std::uint32_t getRirDelay(EnumPriorityLevel priority) { return priority == prior
 EnumPhysicalDeviceType GetDeviceTypeFromRir(std::uint32_t type) {
     constexpr std::uint32_t unknown = 10;
     return EnumPhysicalDeviceType(type <= 9 || (type >= 12 && type <= 15) ? type : unknown);
+}
+
+HardDrive* hardDriveAt(Adapter& adapter, std::uint32_t channelID, std::uint32_t deviceID) {
+    const std::vector<HardDrive*> found = adapter.drivesAt(channelID, deviceID);
+    return found.empty() ? nullptr : found.front();
+}
+
+bool isUnprepared(const RIR_STORAGE_DEVICE_INFO& info) {
+    constexpr std::uint32_t notInUse = 0, partitioned = 2, foreign = 4;
+    const std::uint32_t usage = info.rirStorageDeviceUsage;
+    return usage == notInUse || usage == partitioned || usage == foreign;
+}
+
+// The record is as old as its snapshot. A drive that was prepared since may hold a logical drive by now, so the controller is asked.
+void prepareDrive(void* writeHandle, const RIR_STORAGE_DEVICE_INFO& info) {
+    if (!isUnprepared(info)) return;
+    RIR_STORAGE_DEVICE_INFO now{};
+    mustSucceed("RirGetStorageDeviceInfo()", RirGetStorageDeviceInfo(writeHandle, 0, &info.device, &now));
+    if (isUnprepared(now)) mustSucceed("RirInitStorageDeviceForRir()", RirInitStorageDeviceForRir(writeHandle, 1, &info.device, 1));
 }
 
 RIR_STATUS readTasks(void* handle, const RIR_STORAGE_DEVICE* device, const tag_RIR_CONTAINER* container,
@@ -111,6 +130,12 @@ void QorGetLogicalDriveProgress(void* handle, QorLogicalDriveInfo* record, Progr
     QorGetTaskDetails(handle, progress, result);
 }
 
+RIR_STATUS setTaskDelay(void* writeHandle, tag_RIR_CONTAINER container, EnumPriorityLevel priority) {
+    constexpr std::uint32_t setDelay = 4;
+    std::uint32_t delay = getRirDelay(priority);
+    return RirContainer(writeHandle, &container, setDelay, &delay);
+}
+
 void SafeAsciiCopy(char* to, const char* from, std::uint32_t n) { StringUtils::safeASCIICopy(to, from, n); }
 
 char* RemoveEndWS(char* text) {
@@ -123,6 +148,12 @@ std::string deviceText(const char* from, std::size_t n) {
     std::string text(from, strnlen(from, n));
     text.erase(text.find_last_not_of(' ') + 1);
     return text;
+}
+
+std::string narrow(const wchar_t* text) {
+    std::string result;
+    for (; *text; ++text) result += static_cast<char>(*text);
+    return result;
 }
 
 HardDrive* addDeadHardDrive(Adapter* adapter, Addr& address) {

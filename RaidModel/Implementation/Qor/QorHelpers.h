@@ -21,17 +21,28 @@ std::uint32_t getRirStripeSize(EnumStripeSize size); // bytes; 0: the controller
 std::uint32_t getRirDelay(EnumPriorityLevel priority);
 EnumPhysicalDeviceType GetDeviceTypeFromRir(std::uint32_t type);
 
+// The model's number for one of the controller's device addresses.
+std::uint32_t deviceIdOf(const auto& device) { return device.lun << 16 | device.target; }
+HardDrive* hardDriveAt(Adapter& adapter, std::uint32_t channelID, std::uint32_t deviceID); // null: none
+
+// Whether a drive has to be initialised for the controller before it can be a member or a spare.
+bool isUnprepared(const RIR_STORAGE_DEVICE_INFO& info);
+// Initialises such a drive, whatever lies on it. Throws the failure.
+void prepareDrive(void* writeHandle, const RIR_STORAGE_DEVICE_INFO& info);
+
 // The tasks of a device or a logical drive, or with neither those of the controller.
 RIR_STATUS readTasks(void* handle, const RIR_STORAGE_DEVICE* device, const tag_RIR_CONTAINER* container,
                      std::vector<RIR_TASK_DESCRIPTOR>& out);
 EnumTaskType QorGetTaskType(const RIR_TASK_DESCRIPTOR* task);
 void QorGetTaskDetails(void* handle, Progress& progress, Ret& result); // fills state, completion and explanation by the task ID
 void QorGetLogicalDriveProgress(void* handle, QorLogicalDriveInfo* record, Progress& progress, Ret& result);
+RIR_STATUS setTaskDelay(void* writeHandle, tag_RIR_CONTAINER container, EnumPriorityLevel priority);
 
 void SafeAsciiCopy(char* to, const char* from, std::uint32_t n);
 char* RemoveEndWS(char* text);
 // A text of a device record without its trailing blanks; it ends at the first zero byte.
 std::string deviceText(const char* from, std::size_t n);
+std::string narrow(const wchar_t* text); // the controller API's names and texts are ASCII
 
 // A failed drive in the place of a missing member. The address gets channel 0 when it has none, and no device; null when there can
 // be none.

@@ -4,6 +4,7 @@
 #include <cstdio>
 
 #include "RaidModel/Implementation/Qor/QorBasicLogicalDrive.h"
+#include "RaidModel/Implementation/Qor/QorHelpers.h"
 #include "RaidModel/Implementation/Qor/QorSystem.h"
 #include "RaidModel/Interface/HardDrive.h"
 #include "RaidModel/Interface/LogicalDrive.h"
@@ -27,7 +28,7 @@ std::string placeOf(const Adapter& controller, const char* object, std::uint32_t
 
 void Replay::tell(const std::string& error, const std::string& line, std::source_location where) const {
     char stamp[27] = "                          ";
-    StorErrorPrintf(live.getLibraryType(), where.file_name(), static_cast<int>(where.line()), "%s", error.c_str());
+    StorErrorPrintf(live.getLibraryType(), "QorSystem", static_cast<int>(where.line()), "%s", error.c_str());
     HostFile::append(replayLog, QorSystem::getTime(stamp) + ("   " + line));
 }
 
@@ -68,6 +69,7 @@ Ret Replay::run(System& saved, bool slotIDFlag) try {
             failed(Ret(retNotSupported), forcesLogicalDrives());
             continue;
         }
+        made.clear();
         applySettings(*from, *controller);
         applyRoles(*from, createLogicalDrives(*from, *controller));
     }
@@ -83,12 +85,31 @@ Adapter* Replay::liveOf(const Adapter& saved) const {
     return found;
 }
 
+// No option forces the replay on without it: what was just made would count as free space.
 Adapter& Replay::renewed(Adapter& controller) {
-    Ret ignored; // without a new object the replay goes on with the old one
-    live.buildChildrenForSingleAdapter(replayStorLib, controller.getAdapterID(), ignored);
+    Ret result;
+    live.buildChildrenForSingleAdapter(replayStorLib, controller.getAdapterID(), result);
     Adapter* next = liveOf(controller);
     if (next != &controller) live.deleteChild(&controller);
-    return *next;
+    if (result.getReturn() == retSuccess) return *next;
+    const std::string text = "Could not read the current configuration";
+    tell(text, placeOf(*next) + text + ".\n");
+    throw result;
+}
+
+bool Replay::lacksLogicalDrives(const Adapter& controller) const {
+    if (controller.logicalDrives.empty()) return true;
+    const std::string text = "There are one or more logical existing in the Controller";
+    tell(text, "Could not apply the new configuration. " + text + " " + std::to_string(controller.getAdapterID()) + ".\n");
+    return false;
+}
+
+bool Replay::hasAsManyDrives(const Adapter& saved, const Adapter& controller) const {
+    if (saved.getNumHardDrives() == controller.getNumHardDrives()) return true;
+    const std::string text = " : The physical drives from input XML varies from actual physical drives present in the system";
+    tell("Unequal physical drives " + text,
+         "Unequal physical drives in Controller " + std::to_string(controller.getAdapterID()) + "   " + text + ". \n");
+    return false;
 }
 
 // ---- Settings ----
@@ -279,9 +300,7 @@ void Replay::applySettings(Adapter& saved, Adapter& controller) {
 // ---- Logical drives ----
 
 Adapter& Replay::createLogicalDrives(const Adapter& saved, Adapter& controller) {
-    if (!controller.logicalDrives.empty()) {
-        tell(logicalDrivesExist, std::string("Could not apply the new configuration. ") + logicalDrivesExist + " " +
-                                     std::to_string(controller.getAdapterID()) + ".\n");
+    if (!lacksLogicalDrives(controller)) {
         failed(Ret(retNotSupported), forcesLogicalDrives());
         return controller;
     }
@@ -334,6 +353,7 @@ Adapter& Replay::createSecondLevel(const LogicalDrive& volume, Adapter& controll
 
 LogicalDrive* Replay::madeFor(const LogicalDrive& saved, const Adapter& controller) const {
     const auto found = made.find(&saved);
+    if (found == made.end() && !made.empty()) return nullptr; // its number may have gone to another
     Addr address(controller.getAdapterID());
     address.setLogicalDriveID(found == made.end() ? saved.getLogicalDriveID() : found->second);
     RaidObject* drive = controller.getChild(address, true);
@@ -354,15 +374,12 @@ void Replay::setPowerManagement(const LogicalDrive& saved, const Adapter& contro
 // ---- Drives ----
 
 void Replay::applyRoles(const Adapter& saved, Adapter& controller) {
-    if (saved.getNumHardDrives() != controller.getNumHardDrives()) {
-        tell(std::string("Unequal physical drives ") + driveCountsDiffer,
-             "Unequal physical drives in Controller " + std::to_string(controller.getAdapterID()) + "   " + driveCountsDiffer + ". \n");
-        return failed(Ret(retNotSupported), force == forceAll);
-    }
+    if (!hasAsManyDrives(saved, controller)) return failed(Ret(retNotSupported), force == forceAll);
     for (const HardDrive* from : saved.hardDrives) {
-        const std::vector<HardDrive*> drives = controller.drivesAt(from->getChannelID(), from->getDeviceID());
-        for (HardDrive* drive : drives) applyRoles(*from, *drive, controller);
-        if (!drives.empty()) continue;
+        if (HardDrive* drive = hardDriveAt(controller, from->getChannelID(), from->getDeviceID())) {
+            applyRoles(*from, *drive, controller);
+            continue;
+        }
         tell("Could not find The Hard drive",
              placeOf(controller) + "Could not find The Hard drive with device ID " + std::to_string(from->getDeviceID()) + ".\n");
         failed(Ret(retNotSupported), force == forceAll);

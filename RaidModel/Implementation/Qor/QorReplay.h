@@ -42,7 +42,11 @@ private:
 
     Adapter* liveOf(const Adapter& saved) const;
     Adapter& renewed(Adapter& controller); // takes the place of the object that is given, which is gone afterwards
-    LogicalDrive* madeFor(const LogicalDrive& saved, const Adapter& controller) const; // else the one with its number
+    // On a controller on which the replay has made none, the one with its number. Null: there is none.
+    LogicalDrive* madeFor(const LogicalDrive& saved, const Adapter& controller) const;
+    // These two tell the logs when the answer is no.
+    bool lacksLogicalDrives(const Adapter& controller) const;
+    bool hasAsManyDrives(const Adapter& saved, const Adapter& controller) const;
 
     // ---- QorReplaySlots.cpp: before anything is changed ----
     // Gives the saved drives and segments the addresses of the drives that now sit in their slots.
@@ -75,7 +79,7 @@ private:
     bool retFlagSafeConfig = false; // the check before the replay has told its reason
     bool ncqFlag = false;           // a change takes effect with the next restart
     std::map<const HardDrive*, std::uint64_t> replayPlannedBlocks;
-    std::map<const LogicalDrive*, std::uint32_t> made; // the number that each saved logical drive got
+    std::map<const LogicalDrive*, std::uint32_t> made; // the number that each saved logical drive of the controller in hand got
 };
 
 // The drives that hold its data, as segments: dedicated spares are listed among them in a document, but do not belong to them.
@@ -83,13 +87,12 @@ std::vector<const Chunk*> dataMembers(const LogicalDrive& saved);
 // The saved size in blocks, with room for rounding; nothing for an unknown unit.
 std::optional<std::uint64_t> sizeInSectors(const LogicalDrive& saved);
 layout::Request requestFor(Adapter& controller, const LogicalDrive& saved);
+layout::Policy policyFor(const Adapter& controller);
 // The logical drives of which it is made: itself, or the second level of a RAID volume.
 std::vector<LogicalDrive*> partsOf(const LogicalDrive& saved);
 
 // "Controller 0   " and "Controller 0   Logical Drive 3   ", with which lines of the replay log begin.
 std::string placeOf(const Adapter& controller);
 std::string placeOf(const Adapter& controller, const char* object, std::uint32_t number);
-constexpr char driveCountsDiffer[] = " : The physical drives from input XML varies from actual physical drives present in the system";
-constexpr char logicalDrivesExist[] = "There are one or more logical existing in the Controller";
 constexpr char noMembers[] = "Error in creating logical drive. No Physical drive found with specified DeviceID";
 constexpr char invalidUnit[] = "Error in creating logical drive due to invalid input size unit";

@@ -1,4 +1,5 @@
 // What a replay does before it changes anything: it finds the drives by their slots, and checks that the saved logical drives fit.
+#include "RaidModel/Implementation/Qor/QorHelpers.h"
 #include "RaidModel/Implementation/Qor/QorLayout.h"
 #include "RaidModel/Implementation/Qor/QorReplay.h"
 #include "RaidModel/Interface/Chunk.h"
@@ -79,21 +80,12 @@ bool Replay::isSafeConfig(System& saved) {
 }
 
 bool Replay::isSafe(const Adapter& saved, Adapter& controller) {
-    const std::string number = std::to_string(controller.getAdapterID());
-    if (!controller.logicalDrives.empty()) {
-        tell(logicalDrivesExist, std::string("Could not apply the new configuration. ") + logicalDrivesExist + " " + number + ".\n");
-        retFlagSafeConfig = true;
-        return false;
-    }
+    retFlagSafeConfig = !lacksLogicalDrives(controller);
+    if (retFlagSafeConfig) return false;
     for (const LogicalDrive* drive : saved.logicalDrives)
         if (!isSafe(*drive, controller, placeOf(controller, "Logical Drive", drive->getLogicalDriveID()))) return false;
-    if (saved.getNumHardDrives() != controller.getNumHardDrives()) {
-        tell(std::string("Unequal physical drives ") + driveCountsDiffer,
-             "Unequal physical drives in Controller " + number + "   " + driveCountsDiffer + ". \n");
-        retFlagSafeConfig = true;
-        return false;
-    }
-    return true;
+    retFlagSafeConfig = !hasAsManyDrives(saved, controller);
+    return !retFlagSafeConfig;
 }
 
 bool Replay::isSafe(const LogicalDrive& saved, Adapter& controller, const std::string& place) {
@@ -110,9 +102,11 @@ bool Replay::isSafe(const LogicalDrive& saved, Adapter& controller, const std::s
         for (std::size_t i = 0; i < members.size(); ++i) {
             const std::string missing = "Unable to locate the hard drive. DeviceID = " + std::to_string(members[i]->getDeviceID());
             if (!request.drives[i]) return unsafe(missing, missing);
+            // The saved size counts blocks: on blocks of another size it is another size, which only force may choose.
+            if (part->getBlockSize() && part->getBlockSize() != request.drives[i]->blockSize) return false;
         }
         layout::Plan plan;
-        switch (layout::plan(limitsOf(controller), layout::Policy(), request, plan)) {
+        switch (layout::plan(limitsOf(controller), policyFor(controller), request, plan)) {
             case 0:
                 break;
             case 1: // these are told as a lack of space
@@ -124,7 +118,7 @@ bool Replay::isSafe(const LogicalDrive& saved, Adapter& controller, const std::s
                 return unsafe("Error in creating logical drive", "Error in creating logical drive");
         }
         for (const Chunk* member : members) {
-            const HardDrive* drive = controller.drivesAt(member->getChannelID(), member->getDeviceID()).front();
+            const HardDrive* drive = hardDriveAt(controller, member->getChannelID(), member->getDeviceID());
             if ((replayPlannedBlocks[drive] += plan.segment) > drive->getMaxUsableBlocks()) return false;
         }
     }

@@ -3,6 +3,7 @@
 #include <limits>
 #include <set>
 
+#include "RaidModel/Implementation/Qor/QorHelpers.h"
 #include "RaidModel/Implementation/Qor/QorLayout.h"
 #include "RaidModel/Implementation/Qor/QorReplay.h"
 #include "RaidModel/Interface/Chunk.h"
@@ -36,12 +37,25 @@ layout::Request requestFor(Adapter& controller, const LogicalDrive& saved) {
     request.blocks = sizeInSectors(saved).value_or(0);
     request.stripe = static_cast<std::uint32_t>(saved.getStripeSize());
     for (const Chunk* member : dataMembers(saved)) {
-        const std::vector<HardDrive*> drives = controller.drivesAt(member->getChannelID(), member->getDeviceID());
-        request.drives.push_back(drives.empty() ? std::nullopt : std::optional(driveOf(*drives.front())));
+        HardDrive* drive = hardDriveAt(controller, member->getChannelID(), member->getDeviceID());
+        request.drives.push_back(drive ? std::optional(driveOf(*drive)) : std::nullopt);
     }
+    const std::size_t drives = request.drives.size();
+    // A request names the size of one member of a spanned volume, a document the size of the whole.
+    if (request.level == raidLevelSpannedVolume && drives) request.blocks = (request.blocks + drives - 1) / drives;
     // A document does not tell the legs: as few as the drives can be divided into.
-    while (request.legs < request.drives.size() && request.drives.size() % request.legs) ++request.legs;
+    const layout::Limits limits = limitsOf(controller);
+    const auto fit = [&](std::uint32_t legs) {
+        return drives % legs == 0 && drives <= layout::getMaxDrivesPerRaidLevel(limits, request.level, legs);
+    };
+    while (request.legs < drives && !fit(request.legs)) ++request.legs;
     return request;
+}
+
+layout::Policy policyFor(const Adapter& controller) {
+    layout::Policy policy;
+    policy.mostChunks = static_cast<std::uint32_t>(controller.getLimit(limitArraysPerDrive)) + 1; // two of them are reserved areas
+    return policy;
 }
 
 namespace {
@@ -63,7 +77,7 @@ bool isTooLarge(int code) { return code == 2 || code == 7; }
 
 int Replay::buildLogicalDriveSpec(Adapter& controller, const LogicalDrive& saved, LogicalDriveSpec& spec) const {
     const layout::Limits limits = limitsOf(controller);
-    const layout::Policy policy;
+    const layout::Policy policy = policyFor(controller);
     const layout::Request request = requestFor(controller, saved);
     layout::Plan plan;
     int code = layout::plan(limits, policy, request, plan);
@@ -76,6 +90,7 @@ int Replay::buildLogicalDriveSpec(Adapter& controller, const LogicalDrive& saved
         }
     }
     spec.chunks = plan.chunks;
+    if (code == 0) spec.blockSize = request.drives.front()->blockSize; // in which the segments are counted
     return code;
 }
 

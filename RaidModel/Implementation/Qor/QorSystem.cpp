@@ -9,6 +9,7 @@
 #include "RaidLib/StorLib.h"
 #include "RaidModel/Implementation/Qor/QorAdapter.h"
 #include "RaidModel/Implementation/Qor/QorFrame.h"
+#include "RaidModel/Implementation/Qor/QorHelpers.h"
 #include "storlib/os/faos.h"
 
 namespace {
@@ -25,19 +26,14 @@ std::vector<_tagRIR_ADAPTER_ENUM_INFO> controllersPresent(Ret& result) {
     return records;
 }
 
-std::string narrow(const wchar_t* text) {
-    std::string result;
-    for (; *text; ++text) result += static_cast<char>(*text);
-    return result;
-}
-
-// The handle by which the current snapshot has the same controller open, or null.
+// The handle by which the current snapshot has the same controller open, or null. Two controllers may report one serial number.
 std::shared_ptr<QorHandle> openHandle(StorLib* library, const _tagRIR_ADAPTER_ENUM_INFO& record) {
     for (std::uint32_t i = 0; library && i < library->getNumAdapters(); ++i) {
-        const Adapter* controller = library->getAdapter(i);
-        if (controller->isInstanceOf(QorAdapter::kClass.name) && controller->getSerialNum0() == record.serialNumber[0] &&
-            controller->getSerialNum1() == record.serialNumber[1])
-            return static_cast<const QorAdapter*>(controller)->getHandle();
+        if (!library->getAdapter(i)->isInstanceOf(QorAdapter::kClass.name)) continue;
+        const auto& known = static_cast<const QorAdapter&>(*library->getAdapter(i));
+        if (known.getSerialNum0() == record.serialNumber[0] && known.getSerialNum1() == record.serialNumber[1] &&
+            known.getAdapterName() == narrow(record.adapterName))
+            return known.getHandle();
     }
     return nullptr;
 }
