@@ -109,15 +109,15 @@ void cacheSet(Call& call) {
 
 void pool(Call& call) {
     auto& c = call.c;
-    auto list = call.input<DriveHandleList>();
+    auto list = call.input<PoolDriveList>();
     bool add = call.p(0) == 1;
     if (c.supported & 0x20000) {
         call.result = refused;
         return;
     }
     for (auto& d : c.drive) {
-        auto end = list.handle + std::min<u32>(list.count, std::size(list.handle));
-        if (d.here() && ((!add && !list.count) || std::find(list.handle, end, d.info.handle) != end))
+        auto end = list.slice + std::min<u32>(list.count, std::size(list.slice));
+        if (d.here() && ((!add && !list.count) || std::find(list.slice, end, sliceOf(c, d)) != end))
             d.info.bits = add ? d.info.bits | QORIO_PHYDEV_INFO_S::inPool : d.info.bits & ~QORIO_PHYDEV_INFO_S::inPool;
     }
 }
@@ -287,8 +287,42 @@ void failoverData(Call& call) {
     call.result = spareOwner(call, owner) ? 86 : noObject;
     FailoverData list{};
     for (u32 slice = 0; call.result == 86 && slice < driveCount && list.count < std::size(list.slice); ++slice)
-        if (owner ? owner->spare[slice] : call.c.drive[slice].spare()) list.slice[list.count++] = i32(slice);
+        if (owner ? owner->spare[slice] : call.c.drive[slice].spare() && call.c.drive[slice].here()) list.slice[list.count++] = i32(slice);
     call.output(list);
+}
+
+// Each logical drive with its members, leg by leg; then the global spares, whose id is their slice.
+void ppiEntries(Call& call) {
+    const auto& c = call.c;
+    std::vector<RIR_PPI_ENTRY> table;
+    const auto addDrive = [&](u32 id, const PhyDev& d, u8 type) {
+        table.push_back({0, id, d.info.handle, 1, u8(d.here() ? type : type | RIR_PPI_ENTRY::missing), 0});
+    };
+    const std::function<void(u32)> addMembers = [&](u32 number) {
+        std::vector<Segment> members;
+        std::ranges::copy_if(c.seg, std::back_inserter(members), [&](const Segment& s) { return s.inUse && s.number == number; });
+        std::ranges::sort(members, {}, &Segment::member);
+        for (const Segment& s : members) s.leg ? addMembers(s.source) : addDrive(none, c.drive[s.source], RIR_PPI_ENTRY::member);
+    };
+    for (u32 n = 0; n < logDevCount; ++n) {
+        if (!c.ld[n].use || c.ld[n].top != none) continue;
+        const std::size_t head = table.size();
+        table.push_back({0, c.ld[n].info.uid, RIR_PPI_ENTRY::noDevice, 0, RIR_PPI_ENTRY::array, 0});
+        addMembers(n);
+        table[head].groupSize = u8(table.size() - head);
+    }
+    for (const auto& d : c.drive)
+        if (d.spare()) addDrive(sliceOf(c, d), d, RIR_PPI_ENTRY::hotSpare);
+    call.output(u32(table.size()));
+    for (const auto& entry : table) call.output(entry);
+}
+
+void deletePpiBundle(Call& call) {
+    auto* d = call.p(0) < driveCount ? &call.c.drive[call.p(0)] : nullptr;
+    if (d && d->spare() && !d->here())
+        d->info.flags[0] &= u8(~QORIO_PHYDEV_INFO_S::globalSpare);
+    else
+        call.result = noObject;
 }
 
 void readSector(Call& call) {
@@ -461,6 +495,8 @@ const Rows rows{
     ct(190, "ALARM_GET_STATE", reads, alarmState),
     ct(191, "ALARM_SET_STATE", changes, [](Call& call) { setAlarm(call, 2); }),
     ct(192, "ALARM_ON_OFF", changes, [](Call& call) { setAlarm(call, 1); }),
+    ct(196, "GET_PPI_ENTRIES", reads, ppiEntries),
+    ct(197, "DELETE_PPI_BUNDLE", changes, deletePpiBundle),
     ct(202, "CLEAR_PPI_TABLE", reads, nothing),
     ct(203, "SET_DEVICE_CACHE_POLICY", changes, setDeviceCache),
     ct(204, "GET_DEVICE_CACHE_POLICY", reads, [](Call& call) { onDevice(call, [&](PhyDev& d) { call.w3 = d.info.cacheSetting == 3; }); }),

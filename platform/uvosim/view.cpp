@@ -165,6 +165,7 @@ Partition partitionOf(const Controller& c, const Segment& s) {
         for (const auto& leg : c.seg)
             if (leg.inUse && leg.leg && leg.source == s.number) p.secondaryOffset = u16(leg.member);
     }
+    p.arrayPuid = (ld.top == none ? ld : c.ld[ld.top]).info.uid;
     p.flags = !s.diskOnly;
     p.deviceHandle = s.leg ? none : c.drive[s.source].info.handle;
     p.readOnly = ld.info.flags1 & 1;

@@ -240,6 +240,19 @@ std::string faos_ContainerSpecialFile(FAUX_COMM_CONTEXT& channel, int container,
 void faux_ReReadPartitionTable(FAUX_COMM_CONTEXT& channel, int container);
 int faos_ContainerIsMounted(const std::string& name);
 
+// ---- what other systems must do for a logical drive, and this one need not (faux_hooks.cpp) ----
+
+bool faos_CtrIsSystemBootDevice(FAUX_COMM_CONTEXT& channel, std::uint32_t container);
+bool faos_CtrIsSystemDevice(FAUX_COMM_CONTEXT& channel, std::uint32_t container);
+bool faos_DoesFileSystemNotTakeUpFullContainer(FAUX_COMM_CONTEXT& channel, std::uint32_t container);
+int faos_GetMaxExtensionForFileSys(FAUX_COMM_CONTEXT& channel, std::uint32_t container, int* extension); // -1: not known
+void faos_ExposeExtendedContainer(FAUX_COMM_CONTEXT& channel, std::uint32_t container);
+void faos_FillHandleArray(FAUX_COMM_CONTEXT& channel, std::uint32_t container);
+void faos_FlushDataOnContainer(FAUX_COMM_CONTEXT& channel, std::uint32_t container);
+void faos_PauseContainerIO(FAUX_COMM_CONTEXT& channel, std::uint32_t container);
+void faos_ResumeContainerIO(FAUX_COMM_CONTEXT& channel, std::uint32_t container);
+void faos_FreeHandleArray(FAUX_COMM_CONTEXT& channel, std::uint32_t container);
+
 // ---- debug file (faux_debug.cpp); off unless a level and modules are set ----
 
 enum class DebugModule : std::uint64_t {
@@ -279,8 +292,17 @@ void RirUxDbgFileSetName(const std::string& name);
 std::string RirUxDbgFileGetName();
 int RirUxParseCmdLineArg(const std::string& argument);
 
+// Records of the system as lines of the debug file (faux_print.cpp).
+void fauxPrint_REVISION(DebugModule module, int level, const char* label, const RirRevision& revision);
+void fauxPrint_OS_FileLock(DebugModule module, int level, const char* label, int command, const struct flock& lock);
+void fauxPrint_OS_StatStruct(DebugModule module, int level, const char* label, const struct stat& state);
+void fauxPrint_OS_FStatStruct(DebugModule module, int level, const char* label, int descriptor);
+void fauxPrint_OS_dirent(DebugModule module, int level, const char* label, const struct dirent& entry);
+
 // Names for trace lines (faux_names.cpp).
 const char* fauxAscii_RIR_Access(RIR_ACCESS access);
+const char* fauxAscii_RIR_Avail(RIR_ADAPTER_AVAIL_TYPE availability);
+const char* fauxAscii_RIR_Usage(RIR_CONTAINER_USAGE usage);
 const char* fauxAscii_RIR_FIBCommand(std::uint16_t command);
 const char* fauxAscii_RIR_FIBStructType(std::uint8_t type);
 std::string fauxAscii_RIR_TFibCommand(const _FIB& fib);

@@ -97,6 +97,7 @@ RIR_STATUS faos_CheckDriverCompatibility(FAUX_COMM_CONTEXT& channel, const RirRe
     }
     if (check.component == 0) return RIR_STS_MINIPORT_DRV_TOO_NEW;
     driver = {check.external, check.build};
+    fauxPrint_REVISION(DebugModule::DRIVER, 3, "faos_CheckDriverCompatibility", driver);
     return RIR_STS_SUCCESS;
 }
 

@@ -82,6 +82,8 @@ void CAdapterLockHandler::TakeAdapter(const std::string& adapterName, RIR_ACCESS
     Held& list = held();
     std::lock_guard lock(list.mutex);
     if (!list.descriptors.contains(file)) list.descriptors[file] = openLock(file);
+    RirUxDbgFilePrintf(DebugModule::LOCK, 2, "<- TakeLock: (%d:%s), (AVL=%s)\n", list.descriptors[file], file.c_str(),
+                       fauxAscii_RIR_Avail(RIR_AVL_READ_WRITE));
 }
 
 void CAdapterLockHandler::ReleaseAdapter(const std::string& adapterName) {

@@ -185,6 +185,13 @@ constexpr Name accesses[] = {
     {4, "RIR_ACC_SNAPSHOT"}, {5, "RIR_ACC_LL_SNAPSHOT"}, {6, "RIR_ACC_UTILITY"}, {7, "RIR_ACC_UNKNOWN"}, {8, "RIR_UVO_CLUSTER_MANAGER"},
     {9, "RIR_UVO_LL_CLUSTER_MANAGER"},
 };
+constexpr Name availabilities[] = {{1, "RIR_AVL_UNKNOWN"}, {2, "RIR_AVL_READ_ONLY"}, {3, "RIR_AVL_READ_WRITE"}};
+constexpr Name usages[] = {
+    {0, "RIR_CU_NONE"}, {1, "RIR_CU_RESERVED1"}, {2, "RIR_CU_MULTI_PARTTN"}, {3, "RIR_CU_NOT_AVAILABLE"}, {4, "RIR_CU_UNKNOWN"},
+    {5, "RIR_CU_RESERVED2"}, {6, "RIR_CU_SNAPSHOT_DEAD"}, {7, "RIR_CU_NTFS"}, {8, "RIR_CU_FAT"}, {9, "RIR_CU_HPFS"}, {10, "RIR_CU_BUSY"},
+    {11, "RIR_CU_NETWARE"}, {12, "RIR_CU_UX_VALID"}, {13, "RIR_CU_UX_OPEN"}, {14, "RIR_CU_UX_DELETED"}, {16, "RIR_CU_UX_UNMAPPED"},
+    {17, "RIR_CU_UX_UNKNOWN"},
+};
 // clang-format on
 
 const char* find(std::span<const Name> names, std::int64_t number, const char* otherwise = "Unknown") {
@@ -206,6 +213,8 @@ const char* RIR_API_XLATE_AIF_SUBCMD(int command) { return find(aifCommands, com
 const char* RIR_API_XLATE_AIF_RESULTS(int result) { return find(aifResults, result); }
 
 const char* fauxAscii_RIR_Access(RIR_ACCESS access) { return find(accesses, access, "unknown"); }
+const char* fauxAscii_RIR_Avail(RIR_ADAPTER_AVAIL_TYPE availability) { return find(availabilities, availability, "unknown"); }
+const char* fauxAscii_RIR_Usage(RIR_CONTAINER_USAGE usage) { return find(usages, usage, "unknown"); }
 
 const char* fauxAscii_RIR_FIBCommand(std::uint16_t command) {
     // The names that this layer's debug file knows; the FIB trace has them all.

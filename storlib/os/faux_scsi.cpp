@@ -39,11 +39,9 @@ std::string genericNode(std::uint32_t host, const Address& address) {
 
     for (unsigned n = 0;; ++n) {
         const std::string node = "/dev/sg" + std::to_string(n);
+        if (access(hostPath(node).c_str(), F_OK) != 0) return {};
         const int descriptor = open(hostPath(node).c_str(), O_RDONLY | O_CLOEXEC);
-        if (descriptor < 0) {
-            if (errno == ENOENT) return {};
-            continue;
-        }
+        if (descriptor < 0) continue;
         sg_scsi_id id{};
         const bool known = ioctl(descriptor, SG_GET_SCSI_ID, &id) == 0;
         close(descriptor);
@@ -54,9 +52,10 @@ std::string genericNode(std::uint32_t host, const Address& address) {
     }
 }
 
-std::uint32_t srbStatus(unsigned maskedStatus) {
-    switch (maskedStatus) {
+std::uint32_t srbStatus(const sg_io_hdr_t& header) {
+    switch (header.masked_status) {
         case 0:
+            return header.host_status == 0 ? 1 : 4; // also a command that timed out or found no drive has no status of the drive
         case 2:
         case 8:
         case 10:
@@ -94,7 +93,7 @@ bool sendThroughHost(const std::string& node, FAOS_SCSI_COMMAND& command) {
     if (!sent) return false;
     command.transferred = header.dxfer_len - static_cast<unsigned>(header.resid);
     command.scsiStatus = header.status;
-    command.srbStatus = srbStatus(header.masked_status);
+    command.srbStatus = srbStatus(header);
     command.senseLength = command.wantSense ? header.sb_len_wr : 0;
     return true;
 }

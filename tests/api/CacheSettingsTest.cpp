@@ -64,6 +64,9 @@ TEST_F(CacheSettings, DataOfGoneDrivesIsFoundAndReleased) {
     EXPECT_TRUE(sent(500, 132).empty());
     EXPECT_TRUE(RirAreThereOphanRawBuffers(context(), true));
     EXPECT_EQ(sent(500, 132).size(), 1U);
+    answers("500/2/153", "errno=5"); // nobody knows whether the drive is gone
+    EXPECT_THROW(RirAreThereOphanRawBuffers(context(), true), RIR_STATUS);
+    EXPECT_EQ(sent(500, 132).size(), 1U);
 }
 
 TEST_F(CacheSettings, SsdCachingIsSwitchedForEachDrive) {
@@ -95,12 +98,14 @@ TEST_F(CacheSettings, EachPoolHasItsOwnCommands) {
     EXPECT_EQ(RirStartTesselBgCheck(handle), 666U); // there is no cache drive
     std::int32_t list[4], room = 4;
     EXPECT_EQ(RirGetTesselIndexList(handle, list, &room), 642U);
+    EXPECT_EQ(room, 0);
     EXPECT_EQ(RirStorageDeviceSetCachePool(handle, ssds, &count, 1), 31U);
     EXPECT_EQ(RirClearTesselPool(handle), 31U);
 
     supported(olderPool);
     EXPECT_EQ(RirStorageDeviceSetCachePool(handle, ssds, &count, 1), 1U);
     EXPECT_TRUE(pooled(10) && pooled(11));
+    EXPECT_EQ(sent(500, 254).back().fib.word(10), 10U) << "the list names slices";
     count = 1;
     EXPECT_EQ(RirStorageDeviceSetCachePool(handle, ssds, &count, 0), 1U);
     EXPECT_TRUE(!pooled(10) && pooled(11));

@@ -51,6 +51,13 @@ TEST_F(ConfigurationTest, DriveThatCannotBeReadLeavesTheOthers) {
     EXPECT_EQ(qorIoConfig(context())->logDevs.size(), 4U);
 }
 
+TEST_F(ConfigurationTest, ReadThatTheDriverRefusesIsNoSuccess) {
+    does({"override", "500/2/234", "w4=226"});
+    EXPECT_EQ(RirStartGetConfig(handle), 1U);
+    answers("500/2/247", "errno=5");
+    EXPECT_EQ(RirStartGetConfig(handle), 479U);
+}
+
 TEST_F(ConfigurationTest, WalksLogicalDrivesInTheOrderOfTheirNumbers) {
     std::vector<std::pair<std::uint32_t, std::uint32_t>> types;
     RIR_CONTAINER_INFO_EXTND one;

@@ -82,9 +82,10 @@ TEST_F(ControllerFeaturesTest, BatteryIsReconditionedAndReplaced) {
 TEST_F(ControllerFeaturesTest, BatteryRecordTellsWhatIsKnown) {
     RIR_BATTERY_INFO info;
     std::memset(&info, 0xEE, sizeof info);
-    EXPECT_EQ(RirBattery(handle, 1, &info), 620U);
     EXPECT_EQ(RirBattery(handle, 3, &info), 7U);
     EXPECT_EQ(info.valid, 0xEEEEEEEEU);
+    EXPECT_EQ(RirBattery(handle, 1, &info), 620U);
+    EXPECT_EQ(info.valid, 0U);
 
     does({"set", "battery", "on"});
     ASSERT_EQ(RirBattery(handle, 1, &info), 1U);

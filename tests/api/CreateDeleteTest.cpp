@@ -200,6 +200,25 @@ TEST_F(DeleteTest, ADriveInUseIsDeletedByForceOnly) {
     EXPECT_FALSE(exists(63));
 }
 
+TEST_F(DeleteTest, AQuestionWithoutAnAnswerDoesNotLetAnOpenDriveGo) {
+    does({"open", "0", "on"});
+    does({"override", "700", "skip=1", "errno=5"}); // whether the drive is being cleared
+    EXPECT_EQ(remove(0, deleteInUse), 479U);
+    EXPECT_TRUE(exists(0));
+}
+
+TEST_F(DeleteTest, AnOldIdDoesNotReachTheDriveThatHasItsNumberNow) {
+    constexpr std::uint32_t zero = 29;
+    auto old = idOf(1);
+    ASSERT_EQ(remove(1, deleteUnused), 1U);
+    tag_RIR_CONTAINER successor{};
+    ASSERT_EQ((NewDrive{.type = 2, .members = {spaceAt(14, 128, 1048576), spaceAt(15, 128, 1048576)}}.create(handle, &successor)), 1U);
+    ASSERT_EQ(successor.number, old.number);
+    reopen();
+    for (const std::uint32_t function : {deleteInUse, deleteByForce, zero}) EXPECT_EQ(RirContainer(handle, &old, function, nullptr), 11U);
+    EXPECT_TRUE(sent(500, CT_ZERO_CONTAINER_SPACE).empty());
+}
+
 TEST_F(DeleteTest, TheHostKeepsADriveThatTheControllerRefusesToDelete) {
     answers("500/2/17", "w2=3");
     EXPECT_EQ(remove(1, deleteUnused), 42U);
@@ -246,4 +265,23 @@ TEST_F(DeleteTest, ADriveThatTheControllerForgotGoesWithItsPartitions) {
         if (segment.inUse) left.insert(segment.number);
     }
     EXPECT_THAT(left, testing::ElementsAre(0));
+}
+
+TEST_F(DeleteTest, ThePartitionsOfAForgottenDriveAreFoundUnderAnotherNumber) {
+    auto& c = uvosim::controller();
+    c.ld[1].info.flags1 |= 4;
+    c.ld[1].info.faultState = 3;
+    reopen();
+    auto id = idOf(1);
+    does({"phantom", "1"});
+    std::swap(c.ld[1], c.ld[5]);
+    for (auto& segment : c.seg) {
+        if (segment.inUse && segment.number == 1) segment.number = 5;
+    }
+    EXPECT_EQ(RirContainer(handle, &id, deleteUnused, nullptr), 1U);
+    std::set<std::uint32_t> left;
+    for (const auto& segment : c.seg) {
+        if (segment.inUse) left.insert(segment.number);
+    }
+    EXPECT_THAT(left, testing::ElementsAre(0, 2, 62, 63));
 }

@@ -103,12 +103,30 @@ TEST_F(Drives, ZeroingRemovesTheLogicalDrivesFirst) {
     EXPECT_EQ(RirStorageDevice2(handle, &member, 5, nullptr, 0), 1U);
     EXPECT_EQ(sent(500, 17).size(), 1U);
 
-    // A controller that cannot zero a drive keeps them.
+    // A drive that is busy keeps them, and so does a controller that cannot zero a drive.
     createOn14And15();
+    EXPECT_EQ(RirStorageDevice2(handle, &member, 5, nullptr, 0), 145U);
+    EXPECT_TRUE(sent(500, 17).empty());
     does({"own", "off"});
     reopen();
     EXPECT_EQ(RirStorageDevice2(handle, &member, 5, nullptr, 0), 31U);
     EXPECT_TRUE(sent(500, 17).empty());
+}
+
+TEST_F(Drives, AreNotTakenForTheLegThatHasTheirHandleForItsNumber) {
+    does({"insert", "63", "sas"});
+    reopen();
+    EXPECT_EQ(initialise(63, true), 1U);
+    const auto device = at(63);
+    EXPECT_EQ(RirStorageDevice2(handle, &device, 5, nullptr, 0), 1U);
+    EXPECT_TRUE(uvosim::controller().ld[2].use);
+}
+
+TEST_F(Drives, BeyondTheReachOfASmallHandleAreNotTakenForOthers) {
+    context().info.rirSupportedOptions &= ~0x200000U; // four bits for the target
+    const auto device = at(16 + 14);
+    EXPECT_EQ(RirStorageDevice2(handle, &device, 10, nullptr, 0), 12U);
+    EXPECT_FALSE(uvosim::controller().drive[14 - 8].failed());
 }
 
 TEST_F(Drives, BlinkUntilTheirTimeIsOver) {

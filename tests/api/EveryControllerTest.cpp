@@ -168,7 +168,7 @@ TEST_P(EveryController, MakesLogicalDrivesOfEveryLevel) {
 
 TEST_P(EveryController, MirrorsSplitsAndReshapes) {
     const auto spaces = places(4);
-    const auto volume = create({.type = 1, .members = {spaces[0]}});
+    auto volume = create({.type = 1, .members = {spaces[0]}});
     ASSERT_EQ(RirCreateMirrorFromVolume(handle, &volume, 1, &spaces[1].device), 1U);
     does({"time", "61"});
     reopen();

@@ -108,6 +108,26 @@ TEST_F(LinuxLayerTest, TheDebugFileTakesEnabledLinesAndFollowsNoLink) {
     RirUxDbgFileSetLevel(0);
 }
 
+TEST_F(LinuxLayerTest, HooksAndRecordsLeaveTheirLinesInTheDebugFile) {
+    RirUxDbgFileSetLevel(3);
+    RirUxDbgFileSetOther();
+    const tag_RIR_CONTAINER grown{1, 0, 0};
+    EXPECT_EQ(RirExposeNewPhysicalSpace(handle, &grown), 1U);
+    // The simulated controller makes no snapshots: the host must go on all the same.
+    EXPECT_THROW(faos_TakeContainerSnapshot(context(), copyOnWrite, {0, 0, 0, 1}, 0, 1), RIR_STATUS);
+    fauxPrint_REVISION(DebugModule::MISC, 3, "driver", {0x01020304, 55});
+    struct stat state {};
+    state.st_mode = S_IFDIR | S_ISGID | 0751;
+    fauxPrint_OS_StatStruct(DebugModule::MISC, 3, "folder", state);
+    RirUxDbgFileSetLevel(0);
+    RirUxDbgFileClrModule(0xFFFFFFFF, 0xFFFFFFFF);
+    for (const char* line : {"LATER -- faux_ctrexpand.cpp: faos_ExposeExtendedContainer() is put off\n",
+                             "MISSE -- faux_ctrprep.cpp: faos_ResumeContainerIO() is missing\n", "-- faux_snapshot: throw=190\n",
+                             "-- driver: BN=55, dash=4, type=3, minor=2, major=1\n", "st_mode= 0x000045e9 -g- -d rwxr-x--x, "}) {
+        EXPECT_THAT(read("/tmp/dbg.api"), testing::HasSubstr(line));
+    }
+}
+
 TEST(Signals, AFatalSignalLetsTheProgramCleanUpFirst) {
     int pipes[2];
     ASSERT_EQ(pipe(pipes), 0);

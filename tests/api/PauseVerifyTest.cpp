@@ -91,6 +91,8 @@ TEST_F(Controller, VerifiesAsUrgentlyAsAsked) {
     EXPECT_EQ(days(), 2U);
     answers("500/2/206", "w0=10004"); // older firmware
     EXPECT_EQ(days(), 0U);
+    answers("500/2/205", "errno=5");
+    EXPECT_EQ(adjust(0, 2), 6U);
 }
 
 TEST_F(Controller, HasNoLinksOrDriveLetters) {

@@ -2,6 +2,7 @@
 #include <memory>
 
 #include "Command/Qor/common/fa_phantom.h"
+#include "Command/Qor/common/fa_ppi.h"
 #include "tests/api/NewDrive.h"
 
 namespace {
@@ -41,11 +42,12 @@ TEST_F(Phantoms, LackDrivesThatAreGone) {
     const auto info = find(1);
     ASSERT_TRUE(found);
     EXPECT_EQ(std::uint64_t{info->capacity}, 1048576000ULL * 512);
-    EXPECT_EQ(info->members[2].device.target, 255U);
+    EXPECT_EQ(info->members[2].device.target, 12U) << "where the PPI table expects it";
     EXPECT_EQ(std::uint64_t{info->members[2].size}, 524288000ULL * 512);
 
     does({"phantom", "0"});
     does({"pull", "8"});
+    does({"own", "off"}); // and with it the table
     reopen();
     const auto mirror = find(0);
     ASSERT_TRUE(found);
@@ -63,5 +65,31 @@ TEST_F(Phantoms, OfSeveralLevelsConsistOfLogicalDrives) {
     ASSERT_EQ(info->memberCount, 2U);
     EXPECT_EQ(info->members[0].container().number, 63U);
     EXPECT_EQ(info->members[1].container().number, 62U);
+}
+
+TEST_F(Phantoms, OfALegLackTheDrivesOfThatLeg) {
+    does({"phantom", "2"});
+    does({"pull", "19"});
+    reopen();
+    const auto leg = find(62);
+    ASSERT_TRUE(found);
+    EXPECT_EQ(leg->members[1].device.target, 19U);
+}
+
+TEST_F(Phantoms, MissingDrivesAreListedOnceByTheirHandles) {
+    const auto missing = [&] {
+        std::vector<std::uint32_t> handles;
+        for (const RIR_PPI_ENTRY& entry : CT_GetMissingDiskList(context())) handles.push_back(entry.cookie);
+        return handles;
+    };
+    EXPECT_TRUE(missing().empty());
+    ASSERT_EQ(RirSetAutomaticFailover(handle, 0), 1U);
+    for (const std::uint64_t start : {128, 2097152}) {
+        ASSERT_EQ((NewDrive{.type = 3, .members = {spaceAt(14, start, 1048576), spaceAt(15, start, 1048576)}}.create(handle)), 1U);
+    }
+    for (const char* target : {"13", "14", "16"}) does({"pull", target});
+    EXPECT_TRUE(missing().empty()) << "this handle still finds them";
+    reopen();
+    EXPECT_EQ(missing(), (std::vector<std::uint32_t>{13, 14, 16}));
 }
 } // namespace

@@ -110,6 +110,14 @@ TEST_F(ReshapeTest, RefusedChangesSendNothing) {
     EXPECT_TRUE(sent(500, CT_GEN_MORPH64).empty());
 }
 
+TEST_F(ReshapeTest, WhatTheCommandCannotSayIsNotCutToFit) {
+    answers("500/2/154", "w2=262");                // a slice whose low byte names drive 14
+    context().info.rirSupportedOptions2 &= ~0x10U; // sizes of 32 bits
+    EXPECT_EQ(morph(1, {.type = 4, .list = devices({15}), .add = 1}), 7U);
+    EXPECT_EQ(morph(1, {.type = 4, .size = std::uint64_t{512} << 32}), 7U);
+    EXPECT_TRUE(sent(500, CT_GEN_MORPH).empty());
+}
+
 TEST_F(ReshapeTest, AVolumeBecomesAMirrorAndTwoVolumes) {
     ASSERT_EQ((NewDrive{.type = 1, .members = {spaceAt(14, 128, 204800)}}).create(handle), 1U);
     reopen();
@@ -122,11 +130,11 @@ TEST_F(ReshapeTest, AVolumeBecomesAMirrorAndTwoVolumes) {
 
     reopen();
     ASSERT_EQ(morph(3, {.type = 1, .list = devices({15})}), 1U);
-    const auto id = idOf(3);
-    tag_RIR_CONTAINER second{};
+    tag_RIR_CONTAINER id{3, 0, 0}, second{};
     EXPECT_EQ(RirMirror(handle, 1, &id, nullptr), 7U);
     EXPECT_EQ(RirMirror(handle, 2, &id, &second), 30U);
     EXPECT_EQ(RirMirror(handle, 1, &id, &second), 1U);
+    EXPECT_EQ(id, idOf(3));
     EXPECT_EQ(second, idOf(4));
     EXPECT_THAT(targetsOf(3), ElementsAre(14));
     EXPECT_THAT(targetsOf(4), ElementsAre(15));

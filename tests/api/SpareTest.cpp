@@ -121,6 +121,30 @@ TEST_F(ClassicSpares, AreListedByTheFirmware) {
     EXPECT_EQ(change(addDedicated, {14}, &foreign), 3U);
 }
 
+TEST_F(ClassicSpares, ThatAreGoneAreListedLastAndCanBeRemoved) {
+    ASSERT_EQ(change(addGlobal, {14, 15}), 1U);
+    does({"pull", "13"});
+    EXPECT_EQ(list(listGlobal), (Targets{14, 15, 13}));
+    RIR_STORAGE_DEVICE devices[3];
+    std::uint32_t count = 2;
+    EXPECT_EQ(RirFailoverSpace(handle, nullptr, listGlobal, &count, devices), 5U);
+    ASSERT_EQ(count, 3U);
+    EXPECT_EQ(RirFailoverSpace(handle, nullptr, listGlobal, &count, devices), 1U);
+    EXPECT_EQ(devices[2], (RIR_STORAGE_DEVICE{.kind = 1, .target = 13, .controllerSerial = serial}));
+
+    EXPECT_EQ(change(removeGlobal, {77}), 12U);
+    EXPECT_EQ(change(removeGlobal, {13, 14}), 1U);
+    EXPECT_EQ(list(listGlobal), Targets{15});
+}
+
+TEST_F(Spares, ThatCannotBeListedAreNotTakenForThoseOfADeletedDrive) {
+    std::uint32_t count = 0;
+    answers("500/2/43", "w2=219");
+    EXPECT_EQ(RirFailoverSpace(handle, &raid5, listDedicated, &count, nullptr), 50U);
+    does({"override", "500/2/165", "skip=1", "w2=194"}); // it is deleted between the two commands
+    EXPECT_EQ(RirFailoverSpace(handle, &raid5, listDedicated, &count, nullptr), 11U);
+}
+
 TEST_F(Spares, AutomaticFailoverIsASwitch) {
     std::uint32_t on = 9;
     EXPECT_EQ(RirSetAutomaticFailover(handle, 1), 1U);
@@ -140,5 +164,12 @@ TEST_F(Spares, PartitionsOfADriveCanBeFailed) {
     space.device = at(8);
     EXPECT_EQ(RirFailPartition(handle, 0, &space), 1U);
     EXPECT_EQ(failed(), 2);
+
+    for (auto& segment : uvosim::controller().seg) { // a member of more than 2 TiB
+        if (segment.inUse && !segment.leg && segment.source == 16 - 8) segment.blocks = 0x100000080;
+    }
+    reopen();
+    space = {.device = at(16), .start = 128 * 512, .size = 0x100000080ULL * 512};
+    EXPECT_EQ(RirFailPartition(handle, 0, &space), 1U);
 }
 } // namespace

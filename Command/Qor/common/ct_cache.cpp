@@ -108,7 +108,8 @@ bool RirAreThereOphanRawBuffers(FSAAPI_CONTEXT& c, bool release) {
     const auto statistics = readStatistics(c, drives + 1);
     bool found = false;
     for (std::uint32_t number = 0; number < drives; ++number) {
-        if (statisticsOf(statistics, number).buffers == 0 || CT_CheckConflicts(c, number)) continue;
+        // Only the firmware's own word makes a drive gone: a question without an answer is thrown.
+        if (statisticsOf(statistics, number).buffers == 0 || run(c, ctExists, {number}).result != 0) continue;
         found = true;
         const tag_RIR_CONTAINER gone{number, 0, c.serial()};
         if (release) RirReleaseContainerCache(c.asHandle(), &gone, nullptr);

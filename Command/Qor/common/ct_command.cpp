@@ -36,6 +36,7 @@ CtReply run(FSAAPI_CONTEXT& c, const CtRow& row, Params params, std::span<const 
     CtReply reply;
     const RIR_STATUS sent = attempt([&] { reply = CT_SendReceiveFIB(c, row.command, params, input, output); });
     if (sent == badPacket && row.flags & maybeUnknown) return {};
+    if (sent != RIR_STS_SUCCESS && row.flags & maybeUnknown) throw rirStatus(row.otherwise);
     must(sent);
     const std::uint32_t result = row.flags & resultInWord4 ? reply.w4 : reply.result;
     if (std::ranges::none_of(row.success, [&](const CtRow::Success& good) { return good.result == result; })) {
@@ -138,7 +139,7 @@ void CT_AssignFailover(FSAAPI_CONTEXT& c, std::uint32_t target, std::uint32_t sl
 }
 
 void CT_ClearFailover(FSAAPI_CONTEXT& c, std::uint32_t target, std::uint32_t slice) {
-    if (target == 100) return; // a spare that is gone already
+    if (target == missingSpares) return CT_DeletePPIBundle(c, slice);
     const auto [number, kind] = failoverTarget(c, target);
     run(c, ctClearFailover, {number, slice, kind});
 }

@@ -18,7 +18,7 @@ enum CtFlag : std::uint32_t {
     changesConfig = 1, // after success the partition cache is stale
     addsPartition = 2, // refused with 528 where the controller has no room for one more partition
     resultInWord4 = 4, // commands of the newer configuration set
-    maybeUnknown = 8,  // a firmware that does not know the command counts as success with zeros
+    maybeUnknown = 8,  // a firmware that does not know the command counts as success with zeros; other failures mean `otherwise`
 };
 
 // One container command: every result is success unless some are named, then all others mean `otherwise`.
@@ -137,6 +137,8 @@ constexpr CtRow ctVerify{173, {218}, 504, {{194, 11}}};
 constexpr CtRow ctVerifyState{175, {218}, 520};
 constexpr CtRow ctSetVerifyDelay{205, {0}, 6, {}, maybeUnknown};
 constexpr CtRow ctGetVerifyDelay{206, {152}, 520, {}, maybeUnknown};
+constexpr CtRow ctPpiEntries{196, {218}, 37};
+constexpr CtRow ctDeletePpiBundle{197, {218}, 49};
 constexpr CtRow ctClearPpiTable{202, {218}, 37};
 
 inline void CT_MoveContainer(FSAAPI_CONTEXT& c, std::uint32_t n, std::uint32_t to) { run(c, ctMove, {n, to}); }
@@ -198,6 +200,7 @@ inline void CT_WriteMBR(FSAAPI_CONTEXT& c, std::uint32_t slice, std::uint32_t va
 inline bool CT_ReadData(FSAAPI_CONTEXT& c, std::span<std::uint8_t> data, std::uint32_t slice, std::uint32_t block) { return run(c, ctReadData, {slice, block}, {}, data).result == 208; }
 inline void CT_ReadSWSector(FSAAPI_CONTEXT& c, std::uint32_t device, FSAAPI_SW_METADATA& sector) { run(c, ctReadSector, {device, 384}, {}, bytesOf(sector)); }
 inline void CT_WriteSWSector(FSAAPI_CONTEXT& c, std::uint32_t device, const FSAAPI_SW_METADATA& sector) { run(c, ctWriteSector, {device, 384}, bytesOf(sector)); }
+inline void CT_DeletePPIBundle(FSAAPI_CONTEXT& c, std::uint32_t puid) { run(c, ctDeletePpiBundle, {puid}); }
 inline void CT_UseAutoFailover(FSAAPI_CONTEXT& c, std::uint32_t on) { run(c, ctSetAutoFailover, {on}); }
 inline std::uint32_t CT_GetAutoFailover(FSAAPI_CONTEXT& c) { return run(c, ctGetAutoFailover).w3; }
 
@@ -240,6 +243,8 @@ void CT_SetPowerManagement(FSAAPI_CONTEXT& c, std::uint32_t number, bool enabled
 
 // The target of the spare commands that means all logical drives.
 inline constexpr std::uint32_t globalSpares = 0x80000000;
+// The target that clears a global spare which is gone; the id of its PPI entry takes the place of the slice.
+inline constexpr std::uint32_t missingSpares = 100;
 void CT_AssignFailover(FSAAPI_CONTEXT& c, std::uint32_t target, std::uint32_t slice);
 void CT_ClearFailover(FSAAPI_CONTEXT& c, std::uint32_t target, std::uint32_t slice);
 FailoverData CT_GetFailover(FSAAPI_CONTEXT& c, std::uint32_t target);

@@ -19,7 +19,7 @@ std::uint32_t bit(std::uint32_t word, unsigned number) { return word >> number &
 void putCreationDate(RIR_CONTAINER_INFO_HEAD& info, std::uint32_t date, std::uint32_t year) {
     info.creationMonth = date & 0xF;
     info.creationDay = date >> 4 & 0x1F;
-    info.creationHour = date >> 10 & 0x1F;
+    info.creationHour = date >> 10 & 0x3F;
     info.creationMinute = date >> 16 & 0x3F;
     info.creationSecond = date >> 22 & 0x3F;
     info.creationYear = std::uint16_t(year + 1900);

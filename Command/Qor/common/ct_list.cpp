@@ -154,6 +154,7 @@ RIR_STATUS CT_UpdateContainerLists(FSAAPI_CONTEXT& c) {
             QORIO_LOGDEV_INFO_S record;
             std::ranges::fill(bytesOf(record), 0xFF);
             const RIR_STATUS status = attempt([&] { record = readLogDev(c, handle, QORIO_CMD_GET_OFFLINE_LOGDEV_LIST); });
+            trace.logToFileV("CT_GET_LOGDEV_INFO  rirStatus:%d  status:%d", status, status == RIR_STS_SUCCESS ? 218 : 0);
             if (status == RIR_STS_SUCCESS) traceRecord(trace, lists->offlineRecords.size(), record);
             lists->offlineRecords.push_back(record);
         }

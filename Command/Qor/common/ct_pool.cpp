@@ -4,12 +4,10 @@
 
 #include "Command/Qor/common/ct_cache.h"
 #include "Command/Qor/common/ct_command.h"
-#include "Command/Qor/common/ct_partition.h"
 #include "Command/Qor/common/fa_container.h"
 #include "Command/Qor/common/fa_context.h"
 #include "Command/Qor/common/fa_drives.h"
 #include "Command/Qor/common/fa_entry.h"
-#include "Command/Qor/common/fa_scsi.h"
 
 namespace {
 constexpr std::uint32_t olderPool = 0x40, dirtyDataQuery = 0x8000, newerPool = 0x20000; // supported options
@@ -23,31 +21,29 @@ void needsOlderPool(const FSAAPI_CONTEXT& c) {
     needs(c, olderPool);
     if (c.supported(newerPool)) throw RIR_STS_NOT_SUPPORTED;
 }
+
+void CT_AddDriveToCachePool(FSAAPI_CONTEXT& c, const PoolDriveList& drives) {
+    const _ContainerCreationInfo now = CT_GenCreateInfo(c);
+    run(c, ctPoolAdd, {addDrives, now.date, now.year}, bytesOf(drives));
+}
+void CT_RemoveDriveFromCachePool(FSAAPI_CONTEXT& c, const PoolDriveList& drives) { run(c, ctPoolRemove, {removeDrives}, bytesOf(drives)); }
+void CT_ClearTesselPool(FSAAPI_CONTEXT& c) {
+    constexpr PoolDriveList none{};
+    run(c, ctPoolClear, {removeDrives}, bytesOf(none));
+}
 } // namespace
 
 RIR_STATUS RirStorageDeviceSetCachePool(void* handle, const RIR_STORAGE_DEVICE* list, const std::uint32_t* count, int add) {
     return entry<Gate::Write>("RirStorageDeviceSetCachePool", handle, [&](FSAAPI_CONTEXT& c) {
         needsOlderPool(c);
-        DriveHandleList drives{};
-        for (const RIR_STORAGE_DEVICE& device : listedDrives(c, list, count)) {
-            sliceOfDevice(c, device); // every drive must have one
-            drives.handle[drives.count++] = SCSI_GetInternalID(c, device);
-        }
-        if (!add) {
-            run(c, ctPoolRemove, {removeDrives}, bytesOf(std::as_const(drives)));
-            return;
-        }
-        const _ContainerCreationInfo now = CT_GenCreateInfo(c);
-        run(c, ctPoolAdd, {addDrives, now.date, now.year}, bytesOf(std::as_const(drives)));
+        const auto slices = slicesOfListed(c, list, count);
+        PoolDriveList drives{.zero = 0, .count = std::uint32_t(slices.size()), .slice = {}};
+        std::ranges::copy(slices, drives.slice);
+        add ? CT_AddDriveToCachePool(c, drives) : CT_RemoveDriveFromCachePool(c, drives);
     });
 }
 
-RIR_STATUS RirClearTesselPool(void* handle) {
-    return entry<Gate::Write>("RirClearTesselPool", handle, [](FSAAPI_CONTEXT& c) {
-        constexpr DriveHandleList none{};
-        run(c, ctPoolClear, {removeDrives}, bytesOf(none));
-    });
-}
+RIR_STATUS RirClearTesselPool(void* handle) { return entry<Gate::Write>("RirClearTesselPool", handle, CT_ClearTesselPool); }
 
 RIR_STATUS RirHasDirtyData(void* handle) {
     return entry<Gate::Read>("RirHasDirtyData", handle, [](FSAAPI_CONTEXT& c) {
@@ -81,7 +77,7 @@ RIR_STATUS RirGetTesselIndexList(void* handle, std::int32_t* list, std::int32_t*
     return entry<Gate::Read>("RirGetTesselIndexList", handle, [&](FSAAPI_CONTEXT& c) {
         needs(c, newerPool);
         if (!list || !count || *count < 0) throw RIR_STS_BAD_PARAMETER;
-        const auto drives = CT_GetTesselContainerList(c, std::uint32_t(*count));
+        const auto drives = CT_GetTesselContainerList(c, std::uint32_t(std::exchange(*count, 0)));
         std::ranges::copy(drives, list);
         *count = std::int32_t(drives.size());
     });

@@ -254,17 +254,19 @@ RIR_STATUS RirBattery(void* handle, std::uint32_t operation, RIR_BATTERY_INFO* i
     return entry<Gate::Read>("RirBattery", handle, [&](FSAAPI_CONTEXT& c) {
         constexpr std::uint32_t readFirstPart = 1, readWhole = 2, isExtended = 0x2000;
         if ((operation != readFirstPart && operation != readWhole) || !info) throw RIR_STS_BAD_PARAMETER;
+        const bool whole = operation == readWhole;
+        const std::size_t size = whole ? sizeof *info : offsetof(RIR_BATTERY_INFO, half40);
+        std::memset(static_cast<void*>(info), 0, size);
         BatteryStatus status{};
         const RIR_STATUS answer = attempt([&] { sendBattery(c, 0x30000, bytesOf(status)); });
         must(answer == RIR_STS_NOT_SUPPORTED ? rirStatus(620) : answer);
         RIR_BATTERY_INFO result{};
-        const bool whole = operation == readWhole;
         if (status.known & isExtended) {
             extendedBattery(c, whole, result);
         } else {
             basicBattery(c, status, whole, result);
         }
-        std::memcpy(info, &result, whole ? sizeof result : offsetof(RIR_BATTERY_INFO, half40));
+        std::memcpy(info, &result, size);
     });
 }
 

@@ -98,10 +98,15 @@ constexpr Condition ofMember[] = {
 };
 // clang-format on
 
-// Throws the status of the first condition that is refused and holds.
+// Ends the test of a drive. It has a type of its own, so that a request that failed is never taken for a condition that holds.
+struct Refusal {
+    RIR_STATUS status;
+    bool examined = true;
+};
+
 void check(std::span<const Condition> conditions, std::uint64_t mask, DriveFacts& facts) {
     for (const Condition& condition : conditions) {
-        if ((mask & condition.bit) != 0 && condition.holds(facts)) throw rirStatus(condition.status);
+        if ((mask & condition.bit) != 0 && condition.holds(facts)) throw Refusal{rirStatus(condition.status)};
     }
 }
 
@@ -116,7 +121,7 @@ cttype walkPartitions(DriveFacts& facts, std::uint64_t mask) {
         if (entry == 0) continue;
         facts.examined = CT_GetPartitionInMemory(facts.c, entry);
         if (!liesOnLogicalDrive(facts.examined)) {
-            if (facts.multilevel) throw RIR_STS_CONTAINER_NOT_FOUND;
+            if (facts.multilevel) throw Refusal{RIR_STS_CONTAINER_NOT_FOUND};
             if ((mask & refuse::noDeadPartition) == 0) break;
             facts.dead = facts.dead || facts.examined.dead != 0;
             continue;
@@ -126,7 +131,7 @@ cttype walkPartitions(DriveFacts& facts, std::uint64_t mask) {
         cttype record;
         std::uint32_t type;
         if (!CT_GetContainer(facts.c, member, record, type)) continue;
-        if ((mask & refuse::taskRunning) != 0 && !jobsOf(facts.c, AifReqJobsForCtr, member).empty()) throw rirStatus(145);
+        if ((mask & refuse::taskRunning) != 0 && !jobsOf(facts.c, AifReqJobsForCtr, member).empty()) throw Refusal{rirStatus(145)};
         if (facts.keptType == 0 || isRedundant(facts.keptType)) {
             kept = record;
             facts.keptType = type;
@@ -135,39 +140,32 @@ cttype walkPartitions(DriveFacts& facts, std::uint64_t mask) {
     return kept;
 }
 
-void testContainer(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint64_t mask, bool& examined);
-
 // A snapshot is in the condition of the two drives that it is tied to.
-void testSnapshot(const DriveFacts& facts, std::uint64_t mask, bool& examined) {
-    if ((mask & refuse::multilevel) != 0) throw rirStatus(107);
+void testSnapshot(const DriveFacts& facts, std::uint64_t mask) {
+    if ((mask & refuse::multilevel) != 0) throw Refusal{rirStatus(107)};
     const bool standsAlone = (facts.record.word(139) >> 8 & 0xFF) != 0; // byte 557
     if (standsAlone) return;
     const bool swapped = facts.number != facts.record.word(137);
     const auto test = [&](unsigned word, std::uint64_t conditions) {
         if (facts.record.word(word) == facts.number) return;
-        const RIR_STATUS status = attempt([&] { testContainer(facts.c, facts.record.word(word), mask & conditions, examined); });
-        if (status != RIR_STS_CONTAINER_NOT_FOUND) must(status);
+        bool examined;
+        const RIR_STATUS status = PCK_ContainerIsRet(facts.c, facts.record.word(word), mask & conditions, &examined);
+        if (status != RIR_STS_SUCCESS && status != RIR_STS_CONTAINER_NOT_FOUND) throw Refusal{status, examined};
     };
     test(swapped ? 136 : 135, refuse::clearing | refuse::notRedundant | refuse::notMirror | refuse::brokenMirrorHalf | refuse::taskRunning);
     test(swapped ? 135 : 136, refuse::clearing | refuse::taskRunning);
 }
 
-void testContainer(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint64_t mask, bool& examined) {
-    if (number > c.info.highestContainerNumber) throw rirStatus(41);
-    if ((mask & refuse::hiddenFromHost) != 0 && number >= hostLimit(c)) {
-        examined = false;
-        throw rirStatus(173);
-    }
+void testContainer(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint64_t mask) {
+    if (number > c.info.highestContainerNumber) throw Refusal{rirStatus(41)};
+    if ((mask & refuse::hiddenFromHost) != 0 && number >= hostLimit(c)) throw Refusal{rirStatus(173), false};
     if ((mask & refuse::nothingMore) != 0) return;
 
     DriveFacts facts(c, number);
     check(ofNumber, mask, facts);
-    if (!CT_GetContainer(c, number, facts.record, facts.type)) {
-        examined = false;
-        throw RIR_STS_CONTAINER_NOT_FOUND;
-    }
+    if (!CT_GetContainer(c, number, facts.record, facts.type)) throw Refusal{RIR_STS_CONTAINER_NOT_FOUND, false};
     check(ofRecord, mask, facts);
-    if (facts.type == snapshot || facts.type == snapshotCopy) return testSnapshot(facts, mask, examined);
+    if (facts.type == snapshot || facts.type == snapshotCopy) return testSnapshot(facts, mask);
     if (facts.type == alwaysSound) return;
 
     const cttype member = walkPartitions(facts, mask);
@@ -175,10 +173,7 @@ void testContainer(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint64_t mask, 
     if (facts.multilevel) {
         const auto partitions = partitionsOf(member);
         const auto first = std::ranges::find_if(partitions, [](std::uint32_t entry) { return entry != 0; });
-        if (first == partitions.end()) {
-            examined = false;
-            throw rirStatus(128);
-        }
+        if (first == partitions.end()) throw Refusal{rirStatus(128), false};
         facts.examined = CT_GetPartitionInMemory(c, *first);
     } else {
         facts.keptType = facts.type;
@@ -238,10 +233,14 @@ std::vector<AifJobDesc> jobsOf(FSAAPI_CONTEXT& c, AifCommand request, std::uint3
 
 RIR_STATUS PCK_ContainerIsRet(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint64_t mask, bool* examined) {
     const RirApiEntryExit trace("PCK_ContainerIsRet");
-    bool looked = true;
-    const RIR_STATUS status = attempt([&] { testContainer(c, number, mask, looked); });
-    if (examined) *examined = looked;
-    return status;
+    if (examined) *examined = true;
+    try {
+        testContainer(c, number, mask);
+    } catch (const Refusal& refusal) {
+        if (examined) *examined = refusal.examined;
+        return refusal.status;
+    }
+    return RIR_STS_SUCCESS;
 }
 
 bool PCK_ContainerIs(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint64_t mask) {

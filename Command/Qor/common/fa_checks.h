@@ -50,7 +50,8 @@ inline constexpr std::uint64_t nothingMore = 0xF02800000;
 // How many logical drives the host can see: numbers from here on are hidden.
 std::uint32_t hostLimit(const FSAAPI_CONTEXT& c);
 
-// The status of the first condition that holds, or success. `examined` becomes false when the drive could not be looked at.
+// The status of the first condition that holds, or success. `examined` becomes false when the drive could not be looked at; a
+// request that fails on the way is thrown.
 RIR_STATUS PCK_ContainerIsRet(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint64_t mask, bool* examined = nullptr);
 // Whether one of the conditions holds; false also for a drive that could not be looked at.
 bool PCK_ContainerIs(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint64_t mask);

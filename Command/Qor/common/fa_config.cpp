@@ -20,13 +20,13 @@ struct ConfigState {
     Snapshot<RirQorIoAdapterConfig> config;
 };
 
-// Runs one step of many: a failure is remembered and the rest goes on.
+// Runs one step of many: a failure is remembered and the rest goes on. One of the driver outweighs those that follow.
 class Steps {
 public:
     template <class Step>
     bool run(Step&& step) {
         const RIR_STATUS status = attempt(step);
-        if (status != RIR_STS_SUCCESS) last_ = status;
+        if (status != RIR_STS_SUCCESS && last_ != RIR_STS_UX_IOCTL_FAILED) last_ = status;
         return status == RIR_STS_SUCCESS;
     }
     RIR_STATUS last() const { return last_; }

@@ -53,8 +53,19 @@ void tellClients(FSAAPI_CONTEXT& c, RIR_EVENT_TYPE event, std::uint32_t number) 
     AIF_SendEventToAllClients(c, event, details);
 }
 
-void zero(FSAAPI_CONTEXT& c, std::uint32_t number) {
+// Erasing goes by number, and another client may have deleted the caller's drive and given its number to a new one.
+void checkIdentity(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id) {
+    if (id.uid == 0) return;
+    std::uint32_t present = 0;
+    const RIR_STATUS status = attempt([&] { present = CT_GetContainerSerialNumber(c, id.number); });
+    if (status != RIR_STS_CONTAINER_NOT_FOUND) must(status);
+    if (present != 0 && present != id.uid) throw RIR_STS_CONTAINER_NOT_FOUND;
+}
+
+void zero(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id) {
     constexpr std::uint32_t exposesItself = 0x2000000;
+    const std::uint32_t number = id.number;
+    checkIdentity(c, id);
     PCK_ThrowIfContainerIs(c, number,
                            refuse::locked | refuse::passThrough | refuse::snapshotSource | refuse::snapshot | refuse::taskRunning |
                                refuse::readOnly | refuse::partOfMultilevel);
@@ -102,6 +113,12 @@ std::uint64_t usedSnapshotSlots(FSAAPI_CONTEXT& c, std::uint32_t number) {
 
 // ---- Deleting ----
 
+// By UID, because the number of an offline drive may be one that only this library gave it.
+bool belongsTo(FSAAPI_CONTEXT& c, const Partition& p, std::uint32_t uid) {
+    const auto is = [&](std::uint32_t which) { return CT_GetContainerUIDFromPartition(c, p, which) == uid; };
+    return uid != 0 && p.primaryType != 0 && (is(0) || (p.secondaryType != 0 && is(1)) || is(2));
+}
+
 // A drive that the controller no longer reports, though partitions of it are left, goes with these.
 void removePhantom(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id) {
     constexpr std::size_t mostSegments = 20; // of one command
@@ -110,10 +127,9 @@ void removePhantom(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id) {
     bool inTable = !c.supported(0x8);
     std::vector<std::uint32_t> entries;
     std::vector<QORIO_SEGMENT64_S> segments;
-    for (const RIR_PARTITION_CACHE_ELEMENT& element : cache->of(id.number)) {
+    for (const RIR_PARTITION_CACHE_ELEMENT& element : cache->elements) {
         const Partition& p = element.partition;
-        const bool primary = p.primaryType != 0 && p.primaryNumber == id.number;
-        if (CT_GetContainerUIDFromPartition(c, p, primary ? 0 : 1) != id.uid) continue;
+        if (!belongsTo(c, p, id.uid)) continue;
         inTable = inTable || (p.flags & 1) != 0;
         if (element.kind == kindVIR || element.kind == kindDED) continue;
         entries.push_back(p.number);
@@ -144,6 +160,7 @@ bool isOffline(const FSAAPI_CONTEXT& c, std::uint32_t number) {
 
 void deleteDrive(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id, std::uint32_t function) {
     const Info info = infoOf(c, id);
+    checkIdentity(c, id);
     const bool mounted = faos_ContainerIsMounted(info.deviceFile) != 0;
     const bool unconfigured = info.flagBit2 != 0;
     bool force = function == doDeleteByForce;
@@ -217,12 +234,12 @@ void runFunction(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id, std::uint32_t f
         }
         case doClearUnused:
             if (holdsData(CT_GetContainerUsage(c, n))) throw rirStatus(93);
-            return zero(c, n);
+            return zero(c, id);
         case doClear:
         case doInitialise:
         case doClearNew:
         case doZero:
-            return zero(c, n);
+            return zero(c, id);
         case doPromote:
             PCK_ThrowIfContainerIs(c, n, locked | passThrough | snapshot | partOfMultilevel | multilevel);
             if (CT_GetNextFreeContainer(c, true, false) < c.info.containerCountWord3) throw rirStatus(388);

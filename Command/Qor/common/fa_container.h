@@ -57,7 +57,7 @@ void EndAllApiTasksOnContainer(FSAAPI_CONTEXT& c, std::uint32_t number);
 void CT_ClearDeadPartition(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, std::uint64_t start, std::uint64_t count);
 void CT_RemoveDeadPartitions(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, const RIR_PARTITION* only = nullptr); // 285 when locked
 void CT_SetDeadPartitions(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle);
-void CT_SetDeadPartition(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, std::uint32_t start, std::uint32_t count);
+void CT_SetDeadPartition(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, std::uint64_t start, std::uint64_t count);
 
 // The logical drives that have partitions on the disks: those that do not outlive them, and the others.
 struct DrivesOnDisks {

@@ -135,6 +135,7 @@ void RirCtrRemovalComplete(FSAAPI_CONTEXT& c, bool failed, std::unique_ptr<FAOS_
 // After a change the host looks at the drive again; there is nothing to prepare for one.
 void RirCtrChangeComplete(FSAAPI_CONTEXT& c, std::uint32_t container);
 void RirExposeCtrToOs(FSAAPI_CONTEXT& c, std::uint32_t container);
+bool RirCtrIsSystemBootDevice(FSAAPI_CONTEXT& c, std::uint32_t container);
 
 enum FAOS_SNAPSHOT_TYPE : std::uint32_t { splitPrimary = 2, splitSecondary = 3, copyOnWrite = 4, copyOnWriteSecond = 5 };
 void faos_TakeContainerSnapshot(FSAAPI_CONTEXT& c, FAOS_SNAPSHOT_TYPE type, const std::array<std::uint32_t, 4>& cow, std::uint32_t source,

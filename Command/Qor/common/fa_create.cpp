@@ -31,11 +31,11 @@ constexpr LogDevType types[] = {
     {2, Slots::members, Data::half},        // RAID 1
     {4, Slots::andTop, Data::half},         // RAID 10
     {3, Slots::members, Data::half},        // RAID 1E
-    {5, Slots::andTop, Data::half},         //
+    {5, Slots::andTop, Data::half},         // reserved: mirrored
     {3, Slots::members, Data::lessOneALeg}, // RAID 5
     {6, Slots::andLegs, Data::lessOneALeg}, // RAID 50
     {4, Slots::members, Data::lessTwo},     // RAID 5EE
-    {8, Slots::andLegs, Data::lessTwo},     //
+    {8, Slots::andLegs, Data::lessTwo},     // reserved: RAID 5EE in legs
     {4, Slots::members, Data::raid6},       // RAID 6
     {8, Slots::andLegs, Data::raid6Legs},   // RAID 60
     {4, Slots::members, Data::raid6},       // both with Reed-Solomon parity

@@ -322,6 +322,7 @@ RIR_STATUS RirCreatePrimaryContainer(void* handle, tag_RIR_CONTAINER* container,
                                      std::uint32_t memberCount, const RIR_STORAGE_DEVICE_SPACE* members, std::uint32_t stripeSize,
                                      const tag_RIR_CONTAINER_PARAMS* cache, std::uint32_t blockSize, std::uint32_t skip,
                                      std::uint32_t expose) {
+    RirDebugPrintf("typeToCreate:%d  bNoBuild:%d\n", type, skip);
     return entry<Gate::Write>("RirCreatePrimaryContainer", handle, [&](FSAAPI_CONTEXT& c) {
         if (layoutOf(type).kind == kindRaid60) throw rirStatus(22);
         return create(c, container, {type, name, 0, {members, memberCount}, stripeSize, cache, blockSize, skip != 0, expose != 0},

@@ -25,8 +25,8 @@ bool isConfigured(const Element& element) { return (element.partition.flags & 1)
 std::vector<Element> partitionsAt(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, std::uint64_t start, std::uint64_t count) {
     const auto cache = CT_UpdateCache(c);
     std::vector<Element> found;
-    for (const Element& element : cache->onDrive(deviceHandle)) {
-        if (element.partition.start != start || element.partition.count != count) continue;
+    for (const Element& element : cache->elements) {
+        if (element.partition.drive != deviceHandle || element.partition.start != start || element.partition.count != count) continue;
         if (isLocked(element)) throw partitionLocked;
         found.push_back(element);
     }
@@ -197,7 +197,7 @@ void CT_SetDeadPartitions(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle) {
     if (locked) throw partitionLocked;
 }
 
-void CT_SetDeadPartition(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, std::uint32_t start, std::uint32_t count) {
+void CT_SetDeadPartition(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, std::uint64_t start, std::uint64_t count) {
     const RirApiEntryExit trace("CT_SetDeadPartition");
     for (const Element& element : partitionsAt(c, deviceHandle, start, count)) setDead(c, element);
     waitForFailure();
@@ -210,7 +210,7 @@ DrivesOnDisks CT_FindContainersToDeleteByDisk(FSAAPI_CONTEXT& c, std::span<const
     for (const Element& element : cache->elements) {
         const bool onDisks = std::ranges::any_of(
             disks, [&](const RIR_STORAGE_DEVICE& disk) { return SCSI_GetInternalID(c, disk) == element.partition.drive; });
-        if (!onDisks || element.partition.serial[0] != disks.front().controllerSerial) continue;
+        if (!onDisks || liesOnLogicalDrive(element.partition) || element.partition.serial[0] != disks.front().controllerSerial) continue;
         if (element.kind == kindSPC || element.kind == kindDSP || CT_IsConflictingPartition(*cache, element)) continue;
         CT_AddToFindList(c, list, element);
     }

@@ -10,6 +10,7 @@
 #include "Command/Qor/common/fa_checks.h"
 #include "Command/Qor/common/fa_context.h"
 #include "Command/Qor/common/fa_entry.h"
+#include "Command/Qor/common/fa_partitions.h"
 #include "Command/Qor/common/fa_scsi.h"
 
 namespace {
@@ -39,6 +40,7 @@ void sendOperation(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, std::uint32_t 
         password.substr(0, password.find('\0')).copy(request.password, sizeof request.password);
     }
     ownCommand(c, operateDevice, deviceHandle, bytesOf(std::as_const(request)));
+    CT_InvalidateCache(c);
 }
 
 // ---- Self-tests ----
@@ -65,6 +67,10 @@ void testCommand(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device, std::span<
     command.sense = sense;
     must(faos_SendScsiCommand(c.channel, device, command));
     if (command.scsiStatus != 0) throw(sense[2] & 0xF) == illegalRequest ? RIR_STS_NOT_SUPPORTED : RIR_STS_GENERAL_FAILURE;
+    // A command that never reached the drive has no SCSI status.
+    constexpr std::uint32_t outcomeBits = 0x3F, done = 0x01, otherLength = 0x12;
+    const std::uint32_t outcome = command.srbStatus & outcomeBits;
+    if (outcome != done && outcome != otherLength) throw RIR_STS_GENERAL_FAILURE;
 }
 
 void startTest(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device, std::uint8_t kind) {
@@ -102,8 +108,8 @@ void readResults(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device, DISK_DIAGN
 
 // ---- Drives that the host sees as they are ----
 
-constexpr CtRow ctCreateJbod{CT_CREATE_JBOD, {403}, RIR_STS_GENERAL_FAILURE};
-constexpr CtRow ctDeleteJbod{CT_DELETE_JBOD, {405}, RIR_STS_GENERAL_FAILURE};
+constexpr CtRow ctCreateJbod{CT_CREATE_JBOD, {403}, RIR_STS_GENERAL_FAILURE, {}, changesConfig};
+constexpr CtRow ctDeleteJbod{CT_DELETE_JBOD, {405}, RIR_STS_GENERAL_FAILURE, {}, changesConfig};
 constexpr CtRow ctSetWearOut{CT_SET_WEAROUT_PARAMS, {}, 1, {{0, RIR_STS_GENERAL_FAILURE}}};
 
 RIR_STATUS runOnSlice(const char* name, void* handle, const RIR_STORAGE_DEVICE* device, const CtRow& row) {
@@ -121,6 +127,7 @@ RIR_STATUS RirStorageDevice2(void* handle, const RIR_STORAGE_DEVICE* device, std
         if (!device) throw RIR_STS_BAD_PARAMETER;
         if (operation != RIR_SDO_BLINK_DRIVE) checkMode(c, Gate::Write);
         const std::uint32_t deviceHandle = SCSI_GetInternalID(c, *device);
+        if (deviceHandle == 0xFFFFFFFF) throw RIR_STS_DEVICE_NOT_FOUND;
         switch (operation) {
             case RIR_SDO_BLINK_DRIVE:
                 if (!params) throw RIR_STS_BAD_PARAMETER;
@@ -130,7 +137,9 @@ RIR_STATUS RirStorageDevice2(void* handle, const RIR_STORAGE_DEVICE* device, std
                 if (!params) throw RIR_STS_BAD_PARAMETER;
                 return CT_SetDeviceCachePolicy(c, deviceHandle, params->cachePolicy != 0);
             case RIR_SDO_ZERO:
-                if (!c.info.ownInterface) throw RIR_STS_NOT_SUPPORTED; // before anything is deleted
+                // What would refuse the operation is looked at before anything is deleted.
+                if (!c.info.ownInterface) throw RIR_STS_NOT_SUPPORTED;
+                if (PCK_ScsiDeviceIs(c, deviceHandle)) throw rirStatus(145);
                 PCK_CheckAndRemoveActiveCtrs(c, deviceHandle, true, false);
                 [[fallthrough]];
             case RIR_SDO_VERIFY:

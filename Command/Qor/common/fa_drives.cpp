@@ -2,6 +2,7 @@
 #include "Command/Qor/common/fa_drives.h"
 
 #include <algorithm>
+#include <span>
 #include <vector>
 
 #include "Command/Qor/common/ct_command.h"
@@ -29,9 +30,8 @@ void stopTasks(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, unsigned pause) {
 }
 
 // Makes sure that nobody needs what is on the drive, unless forced, and returns its slice.
-std::uint32_t clearTheWay(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device, bool noPartitionCheck, bool force, unsigned pause) {
+std::uint32_t clearTheWay(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, bool noPartitionCheck, bool force, unsigned pause) {
     constexpr RIR_STATUS hasPartitions = rirStatus(20), taskRuns = rirStatus(145);
-    const std::uint32_t deviceHandle = SCSI_GetInternalID(c, device);
     if (force) stopTasks(c, deviceHandle, pause);
     if (!jobsOf(c, AifReqJobsForScsi, deviceHandle).empty()) throw taskRuns;
     const std::uint32_t slice = CT_GetSliceFromDriveHandle(c, deviceHandle);
@@ -42,18 +42,6 @@ std::uint32_t clearTheWay(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device, b
     PCK_CheckAndRemoveActiveCtrs(c, deviceHandle, false, false);
     return slice;
 }
-
-// The caller's list becomes that of the drives with these slices.
-void rewrite(const FSAAPI_CONTEXT& c, const std::vector<std::uint32_t>& slices, RIR_STORAGE_DEVICE* list, std::uint32_t* count) {
-    *count = std::uint32_t(slices.size());
-    const auto config = qorIoConfig(c);
-    if (!config) return;
-    for (std::size_t i = 0; i < slices.size(); ++i) {
-        const auto device = std::ranges::find(config->phyDevs, slices[i], [](const RirQorIoPhyDevInfo& one) { return one.record.slice; });
-        if (device != config->phyDevs.end()) RirSetDeviceLocation(*device, list[i]);
-    }
-}
-} // namespace
 
 std::span<const RIR_STORAGE_DEVICE> listedDrives(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE* list, const std::uint32_t* count) {
     constexpr std::uint32_t mostDrives = 256;
@@ -68,12 +56,45 @@ std::span<const RIR_STORAGE_DEVICE> listedDrives(FSAAPI_CONTEXT& c, const RIR_ST
     return drives;
 }
 
+template <class SliceOf>
+std::vector<std::uint32_t> slicesOf(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE> drives, SliceOf&& sliceOf) {
+    std::vector<std::uint32_t> slices;
+    for (const RIR_STORAGE_DEVICE& drive : drives) {
+        const std::uint32_t deviceHandle = SCSI_GetInternalID(c, drive);
+        RirDebugPrintf("dh = %d", deviceHandle);
+        slices.push_back(sliceOf(deviceHandle));
+        RirDebugPrintf("slice = %d", slices.back());
+        RirDebugPrintf("done devindx = %zu", slices.size() - 1);
+    }
+    return slices;
+}
+
+// The caller's list becomes that of the drives with these slices.
+void rewrite(const FSAAPI_CONTEXT& c, const std::vector<std::uint32_t>& slices, RIR_STORAGE_DEVICE* list, std::uint32_t* count) {
+    *count = std::uint32_t(slices.size());
+    RirDebugPrintf("devCount = %d", *count);
+    const auto config = qorIoConfig(c);
+    if (!config) return;
+    for (std::size_t i = 0; i < slices.size(); ++i) {
+        const auto device = std::ranges::find(config->phyDevs, slices[i], [](const RirQorIoPhyDevInfo& one) { return one.record.slice; });
+        if (device == config->phyDevs.end()) continue;
+        RirDebugPrintf("pSliceArray[j] = %d", slices[i]);
+        RirSetDeviceLocation(*device, list[i]);
+    }
+}
+} // namespace
+
+std::vector<std::uint32_t> slicesOfListed(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE* list, const std::uint32_t* count) {
+    return slicesOf(c, listedDrives(c, list, count),
+                    [&](std::uint32_t deviceHandle) { return CT_GetSliceFromDriveHandle(c, deviceHandle); });
+}
+
 RIR_STATUS RirInitStorageDeviceForRir(void* handle, int noPartitionCheck, const RIR_STORAGE_DEVICE* device, int force) {
     return entry<Gate::Write>("RirInitStorageDeviceForRir", handle, [&](FSAAPI_CONTEXT& c) {
         constexpr std::uint32_t partitionCount = 30;
         if (!device) throw RIR_STS_BAD_PARAMETER;
         PCK_ValidateChannelMode(c, 1, {device, 1});
-        CT_WriteMBR(c, clearTheWay(c, *device, noPartitionCheck != 0, force != 0, 2000), partitionCount);
+        CT_WriteMBR(c, clearTheWay(c, SCSI_GetInternalID(c, *device), noPartitionCheck != 0, force != 0, 2000), partitionCount);
         CT_ReConfig(c, 0);
     });
 }
@@ -85,10 +106,9 @@ RIR_STATUS RirInitStorageDeviceSetForRir(void* handle, int noPartitionCheck, int
         RirDebugPrintf("bAllDevices = %d", allDrives);
         if (!c.feature(driveSets)) throw RIR_STS_NOT_SUPPORTED;
         if (allDrives) throw RIR_STS_BAD_PARAMETER;
-        std::vector<std::uint32_t> slices;
-        for (const RIR_STORAGE_DEVICE& device : listedDrives(c, list, count)) {
-            slices.push_back(clearTheWay(c, device, noPartitionCheck != 0, force != 0, 0));
-        }
+        auto slices = slicesOf(c, listedDrives(c, list, count), [&](std::uint32_t deviceHandle) {
+            return clearTheWay(c, deviceHandle, noPartitionCheck != 0, force != 0, 0);
+        });
         const RIR_STATUS status = attempt([&] { CT_QorIoPhyDevOp(c, uninitialiseThem ? uninitialise : initialise, slices); });
         CT_InvalidateCache(c);
         if (status == RIR_STS_SUCCESS || status == RIR_STS_GENERAL_FAILURE) rewrite(c, slices, list, count);
@@ -102,8 +122,7 @@ RIR_STATUS RirProtectStorageDeviceSet(void* handle, RIR_STORAGE_DEVICE* list, st
         RirDebugPrintf("bAllDevices = %d", allDrives);
         if (!c.supported(driveProtection)) throw RIR_STS_NOT_SUPPORTED;
         if (allDrives) throw RIR_STS_BAD_PARAMETER;
-        std::vector<std::uint32_t> slices;
-        for (const RIR_STORAGE_DEVICE& device : listedDrives(c, list, count)) slices.push_back(sliceOfDevice(c, device));
+        auto slices = slicesOfListed(c, list, count);
         CT_QorIoPhyDevOp(c, protectThem ? protect : unprotect, slices);
         rewrite(c, slices, list, count);
     });

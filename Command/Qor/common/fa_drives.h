@@ -2,11 +2,11 @@
 #pragma once
 
 #include <cstdint>
-#include <span>
+#include <vector>
 
 #include "storlib/os/rir_base.h"
 
 struct FSAAPI_CONTEXT;
 
-// The drives that the caller lists, after the checks that all such lists undergo: 7 unless there are 1 to 256.
-std::span<const RIR_STORAGE_DEVICE> listedDrives(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE* list, const std::uint32_t* count);
+// The slices of the drives that the caller lists, after the checks that all such lists undergo: 7 unless there are 1 to 256.
+std::vector<std::uint32_t> slicesOfListed(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE* list, const std::uint32_t* count);

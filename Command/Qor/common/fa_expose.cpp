@@ -23,6 +23,24 @@ void faos_ExposeCtrToOs(FSAAPI_CONTEXT& c, std::uint32_t container) {
     faux_ExposeCtrToOs(c.channel, static_cast<int>(container));
     faos_ReReadPartitionTable(c, container);
 }
+
+// The host writes out what it holds for the source, or stops using it for the moment.
+void snapshotAtRest(FSAAPI_CONTEXT& c, FAOS_SNAPSHOT_TYPE type, const std::array<std::uint32_t, 4>& cow, std::uint32_t source,
+                    std::uint32_t destination) {
+    const bool pause = cow[3] != 0;
+    faos_FillHandleArray(c.channel, source);
+    if (pause) {
+        faos_PauseContainerIO(c.channel, source);
+    } else {
+        faos_FlushDataOnContainer(c.channel, source);
+        faos_FlushDataOnContainer(c.channel, source);
+    }
+    const RIR_STATUS status =
+        attempt([&] { CT_MakeSnapshot(c, source, destination, cow[2], cow[1], cow[0], 0, type == copyOnWriteSecond); });
+    if (pause) faos_ResumeContainerIO(c.channel, source);
+    faos_FreeHandleArray(c.channel, source);
+    must(status);
+}
 } // namespace
 
 DeviceAddress RirApiGetBLTFromDeviceHandle(const FSAAPI_CONTEXT& c, std::uint32_t handle) {
@@ -56,8 +74,10 @@ std::unique_ptr<FAOS_CTR_REMOVE_BASE> RirPrepareCtrForRemoval(FSAAPI_CONTEXT& c,
 }
 
 void RirCtrRemovalComplete(FSAAPI_CONTEXT& c, bool failed, std::unique_ptr<FAOS_CTR_REMOVE_BASE> record) {
-    if (failed || !record) return;
+    if (!record) return;
     const int container = static_cast<int>(record->container);
+    RirUxDbgFilePrintf(DebugModule::DRIVER, 3, "-> faos_CtrRemovalComplete: (CTR=%d), (FAIL=%s)\n", container, failed ? "YES" : "NO");
+    if (failed) return;
     faux_DeleteDisk(c.channel, container);
     if (onHost(c, record->container)) faux_UnExposeCtrToOs(c.channel, container);
 }
@@ -69,19 +89,23 @@ void RirExposeCtrToOs(FSAAPI_CONTEXT& c, std::uint32_t container) {
     if (!c.option(exposesItself)) faos_ExposeCtrToOs(c, container);
 }
 
+bool RirCtrIsSystemBootDevice(FSAAPI_CONTEXT& c, std::uint32_t container) { return faos_CtrIsSystemBootDevice(c.channel, container); }
+
 void faos_TakeContainerSnapshot(FSAAPI_CONTEXT& c, FAOS_SNAPSHOT_TYPE type, const std::array<std::uint32_t, 4>& cow, std::uint32_t source,
                                 std::uint32_t destination) {
-    switch (type) {
-        case splitPrimary:
-        case splitSecondary:
-            sync(); // the second call waits for what the first one started
-            sync();
-            return type == splitPrimary ? CT_Split(c, source, destination) : CT_SplitTwo(c, source, destination);
-        case copyOnWrite:
-        case copyOnWriteSecond:
-            return CT_MakeSnapshot(c, source, destination, cow[2], cow[1], cow[0], 0, type == copyOnWriteSecond);
+    RirUxDbgFilePrintf(DebugModule::MISC, 3, "-> faux_snapshot\n");
+    if (type < splitPrimary || type > copyOnWriteSecond) {
+        RirUxDbgFilePrintf(DebugModule::THROW, 2, "-- faux_snapshot: throw RIR_STS_NOT_SUPPORTED\n");
+        throw RIR_STS_NOT_SUPPORTED;
     }
-    throw RIR_STS_NOT_SUPPORTED;
+    const RIR_STATUS status = attempt([&] {
+        if (type >= copyOnWrite) return snapshotAtRest(c, type, cow, source, destination);
+        sync(); // the second call waits for what the first one started
+        sync();
+        type == splitPrimary ? CT_Split(c, source, destination) : CT_SplitTwo(c, source, destination);
+    });
+    if (status != RIR_STS_SUCCESS) RirUxDbgFilePrintf(DebugModule::THROW, 2, "-- faux_snapshot: throw=%d\n", status);
+    must(status);
 }
 
 extern "C" {

@@ -9,6 +9,7 @@
 #include "Command/Qor/common/fa_container.h"
 #include "Command/Qor/common/fa_context.h"
 #include "Command/Qor/common/fa_entry.h"
+#include "Command/Qor/common/fa_ppi.h"
 #include "Command/Qor/common/fa_scsi.h"
 
 namespace {
@@ -24,6 +25,7 @@ enum FailoverOperation : std::uint32_t {
 };
 constexpr std::uint32_t mostDrives = 64;
 constexpr std::uint32_t candidateSpares = 0x8; // supplement feature
+constexpr RIR_STATUS noSpareData = rirStatus(50);
 
 using Devices = std::vector<RIR_STORAGE_DEVICE>;
 
@@ -37,11 +39,7 @@ std::span<const RIR_STORAGE_DEVICE> drivesToChange(FSAAPI_CONTEXT& c, const std:
 
 Devices sparesOf(FSAAPI_CONTEXT& c, std::uint32_t target) {
     constexpr std::int32_t number = 0x7FFFFFFF; // the top bit of a global spare's slice is a flag
-    FailoverData data{};
-    const RIR_STATUS status = attempt([&] { data = CT_GetFailover(c, target); });
-    // Another client may have deleted the logical drive meanwhile.
-    if (status != RIR_STS_SUCCESS && target != globalSpares && !CT_CheckConflicts(c, target)) throw RIR_STS_CONTAINER_NOT_FOUND;
-    must(status);
+    const FailoverData data = CT_GetFailover(c, target);
     Devices spares;
     for (std::int32_t slice : std::span(data.slice, data.count)) {
         if (target == globalSpares) slice &= number;
@@ -84,6 +82,38 @@ void change(FSAAPI_CONTEXT& c, std::uint32_t target, std::span<const RIR_STORAGE
     throw status;
 }
 
+Devices missingGlobalSpares(FSAAPI_CONTEXT& c) {
+    Devices spares;
+    for (const RIR_PPI_ENTRY& entry : CT_GetMissingPPITableEntries(c)) {
+        RirDebugPrintf("Missing HS: DevCookie: %x\n", entry.cookie);
+        if (entry.groupSize == 0 || entry.type() != RIR_PPI_ENTRY::hotSpare || entry.cookie == RIR_PPI_ENTRY::noDevice) continue;
+        RIR_STORAGE_DEVICE& spare = spares.emplace_back();
+        SCSI_GetStandardID(c, spare, entry.cookie);
+        spare.kind = 1;
+        RirDebugPrintf("Display Missing HS: %d : %d : %d \n", spare.bus, spare.target, spare.lun);
+    }
+    return spares;
+}
+
+// On the classic command set the list may name spares that are gone. They have no slice any more, only their PPI entry.
+void removeClassicGlobal(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE> drives) {
+    const auto missing = CT_GetMissingPPITableEntries(c);
+    Devices present;
+    std::vector<std::uint32_t> gone;
+    for (const RIR_STORAGE_DEVICE& drive : drives) {
+        const auto entry = std::find_if(missing.rbegin(), missing.rend(), [&](const RIR_PPI_ENTRY& e) {
+            return e.type() == RIR_PPI_ENTRY::hotSpare && e.cookie == SCSI_GetInternalID(c, drive);
+        });
+        if (entry != missing.rend() && attempt([&] { sliceOfDevice(c, drive); }) == RIR_STS_DEVICE_NOT_FOUND) {
+            gone.push_back(entry->puid);
+        } else {
+            present.push_back(drive);
+        }
+    }
+    change(c, globalSpares, present, false);
+    for (const std::uint32_t puid : gone) CT_ClearFailover(c, missingSpares, puid);
+}
+
 // Hands a list out: always its length, and the drives when there is room.
 void giveOut(const Devices& found, std::uint32_t* count, RIR_STORAGE_DEVICE* devices) {
     const std::uint32_t room = *count;
@@ -98,8 +128,10 @@ void byUid(FSAAPI_CONTEXT& c, bool newer, std::uint32_t uid, std::uint32_t opera
         case addDedicated:
         case removeDedicated:
             return change(c, uid, drivesToChange(c, count, devices), operation == addDedicated);
-        case addGlobal:
         case removeGlobal:
+            if (!newer) return removeClassicGlobal(c, drivesToChange(c, count, devices));
+            [[fallthrough]];
+        case addGlobal:
             return change(c, globalSpares, drivesToChange(c, count, devices), operation == addGlobal);
         case listDedicated:
             return giveOut(sparesOf(c, uid), count, devices);
@@ -149,17 +181,22 @@ RIR_STATUS failoverSpace(FSAAPI_CONTEXT& c, bool newer, const tag_RIR_CONTAINER*
     void* owner = nullptr;
     if (container && !newer) must(RirGetHandleFromSerial(c.asHandle(), container->controllerSerial, &owner));
     const std::uint32_t uid = container ? uidOf(c, *container) : 0;
+    const std::uint32_t room = *count;
     if (operation == markCandidate || operation == clearCandidate) {
         markCandidates(c, operation == markCandidate, count, devices);
     } else if (operation == listGlobal && newer) {
         listFromSnapshot(c, count, devices);
+    } else if (operation == listGlobal) {
+        Devices spares = sparesOf(c, globalSpares);
+        std::ranges::copy(missingGlobalSpares(c), std::back_inserter(spares));
+        giveOut(spares, count, devices);
     } else {
-        const std::uint32_t room = *count;
-        const bool lists = operation == listDedicated || operation == listGlobal;
-        byUid(c, newer, uid, operation, count, devices);
-        if (lists && *count > room && devices) return RIR_STS_BUFFER_TOO_SMALL;
+        const RIR_STATUS status = attempt([&] { byUid(c, newer, uid, operation, count, devices); });
+        // Another client may have deleted the logical drive meanwhile.
+        if (status == noSpareData && container && uidOf(c, *container) != uid) throw RIR_STS_CONTAINER_NOT_FOUND;
+        must(status);
     }
-    return RIR_STS_SUCCESS;
+    return *count > room && devices ? RIR_STS_BUFFER_TOO_SMALL : RIR_STS_SUCCESS;
 }
 } // namespace
 
@@ -194,8 +231,9 @@ RIR_STATUS RirFailPartition(void* handle, std::uint32_t, const RIR_STORAGE_DEVIC
         if (!space) throw RIR_STS_BAD_PARAMETER;
         const std::uint32_t deviceHandle = SCSI_GetInternalID(c, space->device);
         PCK_ValidateChannelMode(c, 1, {&space->device, 1});
+        if (deviceHandle == 0xFFFFFFFF) throw RIR_STS_DEVICE_NOT_FOUND;
         if (space->start == 0 && space->size == 0) return CT_SetDeadPartitions(c, deviceHandle);
-        CT_SetDeadPartition(c, deviceHandle, std::uint32_t(space->start / 512), std::uint32_t(space->size / 512));
+        CT_SetDeadPartition(c, deviceHandle, space->start / 512, space->size / 512);
     });
 }
 

@@ -1,5 +1,7 @@
 // Firmware images: assembling one from its files, checking that it is whole and meant for this controller, and writing it into the
 // controller's flash.
+#include <unistd.h>
+
 #include <algorithm>
 #include <array>
 #include <cctype>
@@ -137,9 +139,15 @@ private:
 
     // Opens a further file of the set and reads what it has in common with the first.
     std::ifstream openNext(std::uint32_t disk) const {
-        std::ifstream file = open(createFilename(baseName_, disk, ".ufi"));
-        if (!file) file = open(createFilename(baseName_, disk, ".UFI"));
-        if (!file) throw unreadable;
+        const auto exists = [](const std::string& name) { return access(hostPath(name).c_str(), F_OK) == 0; };
+        std::string name = createFilename(baseName_, disk, ".ufi");
+        if (!exists(name)) name = createFilename(baseName_, disk, ".UFI");
+        if (!exists(name)) throw unreadable;
+        std::ifstream file = open(name);
+        if (!file) {
+            RirDebugPrintf("\nUnable to find file %s in current directory\n. Please try again with different directory\n", name.c_str());
+            throw noFile;
+        }
         const FileHeader header = readHeader(file);
         if (!file.seekg(std::streamoff(sizeof header + header_.images * sizeof(ImageHeader)))) throw unreadable;
         constexpr const char* otherFolder = "Please try again with different directory\n";

@@ -105,8 +105,10 @@ RIR_STATUS RirGetDriveLetterUsageEx(void* handle, std::uint32_t index, void* usa
 }
 
 // The host sees by itself when a logical drive grows.
-RIR_STATUS RirExposeNewPhysicalSpace(void* handle, const tag_RIR_CONTAINER*) {
-    return entry<Gate::Write>("RirExposeNewPhysicalSpace", handle, [](FSAAPI_CONTEXT&) {});
+RIR_STATUS RirExposeNewPhysicalSpace(void* handle, const tag_RIR_CONTAINER* container) {
+    return entry<Gate::Write>("RirExposeNewPhysicalSpace", handle, [&](FSAAPI_CONTEXT& c) {
+        if (container) faos_ExposeExtendedContainer(c.channel, container->number);
+    });
 }
 
 RIR_STATUS RirSetUiThreadCallBack(void* handle, std::uint32_t, std::uint32_t, std::uint32_t) {

@@ -87,8 +87,9 @@ RIR_STATUS RirGetGeneralInformation2Ex(void* handle, std::uint32_t index, RIR_GE
 
 RIR_STATUS RirStartGetConfig(void* handle) {
     return entry<Gate::Read>("RirStartGetConfig", handle, [](FSAAPI_CONTEXT& c) {
-        GetQorIoConfig(c); // a drive that cannot be read does not keep the others from being shown
+        const RIR_STATUS status = GetQorIoConfig(c);
         CT_InvalidateCache(c);
+        if (status == RIR_STS_UX_IOCTL_FAILED) throw status; // but a drive that cannot be read does not keep the others from being shown
         sendHostTime(c);
         if (const auto config = qorIoConfig(c)) must(config->listStatus); // a list that cannot be read is not an empty one
     });

@@ -44,7 +44,8 @@ std::vector<std::uint32_t> slicesOf(FSAAPI_CONTEXT& c, std::span<const RIR_STORA
     return slices;
 }
 
-void sendMorph(FSAAPI_CONTEXT& c, const MorphRequest& request, const MorphTarget& target, std::span<const RIR_STORAGE_DEVICE> devices) {
+void CT_GenerateMorphContainer(FSAAPI_CONTEXT& c, const MorphRequest& request, const MorphTarget& target,
+                               std::span<const RIR_STORAGE_DEVICE> devices) {
     enum Members : std::uint32_t { keep = 1, add = 2, replace = 4 };
     if (target.striped && request.stripeSize != 0 && request.newSize != 0) PCK_ValidateChunkSize(c, request.stripeSize, request.newSize);
     PCK_ValidateChannelMode(c, 1, devices);
@@ -55,6 +56,9 @@ void sendMorph(FSAAPI_CONTEXT& c, const MorphRequest& request, const MorphTarget
 
     const bool wide = c.supported(0x10);
     const std::size_t slicesAt = wide ? 28 : 24; // the older record has no upper half of the size
+    const auto slices = slicesOf(c, devices);
+    const bool fits = (wide || blocks <= 0xFFFFFFFF) && std::ranges::all_of(slices, [](std::uint32_t slice) { return slice <= 0xFF; });
+    if (!fits) throw RIR_STS_BAD_PARAMETER; // cut to the record's fields, they would name another size or drive
     std::vector<std::uint8_t> record(slicesAt + mostMembers);
     put<std::uint32_t>(record, 0, request.number);
     put<std::uint32_t>(record, 4, target.firmwareType);
@@ -62,8 +66,7 @@ void sendMorph(FSAAPI_CONTEXT& c, const MorphRequest& request, const MorphTarget
     put<std::uint32_t>(record, 12, request.stripeSize / blockSize);
     put<std::uint64_t>(record, 16, blocks);
     put<std::uint32_t>(record, slicesAt - 4, members);
-    std::ranges::transform(slicesOf(c, devices), record.begin() + std::ptrdiff_t(slicesAt),
-                           [](std::uint32_t s) { return std::uint8_t(s); });
+    std::ranges::transform(slices, record.begin() + std::ptrdiff_t(slicesAt), [](std::uint32_t s) { return std::uint8_t(s); });
     run(c, wide ? ctMorph64 : ctMorph, {}, record);
 }
 
@@ -82,7 +85,7 @@ void CT_MorphContainer(FSAAPI_CONTEXT& c, const MorphRequest& request, std::span
     if (devices.size() > c.info.maxMembers) throw rirStatus(24);
     const auto target = std::ranges::find(targets, request.newType, &MorphTarget::type);
     if (target == std::end(targets)) throw rirStatus(22);
-    sendMorph(c, request, *target, devices);
+    CT_GenerateMorphContainer(c, request, *target, devices);
 }
 
 bool isSingleLevel(FSAAPI_CONTEXT& c, std::uint32_t number) { return PCK_ContainerIs(c, number, refuse::singleLevel); }
@@ -103,6 +106,7 @@ void unmirror(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id) {
 }
 
 void scrubOrCheck(FSAAPI_CONTEXT& c, std::uint32_t number, bool fix) {
+    RirDebugPrintf("OXUAPI : Using obsolete function.  Use RirContainer");
     PCK_ThrowIfContainerIs(c, number, refuse::locked | refuse::notRedundant);
     if (isSingleLevel(c, number)) {
         fix ? CT_ScrubContainer(c, number) : CT_CheckContainer(c, number);
@@ -138,14 +142,14 @@ RIR_STATUS RirMorphContainer(void* handle, const tag_RIR_CONTAINER* container, s
         const RIR_CONTAINER_INFO_EXTND info = infoOf(c, *container);
         std::vector<RIR_STORAGE_DEVICE> list(devices, devices + deviceCount);
 
+        tag_RIR_CONTAINER changed = *container, second;
         if (info.type == typeMirror && newType == typeVolume) {
-            tag_RIR_CONTAINER second;
-            if (deviceCount > 1) return RirMirror(handle, 1, container, &second);
+            if (deviceCount > 1) return RirMirror(handle, 1, &changed, &second);
             CT_UnMirror(c, container->number);
         } else if (info.type == typeVolume && newType == typeMirror) {
             const RIR_STORAGE_DEVICE& present = info.members[0].device;
             if (list.size() > 1 && list[0].bus == present.bus && list[0].target == present.target) list[0] = list[1];
-            return RirCreateMirrorFromVolume(handle, container, deviceCount, list.data());
+            return RirCreateMirrorFromVolume(handle, &changed, deviceCount, list.data());
         } else {
             CT_MorphContainer(c, {container->number, newType, stripeSize, newSize, addDevices != 0, blockSize}, list);
         }
@@ -166,10 +170,11 @@ RIR_STATUS RirGrowPrimaryVolumeSet(void* handle, const tag_RIR_CONTAINER* contai
         const std::uint64_t blocks = space->size / 512;
         if (blocks > 0xFFFFFFFF) throw RIR_STS_BAD_PARAMETER; // more than the command can say
         CT_VolumeAdd(c, container->number, sliceOfDevice(c, space->device), std::uint32_t(blocks));
+        faos_ExposeExtendedContainer(c.channel, container->number);
     });
 }
 
-RIR_STATUS RirCreateMirrorFromVolume(void* handle, const tag_RIR_CONTAINER* container, std::uint32_t deviceCount,
+RIR_STATUS RirCreateMirrorFromVolume(void* handle, tag_RIR_CONTAINER* container, std::uint32_t deviceCount,
                                      const RIR_STORAGE_DEVICE* devices) {
     return entry<Gate::Write>("RirCreateMirrorFromVolume", handle, [&](FSAAPI_CONTEXT& c) {
         struct {
@@ -212,26 +217,28 @@ RIR_STATUS RirCreateMirrorFromVolume(void* handle, const tag_RIR_CONTAINER* cont
             CT_GenerateMirror2(c, bytesOf(command));
         }
         faos_Sleep(1000); // until the controller shows the change
+        *container = CT_GetStandardID(c, number);
     });
 }
 
-RIR_STATUS RirMirror(void* handle, int operation, const tag_RIR_CONTAINER* container, tag_RIR_CONTAINER* newContainer) {
+RIR_STATUS RirMirror(void* handle, int operation, tag_RIR_CONTAINER* container, tag_RIR_CONTAINER* newContainer) {
     return entry<Gate::Read>("RirMirror", handle, [&](FSAAPI_CONTEXT& c) {
         enum : int { doUnmirror = 0, doSplit = 1, doScrub = 4, doCheck = 5 };
         checkMode(c, Gate::Write);
         if (!container || (operation == doSplit && !newContainer)) throw RIR_STS_BAD_PARAMETER;
         const std::uint32_t number = container->number;
         PCK_ThrowIfContainerIs(c, number, refuse::nothingMore);
-        switch (operation) {
-            case doUnmirror:
-                return unmirror(c, *container);
-            case doSplit:
-                return split(c, number, *newContainer);
-            case doScrub:
-            case doCheck:
-                return scrubOrCheck(c, number, operation == doScrub);
-            default:
-                throw rirStatus(30);
+        RIR_STATUS status = RIR_STS_SUCCESS;
+        if (operation == doUnmirror) {
+            unmirror(c, *container);
+        } else if (operation == doSplit) {
+            split(c, number, *newContainer);
+        } else if (operation == doScrub || operation == doCheck) {
+            scrubOrCheck(c, number, operation == doScrub);
+        } else {
+            status = rirStatus(30);
         }
+        *container = CT_GetStandardID(c, number);
+        return status;
     });
 }

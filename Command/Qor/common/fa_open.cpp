@@ -239,6 +239,7 @@ RIR_STATUS RirCloseAdapter(void* handle) {
 // The handle's controller table has one entry, the controller itself.
 RIR_STATUS RirGetHandleFromSerial(void* handle, std::uint32_t serial, void** found) {
     return entry<Gate::None>("RirGetHandleFromSerial", handle, [&](FSAAPI_CONTEXT& c) {
+        if (!found) throw RIR_STS_BAD_PARAMETER;
         *found = serial == c.serial() ? handle : nullptr;
         return *found ? RIR_STS_SUCCESS : RIR_STS_NO_SUCH_ADAPTER;
     });
@@ -246,6 +247,7 @@ RIR_STATUS RirGetHandleFromSerial(void* handle, std::uint32_t serial, void** fou
 
 RIR_STATUS RirGetIndexFromSerial(void* handle, std::uint32_t serial, std::uint32_t* index) {
     return entry<Gate::None>("RirGetIndexFromSerial", handle, [&](FSAAPI_CONTEXT& c) {
+        if (!index) throw RIR_STS_BAD_PARAMETER;
         *index = 0;
         return serial == c.serial() ? RIR_STS_SUCCESS : RIR_STS_NO_SUCH_ADAPTER;
     });
@@ -253,6 +255,7 @@ RIR_STATUS RirGetIndexFromSerial(void* handle, std::uint32_t serial, std::uint32
 
 RIR_STATUS RirGetHandleFromIndex(void* handle, std::uint32_t index, void** found) {
     return entry<Gate::None>("RirGetHandleFromIndex", handle, [&](FSAAPI_CONTEXT&) {
+        if (!found) throw RIR_STS_BAD_PARAMETER;
         *found = index == 0 ? handle : nullptr;
         return *found ? RIR_STS_SUCCESS : RIR_STS_NO_SUCH_ADAPTER;
     });

@@ -6,6 +6,7 @@
 #include <ranges>
 #include <vector>
 
+#include "Command/Qor/common/ct_partition.h"
 #include "Command/Qor/common/rir_types.h"
 #include "storlib/os/rir_base.h"
 
@@ -35,9 +36,11 @@ struct RIR_PARTITION_CACHE {
     auto own() const {
         return elements | std::views::filter([this](const auto& e) { return e.partition.serial[0] == controllerSerial; });
     }
-    // Entries on one physical device.
+    // Entries on one physical device. The number of a logical drive stands in the same field and may equal a device's handle.
     auto onDrive(std::uint32_t deviceHandle) const {
-        return elements | std::views::filter([deviceHandle](const auto& e) { return e.partition.drive == deviceHandle; });
+        return elements | std::views::filter([deviceHandle](const auto& e) {
+                   return e.partition.drive == deviceHandle && !liesOnLogicalDrive(e.partition);
+               });
     }
     // Entries whose primary or secondary logical drive has this number.
     auto of(std::uint32_t number) const {

@@ -12,6 +12,7 @@
 #include "Command/Qor/common/fa_context.h"
 #include "Command/Qor/common/fa_entry.h"
 #include "Command/Qor/common/fa_partitions.h"
+#include "Command/Qor/common/fa_ppi.h"
 #include "Command/Qor/common/fa_scsi.h"
 
 namespace {
@@ -222,6 +223,8 @@ private:
         const Partition& p = element.partition;
         takeCommon(element, Kind::primary, 0, p.primaryType, p.primaryStripe);
         info_.capacity += lastSize_;
+        arrayPuid_ = p.arrayPuid;
+        legIndex_ = p.secondaryOffset;
         if (info_.type == mirror) takeMirror(p, p.primaryMirror);
         countMembers(p.primaryMembers);
         RIR_PARTITION& place = member(p.primaryOffset);
@@ -283,8 +286,10 @@ private:
                 place.device.kind = none;
             } else {
                 constexpr std::uint32_t unknown = 255;
-                place.device.kind = 1;
-                place.device.bus = place.device.target = place.device.lun = unknown;
+                const auto position = legIndex_ * info_.memberCount + std::size_t(&place - info_.members);
+                const auto cookie = CT_GetMemberCookie(c_, arrayPuid_, position);
+                const DeviceAddress address = cookie ? RirApiGetBLTFromDeviceHandle(c_, *cookie) : DeviceAddress{unknown, unknown, unknown};
+                place.device = {.kind = 1, .bus = address.bus, .target = address.target, .lun = address.lun};
                 place.size = isOneOf({mirror, stripe, raid5, raid5EE, raid1E}) ? lastSize_ : 0;
             }
             if (isOneOf({stripe, raid5})) info_.capacity += lastSize_;
@@ -333,6 +338,8 @@ private:
     std::uint64_t lastSize_ = 0; // bytes of the partition that was looked at last
     std::uint32_t sourceType_ = other;
     std::size_t leg_ = 0;
+    std::uint32_t arrayPuid_ = 0; // where the PPI table has the members: the array, and which of its legs this drive is
+    std::size_t legIndex_ = 0;
 };
 } // namespace
 

@@ -13,7 +13,7 @@ std::uint32_t SCSI_GetInternalID(const FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVI
     if (device.target > c.info.highestTarget) return none;
     const std::uint32_t handle = RirApiGetDevtFromBLT(c, device.bus, device.target, device.lun);
     const DeviceAddress readBack = RirApiGetBLTFromDeviceHandle(c, handle);
-    return readBack.bus == device.bus && readBack.lun == device.lun ? handle : none;
+    return readBack.bus == device.bus && readBack.target == device.target && readBack.lun == device.lun ? handle : none;
 }
 
 void SCSI_GetStandardID(const FSAAPI_CONTEXT& c, RIR_STORAGE_DEVICE& device, std::uint32_t deviceHandle) {

@@ -35,7 +35,7 @@ std::optional<RIR_TASK_INFO> CtFindVerifyTask(FSAAPI_CONTEXT& c) {
     return found;
 }
 
-void setPriority(FSAAPI_CONTEXT& c, const RIR_BG_VERIFY_PARAMS& params) {
+void CT_VerifySetPriority(FSAAPI_CONTEXT& c, const RIR_BG_VERIFY_PARAMS& params) {
     std::uint32_t value = params.priority;
     if (value != 0) {
         if (!isLevel(value)) throw RIR_STS_GENERAL_FAILURE;
@@ -82,7 +82,7 @@ RIR_STATUS RirVerifyContainer2(void* handle, int operation, const RIR_BG_VERIFY_
             CT_StartContainerVerify(c, true);
             pollUntil(500, 100, [&] { return CtFindVerifyTask(c).has_value(); });
         }
-        setPriority(c, *params);
+        CT_VerifySetPriority(c, *params);
     });
 }
 

@@ -514,12 +514,28 @@ struct MultipleDelete {
 };
 static_assert(sizeof(MultipleDelete) == 1284);
 
-struct DriveHandleList { // SSD pool
+struct PoolDriveList { // SSD pool
     std::uint32_t zero;
     std::uint32_t count;
-    std::uint32_t handle[256];
+    std::uint32_t slice[256];
 };
-static_assert(sizeof(DriveHandleList) == 1032);
+static_assert(sizeof(PoolDriveList) == 1032);
+
+struct RIR_PPI_ENTRY { // of the table of the drives that the configuration expects
+    static constexpr std::uint32_t noDevice = 0xFFFF;
+    static constexpr std::uint8_t missing = 0x80, typeBits = 0x0F;
+    enum Type : std::uint8_t { member = 1, array = 2, hotSpare = 3 };
+
+    std::uint32_t word0;
+    std::uint32_t puid;
+    std::uint32_t cookie;   // the drive's device handle
+    std::uint8_t groupSize; // entries that belong together, this one included; 0: not valid
+    std::uint8_t flags;
+    std::uint16_t unused;
+
+    Type type() const { return Type(flags & typeBits); }
+};
+static_assert(sizeof(RIR_PPI_ENTRY) == 16);
 
 struct FailoverData {
     std::uint32_t count;

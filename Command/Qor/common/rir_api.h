@@ -96,9 +96,9 @@ RIR_STATUS RirMorphContainer(void* handle, const tag_RIR_CONTAINER* container, s
                              std::uint32_t blockSize);
 RIR_STATUS RirGrowPrimaryVolumeSet(void* handle, const tag_RIR_CONTAINER* container, const RIR_STORAGE_DEVICE_SPACE* space,
                                    std::uint32_t argument, std::uint32_t freeSpaceArgument);
-RIR_STATUS RirCreateMirrorFromVolume(void* handle, const tag_RIR_CONTAINER* container, std::uint32_t deviceCount,
+RIR_STATUS RirCreateMirrorFromVolume(void* handle, tag_RIR_CONTAINER* container, std::uint32_t deviceCount,
                                      const RIR_STORAGE_DEVICE* devices);
-RIR_STATUS RirMirror(void* handle, int operation, const tag_RIR_CONTAINER* container, tag_RIR_CONTAINER* newContainer);
+RIR_STATUS RirMirror(void* handle, int operation, tag_RIR_CONTAINER* container, tag_RIR_CONTAINER* newContainer);
 RIR_STATUS RirContainerForceOnline(void* handle, const tag_RIR_CONTAINER* container, std::uint32_t command, std::uint32_t argument);
 RIR_STATUS RirContainerSwapDrives(void* handle, const tag_RIR_CONTAINER* container);
 RIR_STATUS RirContainerSetPowerManagement(void* handle, const tag_RIR_CONTAINER* container, int enabled, std::uint32_t standby,
