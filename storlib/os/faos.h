@@ -9,6 +9,7 @@
 #include <functional>
 #include <limits>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -170,9 +171,17 @@ struct ScsiHosts {
     bool complete = false; // there is a driver, and all hosts could be examined
 };
 ScsiHosts faux_ScsiHosts();
+// The controller numbers that have a SCSI host or a device node, in rising order: at all others there is nothing to find or to tidy.
+std::vector<unsigned> faux_AdapterNumbers(const ScsiHosts& hosts);
 // Keeps the node in step with the driver. False when there is no controller for it; then there is no node either.
 bool faux_CheckDeviceNode(const std::string& path, FAUX_COMM_CONTEXT& channel, const ScsiHosts& hosts = faux_ScsiHosts());
 int faux_MatchString(const std::string& text, const std::string& pattern); // end of the match, or 0
+
+// ---- folders and tables of the kernel (faux_files.cpp) ----
+
+// The names in a folder, in no order; none when it is missing. Throws 6 when it cannot be read.
+std::vector<std::string> faux_NamesIn(const std::string& folder, std::string_view prefix = "");
+std::optional<std::string> faux_TextOf(const std::string& file); // nothing when it cannot be read
 
 // ---- lock files (faux_lock.cpp) ----
 
@@ -319,6 +328,11 @@ public:
     ~TraceScope();
     TraceScope(const TraceScope&) = delete;
     TraceScope& operator=(const TraceScope&) = delete;
+
+private:
+    friend bool traceExists(const char* path);
+    static thread_local TraceScope* outermost_;
+    std::vector<std::pair<const char*, bool>> answers_;
 };
 
 // ---- signals of an interactive program (faux_signal.cpp) ----

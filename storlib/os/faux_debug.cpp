@@ -59,9 +59,6 @@ int writeAndClose(int descriptor, std::string_view text) {
     return written < 0 ? 0 : static_cast<int>(written);
 }
 
-thread_local int openScopes = 0;
-thread_local std::vector<std::pair<const char*, bool>> answers; // of traceExists, in the open scopes
-
 const char* moduleName(DebugModule module) {
     for (const auto& row : moduleNames) {
         if (row.module == module) return row.name;
@@ -70,19 +67,25 @@ const char* moduleName(DebugModule module) {
 }
 } // namespace
 
-TraceScope::TraceScope() { ++openScopes; }
+thread_local TraceScope* TraceScope::outermost_ = nullptr;
+
+TraceScope::TraceScope() {
+    if (!outermost_) outermost_ = this;
+}
+
 TraceScope::~TraceScope() {
-    if (--openScopes == 0) answers.clear();
+    if (outermost_ == this) outermost_ = nullptr;
 }
 
 bool traceExists(const char* path) {
     if (rirDisableDebugLog) return false;
-    for (const auto& [known, exists] : answers) {
+    const auto look = [path] { return access(hostPath(path).c_str(), R_OK | W_OK) == 0; };
+    TraceScope* const scope = TraceScope::outermost_;
+    if (!scope) return look();
+    for (const auto& [known, exists] : scope->answers_) {
         if (known == path) return exists;
     }
-    const bool exists = access(hostPath(path).c_str(), R_OK | W_OK) == 0;
-    if (openScopes) answers.emplace_back(path, exists);
-    return exists;
+    return scope->answers_.emplace_back(path, look()).second;
 }
 
 int appendToTrace(const char* path, std::string_view text) {

@@ -4,11 +4,11 @@
 #include <sys/sysmacros.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
+#include <charconv>
 #include <cstdio>
 #include <cstdlib>
-#include <filesystem>
-#include <fstream>
 #include <optional>
 #include <set>
 #include <string>
@@ -23,41 +23,36 @@ constexpr const char* driverName = "uvoraid";
 
 // The first entry of a folder whose name contains the driver's; empty when there is none.
 std::string driverEntry(const char* folder) {
-    std::error_code failure;
-    for (const auto& entry : std::filesystem::directory_iterator(hostPath(folder), failure)) {
-        if (const std::string name = entry.path().filename(); name.find(driverName) != name.npos) return name;
+    for (const std::string& name : faux_NamesIn(folder)) {
+        if (name.find(driverName) != name.npos) return name;
     }
     return {};
 }
 
 bool exists(const std::string& path) { return access(hostPath(path).c_str(), F_OK) == 0; }
 
-// The numbers of the SCSI hosts. Looking for each possible one would take longer than all requests to the controller.
-std::set<int> hostNumbers() {
-    std::set<int> hosts;
-    std::error_code failure;
-    std::filesystem::directory_iterator entry(hostPath("/sys/class/scsi_host"), failure);
-    for (; !failure && entry != std::filesystem::directory_iterator(); entry.increment(failure)) {
-        int host = 0;
-        if (std::sscanf(entry->path().filename().c_str(), "host%d", &host) == 1 && host < scsiHosts) hosts.insert(host);
+// The numbers below `limit` that follow the prefix in the names of a folder.
+std::set<int> numbersIn(const char* folder, std::string_view prefix, int limit) {
+    std::set<int> numbers;
+    for (const std::string& name : faux_NamesIn(folder, prefix)) {
+        int number = -1;
+        std::from_chars(name.data() + prefix.size(), name.data() + name.size(), number);
+        if (number >= 0 && number < limit) numbers.insert(number);
     }
-    if (failure && failure != std::errc::no_such_file_or_directory) throw RIR_STS_GENERAL_FAILURE; // not the same as no host
-    return hosts;
+    return numbers;
 }
 
 ScsiHosts hostsInSysfs(const std::string& driver) {
     ScsiHosts hosts;
-    for (const int host : hostNumbers()) {
+    for (const int host : numbersIn("/sys/class/scsi_host", "host", scsiHosts)) {
         const std::string path = "/sys/class/scsi_host/host" + std::to_string(host) + "/proc_name";
-        std::ifstream file(hostPath(path));
-        if (!file && !exists(path)) continue;
-        if (!file) {
+        const auto text = faux_TextOf(path);
+        if (!text && !exists(path)) continue;
+        if (!text) {
             std::printf("\nfaux_CheckDeviceNode() - return #1\n");
             return hosts;
         }
-        std::string line;
-        std::getline(file, line);
-        if (line.starts_with(driver)) hosts.numbers.push_back(host);
+        if (text->starts_with(driver)) hosts.numbers.push_back(host);
     }
     hosts.complete = true;
     return hosts;
@@ -75,12 +70,11 @@ ScsiHosts hostsInProc(const std::string& driver) {
 
 // The major number of the driver's character devices.
 std::optional<unsigned> driverMajor() {
-    std::ifstream devices(hostPath("/proc/devices"));
-    std::optional<unsigned> found;
-    for (std::string line; std::getline(devices, line);) {
-        if (line.find(RirUxGetDeviceNamePrefix()) != line.npos) found = static_cast<unsigned>(std::atoi(line.c_str()));
-    }
-    return found;
+    const std::string devices = faux_TextOf("/proc/devices").value_or("");
+    const std::size_t name = devices.rfind(RirUxGetDeviceNamePrefix());
+    if (name == devices.npos) return std::nullopt;
+    const std::size_t line = devices.rfind('\n', name) + 1; // 0 for the first
+    return static_cast<unsigned>(std::atoi(&devices[line]));
 }
 } // namespace
 
@@ -105,6 +99,14 @@ ScsiHosts faux_ScsiHosts() {
         }
     });
     return hosts;
+}
+
+std::vector<unsigned> faux_AdapterNumbers(const ScsiHosts& hosts) {
+    std::set<int> numbers = numbersIn("/dev", RirUxGetDeviceNamePrefix(), mostAdapters);
+    for (std::size_t n = 0; n < std::min<std::size_t>(hosts.numbers.size(), mostAdapters); ++n) {
+        if (hosts.numbers[n] != ScsiHosts::none) numbers.insert(static_cast<int>(n));
+    }
+    return {numbers.begin(), numbers.end()};
 }
 
 bool faux_CheckDeviceNode(const std::string& path, FAUX_COMM_CONTEXT& channel, const ScsiHosts& hosts) {

@@ -8,8 +8,6 @@
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
-#include <fstream>
-#include <sstream>
 #include <string>
 
 #include "storlib/os/faos.h"
@@ -51,17 +49,16 @@ std::string kernelAddress(const UvoQueryDisk& disk) {
 // The kernel's folder of a SCSI device has an entry "block", or "block:sdb" in older ones: a link to the disk's own folder,
 // or a folder that holds it.
 std::string diskInSysfs(const UvoQueryDisk& disk) {
-    namespace fs = std::filesystem;
-    const std::string host = hostPath("/sys/class/scsi_host/host" + std::to_string(disk.host) + "/device/");
+    const std::string host = "/sys/class/scsi_host/host" + std::to_string(disk.host) + "/device/";
     const std::string address = kernelAddress(disk);
     const std::string target = "target" + address.substr(0, address.rfind(':')) + "/";
-    std::error_code failure;
     for (const std::string& device : {host + target + address, host + address}) {
-        for (const auto& entry : fs::directory_iterator(device, failure)) {
-            const std::string name = entry.path().filename();
+        for (const std::string& name : faux_NamesIn(device, "block")) {
             if (name != "block" && !name.starts_with("block:")) continue;
-            if (entry.is_symlink(failure)) return fs::read_symlink(entry.path(), failure).filename();
-            for (const auto& inner : fs::directory_iterator(entry.path(), failure)) return inner.path().filename();
+            std::error_code noLink;
+            const std::filesystem::path link = std::filesystem::read_symlink(hostPath(device + "/" + name), noLink);
+            if (!noLink) return link.filename();
+            for (const std::string& inner : faux_NamesIn(device + "/" + name)) return inner;
         }
     }
     return {};
@@ -95,8 +92,10 @@ RIR_CONTAINER_USAGE faos_CtrGetUsage(FAUX_COMM_CONTEXT& channel, int container) 
 
 std::vector<HostDisk> faux_HostDisks() {
     std::vector<HostDisk> disks;
-    for (char letter = 'a'; letter <= 'z'; ++letter) {
-        const std::string name{'s', 'd', letter};
+    std::vector<std::string> names = faux_NamesIn("/dev", "sd");
+    std::erase_if(names, [](const std::string& name) { return name.size() != 3 || name[2] < 'a' || name[2] > 'z'; });
+    std::ranges::sort(names);
+    for (const std::string& name : names) {
         const int descriptor = openDisk(name);
         if (descriptor < 0) continue;
         UvoDiskIdLun id{};
@@ -164,8 +163,5 @@ void faux_ReReadPartitionTable(FAUX_COMM_CONTEXT& channel, int container) {
 }
 
 int faos_ContainerIsMounted(const std::string& name) {
-    std::ifstream table(hostPath("/etc/mtab"));
-    std::stringstream text;
-    text << table.rdbuf();
-    return !name.empty() && text.str().find(name) != std::string::npos;
+    return !name.empty() && faux_TextOf("/etc/mtab").value_or("").find(name) != std::string::npos;
 }

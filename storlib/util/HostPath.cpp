@@ -4,6 +4,9 @@
 extern "C" [[gnu::weak]] const char* uvoHostRoot();
 
 std::string hostPath(std::string_view path) {
-    const bool moved = uvoHostRoot && path.starts_with('/');
-    return (moved ? std::string(uvoHostRoot()) : std::string()).append(path);
+    const std::string_view root = uvoHostRoot && path.starts_with('/') ? uvoHostRoot() : "";
+    std::string whole;
+    whole.reserve(root.size() + path.size());
+    whole.append(root).append(path);
+    return whole;
 }

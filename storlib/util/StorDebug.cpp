@@ -6,6 +6,7 @@
 
 #include <array>
 #include <cstdio>
+#include <utility>
 
 const char gStorDebugFilePath[] = "/var/log/";
 std::atomic<bool> disableDebugLog = false;
@@ -76,8 +77,13 @@ Registry& registry() {
 
 bool known(int type) { return type >= 0 && type < kTypes; }
 
+int resolved(int type) {
+    if (type != 0 && known(type)) return type;
+    return &gStorDebugDefaultStorLibType ? static_cast<int>(gStorDebugDefaultStorLibType) : kQor;
+}
+
 std::shared_ptr<StorDebugInfo> logOf(int type) {
-    if (type == 0 || !known(type)) type = &gStorDebugDefaultStorLibType ? static_cast<int>(gStorDebugDefaultStorLibType) : kQor;
+    type = resolved(type);
     osThreadLockerGrabber guard(registry().lock);
     return known(type) ? registry().logs[type] : nullptr;
 }
@@ -93,7 +99,7 @@ void withLog(int type, Write write) {
 
 } // namespace
 
-StorDebugInfo::StorDebugInfo(EnumStorLibType type) {
+StorDebugInfo::StorDebugInfo(EnumStorLibType type) : type(type) {
     if (type == 7 || type == 12) hostLock = std::make_unique<UnixLocker>(static_cast<EnumAdapterType>(type == 7 ? 512 : 1792));
     std::string start = std::string(gStorDebugFilePath) + kFilePrefix[type];
     errorPath = start + "error.txt";
@@ -103,29 +109,18 @@ StorDebugInfo::StorDebugInfo(EnumStorLibType type) {
 }
 
 void StorDebugInfo::TraceStackPush(const char* name) {
-    lock.Lock();
-    bool outermost = scopes.empty();
-    if (outermost) {
-        if (hostLock) hostLock->getLock();
-        openIfPresent(traceFile, tracePath);
-    }
-    if (traceFile.IsOpen()) traceLine(std::string(name) + " IN", outermost);
+    if (traceFile.IsOpen()) traceScope(name, " IN", scopes.empty());
     scopes.push_back(name);
 }
 
 void StorDebugInfo::TraceStackPop(const char* name) {
-    struct Leave {
-        StorDebugInfo& log;
-        ~Leave() {
-            if (log.scopes.empty()) {
-                log.traceFile.Close();
-                if (log.hostLock) log.hostLock->releaseLock();
-            }
-            log.lock.UnLock();
-        }
-    } leave{*this};
-    if (!scopes.empty()) scopes.pop_back();
-    if (traceFile.IsOpen()) traceLine(std::string(name) + " OUT", false);
+    scopes.pop_back();
+    if (traceFile.IsOpen()) traceScope(name, " OUT", false);
+}
+
+void StorDebugInfo::traceScope(const char* name, const char* direction, bool dateLine) try {
+    traceLine(std::string(name) + direction, dateLine);
+} catch (...) { // the scope opens and closes all the same
 }
 
 void StorDebugInfo::traceLine(const std::string& text, bool dateLine) {
@@ -140,7 +135,7 @@ void StorDebugInfo::traceLine(const std::string& text, bool dateLine) {
 
 void StorDebugInfo::TraceVPrintf(const char* format, va_list args) {
     osThreadLockerGrabber guard(lock);
-    traceLine(formatted(format, args), false);
+    if (traceFile.IsOpen()) traceLine(formatted(format, args), false);
 }
 
 // The text goes to the trace log too, while the error log is still locked.
@@ -209,21 +204,48 @@ void StorDebugDeleteAll() {
     registry().logs = {};
 }
 
-StorDebugTracer::StorDebugTracer(EnumStorLibType type, std::uint64_t, const char* name)
-    : name(name ? name
-                : "???"
-                  "()") {
+// A thread's turn at a log, which stays alive and locked meanwhile. A snapshot opens thousands of scopes within one turn: they need
+// neither the registry nor the lock.
+struct StorDebugTracer::Turn {
+    static inline thread_local StorDebugInfo* current = nullptr;
+
+    // Null when the type has no log.
+    [[gnu::cold]] static std::unique_ptr<Turn> at(int type) {
+        auto log = logOf(type);
+        return log ? std::make_unique<Turn>(std::move(log)) : nullptr;
+    }
+
+    explicit Turn(std::shared_ptr<StorDebugInfo> wanted) : log(std::move(wanted)), guard(log->lock) {
+        if (outermost) openIfPresent(log->traceFile, log->tracePath);
+        if (outermost && log->hostLock) log->hostLock->getLock();
+        current = log.get();
+    }
+
+    [[gnu::cold]] ~Turn() {
+        current = before;
+        if (outermost) log->traceFile.Close();
+        if (outermost && log->hostLock) log->hostLock->releaseLock();
+    }
+
+    const std::shared_ptr<StorDebugInfo> log;
+    const osThreadLockerGrabber guard;
+    const bool outermost = log->scopes.empty(); // not when the thread comes back from scopes of another type
+    StorDebugInfo* const before = current;
+};
+
+StorDebugTracer::StorDebugTracer(EnumStorLibType type, std::uint64_t, const char* scope) : name(scope ? scope : "?\?\?()") {
+    if (disableDebugLog) return;
     try {
-        if (!disableDebugLog && (log = logOf(type))) log->TraceStackPush(this->name);
+        const bool nested = Turn::current && Turn::current->type == resolved(type);
+        if (!nested && !(turn = Turn::at(type))) return;
+        Turn::current->TraceStackPush(name);
+        log = Turn::current;
     } catch (...) {
     }
 }
 
 StorDebugTracer::~StorDebugTracer() {
-    try {
-        if (log) log->TraceStackPop(name);
-    } catch (...) {
-    }
+    if (log) log->TraceStackPop(name);
 }
 
 void StorConfigPrintf(EnumStorLibType type, const char* text) {

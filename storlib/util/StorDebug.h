@@ -31,9 +31,6 @@ public:
     StorDebugInfo(const StorDebugInfo&) = delete;
     StorDebugInfo& operator=(const StorDebugInfo&) = delete;
 
-    // A scope holds the lock of the type from push to pop.
-    void TraceStackPush(const char* name);
-    void TraceStackPop(const char* name);
     void TraceVPrintf(const char* format, va_list args) __attribute__((format(printf, 2, 0)));
     void ErrorVPrintf(const char* file, int line, const char* format, va_list args) __attribute__((format(printf, 4, 0)));
     void ExtraErrorVPrintf(const char* format, va_list args) __attribute__((format(printf, 2, 0)));
@@ -41,9 +38,14 @@ public:
     void EventPrintf(const char* text);
 
 private:
+    friend class StorDebugTracer; // holds the lock from push to pop
+    inline void TraceStackPush(const char* name);
+    inline void TraceStackPop(const char* name);
+    void traceScope(const char* name, const char* direction, bool dateLine);
     void traceLine(const std::string& text, bool dateLine);
     void errorLines(const std::string& heading, const std::string& text);
 
+    const EnumStorLibType type;
     osThreadLocker lock;
     std::unique_ptr<UnixLocker> hostLock; // of the types whose traced operations exclude other processes too
     std::vector<const char*> scopes;      // outermost first
@@ -56,8 +58,8 @@ void doStorDebugInitialization(EnumStorLibType type);
 void doStorDebugCleanup(EnumStorLibType type);
 void StorDebugDeleteAll();
 
-// Writes an IN line when it opens and an OUT line when it closes. The name is not copied. The mask tells the kind of scope;
-// it filters nothing.
+// Writes an IN line when it opens and an OUT line when it closes; other threads wait with theirs until then. The name is not
+// copied. The mask tells the kind of scope; it filters nothing.
 class StorDebugTracer {
 public:
     StorDebugTracer(EnumStorLibType type, std::uint64_t mask, const char* name);
@@ -66,8 +68,11 @@ public:
     StorDebugTracer& operator=(const StorDebugTracer&) = delete;
 
 private:
+    struct Turn;
+
     const char* name;
-    std::shared_ptr<StorDebugInfo> log;
+    StorDebugInfo* log = nullptr;
+    std::unique_ptr<Turn> turn; // null in a scope that lies inside another one of its log
 };
 
 // Each does nothing while its library type has no log, and lets no exception out.

@@ -249,10 +249,12 @@ TEST_F(LogicalDriveOnHost, PartitionsAreReadFromTheDisk) {
 TEST_F(LogicalDriveOnHost, MountPointIsThatOfTheWholeDisk) {
     const std::string filler(8190, '#'); // the line lies across the place where a reader in blocks would cut
     write("/etc/mtab", filler + "\n/dev/sdb1 /boot ext4 rw 0 0\n/dev/sdb /data ext4 rw 0 0\n");
+    renew();
     EXPECT_STREQ(show().getUnixMountPoint(), "/data");
     EXPECT_STREQ(show([](auto& record) { std::strcpy(record.deviceFile, "/dev/sdc"); }).getUnixMountPoint(), "none");
     EXPECT_STREQ(show([](auto& record) { record.deviceFile[0] = 0; }).getUnixMountPoint(), "empty");
     std::filesystem::remove(folder + "/etc/mtab");
+    renew();
     EXPECT_STREQ(show().getUnixMountPoint(), "unknown");
     EXPECT_STREQ(logicalDrive(0).getDriveLetter(), "/dev/sdb");
 }

@@ -10,6 +10,7 @@
 #include <cstdlib>
 #include <ctime>
 #include <filesystem>
+#include <fstream>
 #include <string>
 #include <vector>
 
@@ -49,10 +50,22 @@ void measure(double& milliseconds, Work&& work) {
     milliseconds = std::min(milliseconds, 1e3 * static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC);
 }
 
-void snapshot(benchmark::State& state, const char* preset) {
+// The kernel shows each logical drive as a disk, and all are mounted.
+void addDisks(const std::string& folder) {
+    std::ofstream mounts(folder + "/etc/mtab");
+    for (std::uint32_t number = 0; uvosim::controller().ld[number].use == uvosim::LogDev::used; ++number) {
+        const std::string disk = "/dev/sd" + std::string(1, static_cast<char>('a' + number));
+        const std::uint32_t words[] = {number, 0, 0}; // its address first
+        std::ofstream(folder + disk) << "UVOD" << std::string_view(reinterpret_cast<const char*>(words), sizeof words);
+        mounts << disk << " /data" << number << " ext4 rw 0 0\n";
+    }
+}
+
+void snapshot(benchmark::State& state, const char* preset, bool withDisks = false) {
     std::string folder = (std::filesystem::exists("/dev/shm") ? "/dev/shm" : "/tmp") + std::string("/hostXXXXXX");
     uvosim::control({"new", mkdtemp(folder.data()), preset});
     uvosim::useRoot(folder);
+    if (withDisks) addDisks(folder);
     const int controller = open((folder + "/dev/uvo0").c_str(), O_RDWR | O_CLOEXEC);
     {
         QorLib library, other;
@@ -78,5 +91,7 @@ void snapshot(benchmark::State& state, const char* preset) {
 }
 BENCHMARK_CAPTURE(snapshot, 12_drives, "modern")->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(snapshot, 64_drives, "large")->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(snapshot, 12_drives_mounted, "modern", true)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(snapshot, 64_drives_mounted, "large", true)->Unit(benchmark::kMillisecond);
 
 } // namespace

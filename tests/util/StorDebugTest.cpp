@@ -107,6 +107,23 @@ TEST_F(StorDebug, AnOpenScopeOutlivesItsLog) {
     EXPECT_EQ(plain(hostFolder.read("/var/log/qortrace.txt")), "D\nT longprog: scope IN\nT longprog: scope OUT\n");
 }
 
+TEST_F(StorDebug, ScopesOfTwoTypesKeepToTheirOwnLogs) {
+    const EnumStorLibType other = EnumStorLibType(5), withoutLog = EnumStorLibType(6);
+    doStorDebugInitialization(other);
+    hostFolder.write("/var/log/qortrace.txt", "");
+    hostFolder.write("/var/log/fivetrace.txt", "");
+    {
+        StorDebugTracer outer(kQor, 0x20, "outer");
+        { StorDebugTracer between(other, 0x20, "between"), lost(withoutLog, 0x20, "lost"), inner(kQor, 0x20, "inner"); }
+        StorDebugTracer last(kQor, 0x20, "last");
+    }
+    doStorDebugCleanup(other);
+    EXPECT_EQ(plain(hostFolder.read("/var/log/fivetrace.txt")), "D\nT longprog: between IN\nT longprog: between OUT\n");
+    EXPECT_EQ(plain(hostFolder.read("/var/log/qortrace.txt")),
+              "D\nT longprog: outer IN\nT longprog: 0   inner IN\nT longprog: 0   inner OUT\n"
+              "T longprog: 0   last IN\nT longprog: 0   last OUT\nT longprog: outer OUT\n");
+}
+
 TEST_F(StorDebug, ThreadsTakeTurns) {
     hostFolder.write("/var/log/qortrace.txt", "");
     std::vector<std::future<void>> threads;

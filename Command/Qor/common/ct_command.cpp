@@ -203,7 +203,6 @@ std::vector<std::uint32_t> CT_GetTesselContainerList(FSAAPI_CONTEXT& c, std::uin
     run(c, ctPoolList, {13}, {}, listBytes(list));
     const auto end = std::ranges::find(list, 0u);
     if (end == list.end()) throw rirStatus(643);
-    if (end == list.begin()) throw rirStatus(642);
     list.erase(end, list.end());
     return list;
 }

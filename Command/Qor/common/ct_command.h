@@ -263,7 +263,7 @@ DeviceCachePolicy CT_GetControllerDeviceCachePolicy(FSAAPI_CONTEXT& c);
 // Sets the write caching of a logical drive by the SSD cache: mode 1 off, 2 on, 3 policy only. 0xFFFFFFFF stands for all drives or for
 // no policy.
 void CT_UpdateTesselWriteCacheSettings(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint32_t mode, std::uint32_t policy);
-// The logical drives that the SSD cache serves, its own drive first; 642 when there is none, 643 when there are more than `capacity`.
+// The logical drives that the SSD cache serves, its own drive first; 643 when there are more than `capacity`.
 std::vector<std::uint32_t> CT_GetTesselContainerList(FSAAPI_CONTEXT& c, std::uint32_t capacity = 512);
 
 // Tells the firmware once for each handle that a client may write.

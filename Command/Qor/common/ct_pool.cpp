@@ -78,6 +78,7 @@ RIR_STATUS RirGetTesselIndexList(void* handle, std::int32_t* list, std::int32_t*
         needs(c, newerPool);
         if (!list || !count || *count < 0) throw RIR_STS_BAD_PARAMETER;
         const auto drives = CT_GetTesselContainerList(c, std::uint32_t(std::exchange(*count, 0)));
+        if (drives.empty()) throw rirStatus(642);
         std::ranges::copy(drives, list);
         *count = std::int32_t(drives.size());
     });

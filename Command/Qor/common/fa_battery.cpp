@@ -259,7 +259,7 @@ RIR_STATUS RirBattery(void* handle, std::uint32_t operation, RIR_BATTERY_INFO* i
         std::memset(static_cast<void*>(info), 0, size);
         BatteryStatus status{};
         const RIR_STATUS answer = attempt([&] { sendBattery(c, 0x30000, bytesOf(status)); });
-        must(answer == RIR_STS_NOT_SUPPORTED ? rirStatus(620) : answer);
+        if (answer != RIR_STS_SUCCESS) return answer == RIR_STS_NOT_SUPPORTED ? rirStatus(620) : answer;
         RIR_BATTERY_INFO result{};
         if (status.known & isExtended) {
             extendedBattery(c, whole, result);
@@ -267,6 +267,7 @@ RIR_STATUS RirBattery(void* handle, std::uint32_t operation, RIR_BATTERY_INFO* i
             basicBattery(c, status, whole, result);
         }
         std::memcpy(info, &result, size);
+        return RIR_STS_SUCCESS;
     });
 }
 

@@ -11,6 +11,7 @@
 namespace {
 
 constexpr std::uint32_t typeUnknown = 22;
+constexpr RIR_STATUS noMore = rirStatus(17);
 
 const RirQorIoLogDevInfo* findNumber(const RirQorIoAdapterConfig& config, std::uint32_t number) {
     for (const bool topLevel : {true, false}) {
@@ -27,20 +28,19 @@ struct DiskTable {
     std::vector<HostDisk> disks;
 };
 
-// The logical drive with the container's number; with `next` the one after it, from number 0 without a container.
-RIR_CONTAINER_INFO_EXTND containerInfo(FSAAPI_CONTEXT& c, bool next, const tag_RIR_CONTAINER* container) {
-    constexpr RIR_STATUS noMore = rirStatus(17);
+// The logical drive with the container's number; with `next` the one after it, from number 0 without a container. False when
+// there is none.
+bool containerInfo(FSAAPI_CONTEXT& c, bool next, const tag_RIR_CONTAINER* container, RIR_CONTAINER_INFO_EXTND& info) {
     if (!c.supported(0x8)) throw RIR_STS_NOT_SUPPORTED;
     if (!container && !next) throw RIR_STS_BAD_PARAMETER;
     const auto config = qorIoConfig(c);
-    if (!config) throw noMore;
+    if (!config) return false;
 
     std::uint32_t number = container ? container->number + next : 0;
     const RirQorIoLogDevInfo* device = findNumber(*config, number);
     while (!device && next && ++number <= c.info.highestContainerNumber) device = findNumber(*config, number);
-    if (!device) throw noMore;
+    if (!device) return false;
 
-    RIR_CONTAINER_INFO_EXTND info{};
     if (device->offline()) {
         CT_ConvertCtrInfo(c, device->record, info);
     } else {
@@ -49,7 +49,7 @@ RIR_CONTAINER_INFO_EXTND containerInfo(FSAAPI_CONTEXT& c, bool next, const tag_R
     auto& table = c.part<DiskTable>(); // used under the adapter mutex only
     if (table.config != config) table = {config, faux_HostDisks()};
     copyText(info.deviceFile, faos_ContainerSpecialFile(c, info.id.number, table.disks));
-    return info;
+    return true;
 }
 
 // The partition table as it was when the configuration snapshot beside it was made.
@@ -81,10 +81,12 @@ RIR_STATUS RirGetContainerInfo2(void* handle, int flags, const tag_RIR_CONTAINER
     return entry<Gate::Read>("RirGetContainerInfo2", handle, [&](FSAAPI_CONTEXT& c) {
         if (!info) throw RIR_STS_BAD_PARAMETER;
         if (size < 640) throw RIR_STS_BUFFER_TOO_SMALL;
-        const RIR_CONTAINER_INFO_EXTND found = containerInfo(c, flags != 0, container);
+        RIR_CONTAINER_INFO_EXTND found{};
+        if (!containerInfo(c, flags != 0, container, found)) return noMore;
         constexpr std::size_t membersAt = sizeof found - sizeof found.members;
         if (membersAt + found.memberCount * sizeof(RIR_PARTITION) > size) throw RIR_STS_BUFFER_TOO_SMALL;
         std::memcpy(static_cast<void*>(info), &found, std::min<std::size_t>(size, sizeof found));
+        return RIR_STS_SUCCESS;
     });
 }
 
@@ -93,7 +95,8 @@ RIR_STATUS RirGetContainerInfo(void* handle, int flags, const tag_RIR_CONTAINER*
         constexpr std::size_t membersAt = sizeof *info - sizeof info->members;
         if (!info) throw RIR_STS_BAD_PARAMETER;
         if (size < membersAt + sizeof(RIR_PARTITION)) throw RIR_STS_BUFFER_TOO_SMALL;
-        const RIR_CONTAINER_INFO_EXTND found = containerInfo(c, flags != 0, container);
+        RIR_CONTAINER_INFO_EXTND found{};
+        if (!containerInfo(c, flags != 0, container, found)) throw noMore;
         const std::size_t members = found.memberCount * sizeof(RIR_PARTITION);
         if (membersAt + members > size) throw RIR_STS_BUFFER_TOO_SMALL;
         static_cast<RIR_CONTAINER_INFO_HEAD&>(*info) = found;

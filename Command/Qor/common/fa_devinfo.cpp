@@ -165,7 +165,7 @@ RIR_STATUS RirGetStorageDeviceInfo(void* handle, std::uint32_t flags, const RIR_
         if (!info || (!device && flags == 0)) throw RIR_STS_BAD_PARAMETER;
         const auto config = snapshot(c);
         const std::size_t position = device ? positionOf(*config, *device) + (flags != 0) : 0;
-        if (position >= config->phyDevs.size()) throw RIR_STS_NO_MORE_DEVICES;
+        if (position >= config->phyDevs.size()) return RIR_STS_NO_MORE_DEVICES;
         const RirQorIoPhyDevInfo& found = config->phyDevs[position];
         const std::uint8_t state = found.record.flags[0];
 
@@ -183,6 +183,7 @@ RIR_STATUS RirGetStorageDeviceInfo(void* handle, std::uint32_t flags, const RIR_
         result.rirMaxUsableBlocks = result.rirNumUsableBlocks;
         result.rirBytesPerBlock = result.blockSize;
         *info = result;
+        return RIR_STS_SUCCESS;
     });
 }
 

@@ -87,13 +87,15 @@ void UtilDeleteHandle(void* handle) {
     if (auto entry = table.contexts.extract(numberOf(handle))) last = std::move(entry.mapped());
 }
 
-RirApiEntryExit::RirApiEntryExit(const char* name) : name_(name) {
+RirApiEntryExit::RirApiEntryExit(const char* name) : name_(name), on_(traceExists(traceFile)) {
+    if (!on_) return;
     logToFile("In");
     std::lock_guard lock(indentation().mutex);
     indentation().step = 1;
 }
 
 RirApiEntryExit::~RirApiEntryExit() {
+    if (!on_) return;
     {
         std::lock_guard lock(indentation().mutex);
         indentation().step = indentation().step == 1 ? 0 : -1;
@@ -113,6 +115,7 @@ void RirApiEntryExit::logToFile(const char* text) const noexcept try {
 }
 
 void RirApiEntryExit::logToFileV(const char* format, ...) const noexcept {
+    if (!on_) return;
     va_list arguments;
     va_start(arguments, format);
     char text[512];

@@ -33,6 +33,7 @@ public:
 private:
     const TraceScope scope_;
     const char* const name_;
+    const bool on_;
 };
 
 // Appends a line with the time to the same file and returns its length.

@@ -136,9 +136,10 @@ RIR_STATUS RirGetChannelEnumInfo(void* handle, std::uint32_t channel, _tagRIR_CH
         if (!info) throw RIR_STS_BAD_PARAMETER;
         EnhancedGetBusInfo_CSS buses;
         SCSI_GetBusInfo(c, buses);
-        if (channel >= buses.buses) throw noSuchBus;
+        if (channel >= buses.buses) return noSuchBus;
         *info = {};
         info->rirChannelNumber = channel;
         info->rirMaxSpeedInMbps = 1200;
+        return RIR_STS_SUCCESS;
     });
 }

@@ -89,7 +89,7 @@ RIR_STATUS LocalEnumAdapters(void* context, RirEnumCallback callback) {
     if (!callback) return RIR_STS_BAD_PARAMETER;
     const ScsiHosts hosts = faux_ScsiHosts();
     bool found = false;
-    for (unsigned index = 0; index < mostAdapters; ++index) {
+    for (const unsigned index : faux_AdapterNumbers(hosts)) {
         _tagRIR_ADAPTER_ENUM_INFO info;
         if (!faos_GetAdapterInfo(index, hosts, info)) continue;
         found = true;

@@ -35,6 +35,7 @@ public:
     void buildChildren(Ret& result); // the first failure is left in the Ret; the rest is built all the same
     void readInformation();          // fields, limits and capabilities, as the firmware gives them now
     void updatePhysicalDeviceProperties();
+    const std::optional<std::string>& getMountTable() const { return mountTable; } // of the host, when the tree was built
     Ret updateVantixDeviceProperties() override;
     Ret updateControllerSASPhyErrorLogInfo() override;
     Ret getExpanderCount() override;
@@ -224,6 +225,7 @@ private:
     RIR_GENERAL_INFO2 info{};
     Raid6Options raid6Options{};
     std::vector<std::unique_ptr<QorLogicalDriveInfo>> containerRecords; // logical drives below point to them
+    std::optional<std::string> mountTable;
     std::uint32_t maxConfiguredDrives = 0, maxDedicatedSparesPerLogicalDrive = 0, maxLogicalDriveMembers = 0, maxRaid0Members = 0,
                   maxRaid1EMembers = 0, maxRaid5Members = 0, maxRaid5EEMembers = 0, maxRaid6Members = 0, maxRaidVolumeMembers = 0,
                   maxSpannedVolumeMembers = 0;

@@ -20,6 +20,7 @@
 #include "RaidModel/Implementation/Qor/QorSASConnector.h"
 #include "RaidModel/Implementation/Qor/QorSASPhy.h"
 #include "RaidModel/Implementation/Qor/QorSES2EnclosureDevice.h"
+#include "storlib/os/faos.h"
 
 namespace {
 
@@ -306,6 +307,7 @@ void QorAdapter::updatePhysicalDeviceProperties() {
 }
 
 void QorAdapter::buildLogicalDrives() {
+    mountTable = faux_TextOf("/etc/mtab");
     std::set<std::uint32_t> members;
     for (const auto& record : containerRecords)
         for (std::uint32_t i = 0; !record->isPrimaryContainer() && i < record->getNumElements(); ++i)

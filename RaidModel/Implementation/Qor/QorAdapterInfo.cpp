@@ -211,14 +211,23 @@ void deriveLevels(AdapterFeatures& features, std::uint32_t raidSupport, bool sec
     const auto canBecome = [](const Level& row) { // the firmware takes no legs here
         return row.level != raidLevel50 && row.level != raidLevel60 && row.level != raidLevel60RS;
     };
-    for (const Level& source : levels) {
-        if (!supported(source)) continue;
-        features.setFeature(source.feature, 1);
-        if (canBecome(source)) features.setFeature(featureNamed(layout::getOCEFeature(source.level)), 1);
-        for (const Level& target : levels)
-            if (supported(target) && canBecome(target))
-                features.setFeature(featureNamed(layout::getRLMFeature(source.level, target.level)), 1);
-    }
+    struct Change {
+        const Level *source, *target;
+        FeatureEnum feature;
+    };
+    static const auto changes = [&] { // their capabilities are found by name, which is too slow for each snapshot
+        std::vector<Change> all;
+        for (const Level& source : levels) {
+            if (canBecome(source)) all.push_back({&source, &source, featureNamed(layout::getOCEFeature(source.level))});
+            for (const Level& target : levels)
+                if (canBecome(target)) all.push_back({&source, &target, featureNamed(layout::getRLMFeature(source.level, target.level))});
+        }
+        return all;
+    }();
+    for (const Level& level : levels)
+        if (supported(level)) features.setFeature(level.feature, 1);
+    for (const Change& change : changes)
+        if (supported(*change.source) && supported(*change.target)) features.setFeature(change.feature, 1);
     features.setFeature(featRaidVolume, 1);
     features.setFeature(featExpand, 1);
 }

@@ -6,7 +6,7 @@
 #include <array>
 #include <cerrno>
 #include <cstring>
-#include <fstream>
+#include <optional>
 #include <sstream>
 #include <string>
 
@@ -64,15 +64,16 @@ EnumLogicalDriveHasPartition partitionsOn(const std::string& device) {
     return count > 0 ? partitionsIn(data) : partitionUnknown;
 }
 
-std::string mountPointOf(std::string device) {
-    const std::string path = hostPath("/etc/mtab");
-    if (device.empty()) return access(path.c_str(), R_OK) == 0 ? "empty" : "unknown";
-    std::ifstream table(path);
+std::string mountPointOf(std::string device, const std::optional<std::string>& table) {
     if (!table) return "unknown";
+    if (device.empty()) return "empty";
     if (const std::size_t raw = device.find("rdsk"); raw != device.npos) device.erase(raw, 1); // the table names the block device
-    for (std::string line, mounted, point; std::getline(table, line);)
-        if (std::istringstream(line) >> mounted >> point && mounted == device) return point;
-    return table.bad() ? "unknown" : "none";
+    for (std::size_t at = 0; (at = table->find(device, at)) != table->npos; ++at) {
+        if (at != 0 && (*table)[at - 1] != '\n') continue;
+        std::string mounted, point;
+        if (std::istringstream(table->substr(at, table->find('\n', at) - at)) >> mounted >> point && mounted == device) return point;
+    }
+    return "none";
 }
 
 EnumStripeSize stripeSizeOf(const Info& info, const std::vector<QorLogicalDriveInfo*>& members) {
@@ -94,7 +95,7 @@ bool savesPower(const Info& info, const LogicalDrive& drive) {
     return std::ranges::any_of(drive.hardDrives, [](const HardDrive* member) { return member->getPMState() > pmActive; });
 }
 
-void setHostView(const Info& info, LogicalDrive& drive) {
+void setHostView(const Info& info, const QorAdapter& adapter, LogicalDrive& drive) {
     constexpr std::uint32_t usageFailed = 3, highestOnHost = 63;
     const bool asleep = savesPower(info, drive);
     const auto has = [&](QorLogicalDriveInfo::StateBit bit) { return (info.stateBits & bit) != 0; };
@@ -108,7 +109,7 @@ void setHostView(const Info& info, LogicalDrive& drive) {
         drive.setHasPartitionProperty(partitionsOn(info.deviceFile));
 
     if ((info.usage == RIR_CU_UX_VALID || info.usage == RIR_CU_UX_OPEN) && !asleep)
-        drive.unixMountPoint = mountPointOf(info.deviceFile).c_str();
+        drive.unixMountPoint = mountPointOf(info.deviceFile, adapter.getMountTable()).c_str();
     const char letter[2] = {static_cast<char>(info.reserved56)};
     drive.driveLetter = *letter ? letter : *info.deviceFile ? info.deviceFile : "none";
 }
@@ -238,7 +239,7 @@ void QorLogicalDriveInfo::UpdateLogicalDrive() {
     drive.pmVerifyTimer = info.extension[3];
     if (powerFlags & 2) drive.setPMState(EnumLogicalDevicePMState(info.extension[4]));
 
-    setHostView(info, drive);
+    setHostView(info, *drive.getQorAdapter(), drive);
     setCaches(cacheParameters, cacheModes, *drive.getQorAdapter(), drive);
     setSsdCache(info, *drive.getQorAdapter(), drive);
     refineState(info, drive);
