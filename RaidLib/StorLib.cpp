@@ -216,8 +216,8 @@ Ret StorLib::playConfig(char** pXmlIN, std::int32_t buffersize, EnumForceOption 
         }
         try {
             const auto length = static_cast<std::uint32_t>(std::max(buffersize, 0));
-            // The reader takes a text that was cut off for a smaller configuration.
-            if (!isWholeConfig({*pXmlIN, length})) throw SimpleXmlException{'\0', length};
+            // The reader takes a text that was cut off, or has lost an end tag, for a smaller configuration.
+            if (!isWholeConfig({*pXmlIN, length}) || !hasAllEndTags({*pXmlIN, length})) throw SimpleXmlException{'\0', length};
             SimpleXmlParser parser(*pXmlIN, length);
             saved->buildChildren(parser);
             live->buildChildren(this, result);

@@ -31,11 +31,11 @@ thread_local const Nesting* Nesting::innermost = nullptr;
 
 void readElement(SimpleXmlParser& parser, RaidObject& self, const char* element, unsigned ids,
                  const std::function<void(std::string_view tag)>& onChild) {
+    const Nesting nesting(element);
     const bool goesOn = parser.readAttributes(self.attributes);
     if (ids) self.initBaseAttributes(ids);
     if (!goesOn) return;
     try {
-        const Nesting nesting(element);
         do {
             if (!parser.foundStartTag() && parser.tagIs(element)) {
                 if (parser.foundEndTag()) return;

@@ -215,3 +215,18 @@ std::int32_t SimpleXmlParser::getLONG() const { return number<std::int32_t>(); }
 std::uint64_t SimpleXmlParser::getULONGLONG() const { return number<std::uint64_t>(); }
 std::int64_t SimpleXmlParser::getLONGLONG() const { return number<std::int64_t>(); }
 double SimpleXmlParser::getDOUBLE() const { return value.data() ? std::strtod(value.data(), nullptr) : 0; }
+
+bool hasAllEndTags(std::string text) {
+    SimpleXmlParser parser(text.data(), static_cast<std::uint32_t>(text.size()));
+    std::vector<std::string_view> open;
+    while (parser.parseNext()) {
+        const std::string_view tag = parser.tagText();
+        if (tag.starts_with('!') || tag.starts_with('?')) continue; // comments and declarations have no end tag
+        if (parser.foundStartTag()) open.push_back(tag);
+        if (!parser.foundEndTag()) continue;
+        if (open.empty() || open.back() != tag) return false;
+        open.pop_back();
+        if (open.empty()) return true;
+    }
+    return false;
+}

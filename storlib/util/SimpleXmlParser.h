@@ -2,6 +2,7 @@
 #pragma once
 #include <cstdint>
 #include <memory>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -84,3 +85,7 @@ private:
     };
     std::vector<Known> known;
 };
+
+// The parser trusts the structure of a text: where an end tag is missing, what follows becomes part of the element before. This tells
+// whether the first element and all inside it end, each with its own name. Throws as the parser does.
+bool hasAllEndTags(std::string text);

@@ -20,7 +20,7 @@ protected:
         EXPECT_TRUE(prepare(run));
         arrange(run);
         Answer answer;
-        answer.value = closeRun(run, executeOrShowHelp(run));
+        answer.value = processReturnCode(run, executeOrShowHelp(run));
         answer.text = out.text;
         return answer;
     }

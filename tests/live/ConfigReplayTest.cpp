@@ -108,6 +108,8 @@ TEST_F(ConfigReplay, WhatDoesNotFitChangesNothing) {
     const Case cases[] = {
         {"cut off between two elements", whole.substr(0, whole.find("<LogicalDrive")), -13, "Exception Captured. \n"},
         {"cut off in a value", whole.substr(0, whole.size() / 2), -13, "Exception Captured. \n"},
+        {"a channel that swallows the logical drives", with(whole, "</Channel>", ""), -13, "Exception Captured. \n"},
+        {"an end tag too many", with(whole, "</Channel>", "</Channel></Controller>"), -13, "Exception Captured. \n"},
         {"no root", with(whole, "System", "Sistem"), -13, "Exception Captured. \n"},
         {"a value without quotes", with(whole, "raidLevel=\"5\"", "raidLevel=5"), -13, "Exception Captured. \n"},
         {"unknown unit", with(whole, "sizeUnit=\"MB\"", "sizeUnit=\"PB\""), -1,

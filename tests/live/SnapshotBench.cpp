@@ -8,7 +8,6 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <string>
@@ -18,6 +17,7 @@
 #include "RaidModel/Interface/Adapter.h"
 #include "platform/uvosim/state.h"
 #include "platform/uvosim/uvosim.h"
+#include "tests/Quickest.h"
 
 namespace {
 
@@ -42,14 +42,6 @@ void sendAll(int controller, const std::vector<uvosim::Sent>& requests) {
     }
 }
 
-// The quickest of all rounds counts: on a busy machine the others tell of its other work.
-template <class Work>
-void measure(double& milliseconds, Work&& work) {
-    const std::clock_t start = std::clock();
-    work();
-    milliseconds = std::min(milliseconds, 1e3 * static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC);
-}
-
 // The kernel shows each logical drive as a disk, and all are mounted.
 void addDisks(const std::string& folder) {
     std::ofstream mounts(folder + "/etc/mtab");
@@ -72,17 +64,17 @@ void snapshot(benchmark::State& state, const char* preset, bool withDisks = fals
         const auto take = [&] { library.getSystemConfig(); };
         take(); // opens the controller, which stays open from one snapshot to the next
         const auto requests = requestsOf(take);
-        double bare = 1e9, whole = 1e9;
+        Quickest bare, whole;
         for (auto _ : state) {
-            measure(bare, [&] { sendAll(controller, requests); });
-            measure(whole, take);
+            bare.run([&] { sendAll(controller, requests); });
+            whole.run(take);
         }
         const std::size_t before = mallinfo2().uordblks;
         other.getSystemConfig();
         const double drives = library.getAdapter(0)->getNumHardDrives();
-        state.counters["ms"] = whole;
-        state.counters["times_bare"] = whole / bare;
-        state.counters["ms_a_drive"] = whole / drives;
+        state.counters["us"] = whole.microseconds;
+        state.counters["times_bare"] = whole.microseconds / bare.microseconds;
+        state.counters["us_a_drive"] = whole.microseconds / drives;
         state.counters["commands"] = static_cast<double>(requests.size());
         state.counters["bytes_a_drive"] = static_cast<double>(mallinfo2().uordblks - before) / drives;
     }
