@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "cli/Texts.h"
+#include "cli/display/Texts.h"
 #include "storlib/util/StatusTexts.h"
 
 namespace {

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "cli/Executor.h"
+#include "cli/providers/Executor.h"
 #include "tests/api/SimulatedHost.h"
 
 class CommandLine : public SimulatedHost {

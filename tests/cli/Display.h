@@ -10,8 +10,8 @@
 #include "RaidModel/Interface/LogicalDrive.h"
 #include "RaidModel/Interface/System.h"
 #include "cli/Queries.h"
-#include "cli/Show.h"
 #include "cli/TextTools.h"
+#include "cli/display/Show.h"
 #include "tests/cli/CommandLine.h"
 
 class Display : public CommandLine {

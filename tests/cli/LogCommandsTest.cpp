@@ -5,7 +5,7 @@
 #include "RaidLib/QorLib.h"
 #include "RaidModel/Interface/Channel.h"
 #include "cli/Engine.h"
-#include "cli/Show.h"
+#include "cli/display/Show.h"
 #include "storlib/util/SCSICommand.h"
 #include "tests/cli/CommandLine.h"
 

@@ -1,6 +1,6 @@
 // Error counters of PHYs, expanders and their answers: what drives and expanders send, and what a person sees of it.
 #include "RaidModel/Interface/HardDrive.h"
-#include "cli/Show.h"
+#include "cli/display/Show.h"
 #include "storlib/util/SCSICommand.h"
 #include "tests/cli/CommandLine.h"
 

@@ -5,11 +5,11 @@
 #include "RaidModel/Interface/Channel.h"
 #include "RaidModel/Interface/LogicalDrive.h"
 #include "cli/Failure.h"
-#include "cli/KeyValueFile.h"
 #include "cli/Queries.h"
 #include "cli/TextTools.h"
-#include "cli/Texts.h"
 #include "cli/Words.h"
+#include "cli/commands/KeyValueFile.h"
+#include "cli/display/Texts.h"
 #include "tests/util/HostFolder.h"
 
 namespace {

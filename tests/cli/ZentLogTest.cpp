@@ -1,8 +1,8 @@
 // The tool's two logs: the counter in their first line, their rotation, and what is written into them.
 #include <gtest/gtest.h>
 
-#include "cli/FnLogger.h"
 #include "cli/ZentLog.h"
+#include "cli/providers/FnLogger.h"
 #include "tests/util/HostFolder.h"
 
 namespace {

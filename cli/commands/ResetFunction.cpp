@@ -1,0 +1,37 @@
+#include "cli/commands/ResetFunction.h"
+
+void ResetFunction::confirmLoss() {
+    confirm("WARNING: All data and partitions on all configured logical devices will be lost!\nDo you wish to continue?\n");
+}
+
+Ret ResetFunction::removeConfiguration(Adapter& adapter) {
+    const Addr address = adapter.getAddr();
+    for (const LogicalDrive* drive : each<LogicalDrive>(&adapter, false)) {
+        const Ret ret = run.library->deleteLogicalDrive(drive->getAddr());
+        const bool isGone = ret.getAPIReturn() == 11 || ret.getAPIReturn() == 17; // with the logical device above it
+        if (ret.getReturn() != 0 && !isGone) return ret;
+    }
+    Adapter& cleared = refreshed(address);
+    for (HardDrive* drive : each<HardDrive>(&cleared, false))
+        if (const Ret ret = makeReady(cleared, *drive); ret.getReturn() != 0) return ret;
+    return Ret();
+}
+
+Adapter& ResetFunction::refreshed(const Addr& address) {
+    run.library->getSystemConfig();
+    if (Adapter* adapter = find<Adapter>(address)) return *adapter;
+    print("Unable to finish configuration reset!\n");
+    throw Stop{1};
+}
+
+Ret ResetFunction::makeReady(Adapter& adapter, HardDrive& drive) {
+    const int state = drive.getState();
+    if (state == driveReady || state == driveRaw || state == driveRawVantix) return Ret();
+    if (state == driveHotSpare) return run.library->deleteHotSpare(drive.getAddr());
+    if (drive.IsNonSpinning() && drive.IsTesselCapable() && drive.IsTesselAssigned()) {
+        AddrCollection one{drive.getAddr()};
+        return adapter.removeDriveFromTesselPool(one);
+    }
+    if (drive.isJBOD()) return drive.deleteJBOD();
+    return run.library->downHardDrive(drive.getAddr(), false); // no drive accepts "ready" through setDeviceState
+}

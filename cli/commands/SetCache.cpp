@@ -1,0 +1,182 @@
+// SETCACHE changes the cache modes of logical devices and drives.
+#include <optional>
+
+#include "cli/ZentFunction.h"
+#include "cli/display/Texts.h"
+
+namespace {
+
+struct SetCache : ZentFunction {
+    using ZentFunction::ZentFunction;
+
+    int execute(Words& words) override {
+        const std::uint32_t number = words.number();
+        switch (words.choice({"LOGICALDRIVE", "DEVICE", "DEVICEALL"})) {
+            case 0:
+                return setLogicalDrive(number, words);
+            case 1:
+                return setDrives(number, words);
+            default:
+                return setPolicy(number, words);
+        }
+    }
+
+private:
+    std::size_t option(Words& words, std::initializer_list<const char*> options) {
+        for (std::size_t i = 0; i < options.size(); ++i)
+            if (words.take(options.begin()[i])) return i;
+        invalid("Invalid cache option specified\n");
+    }
+
+    EnumHardDriveCacheMode driveMode(Words& words) { return option(words, {"wb", "wt"}) == 0 ? driveWriteBack : driveWriteThrough; }
+
+    int setLogicalDrive(std::uint32_t controllerNumber, Words& words) {
+        words.count(6, 6);
+        const std::uint32_t number = words.number();
+        constexpr EnumLogicalDriveCacheMode modes[] = {cacheOn, cacheOff, cacheDiscard, cacheOff, cacheOn, cacheOnWhenProtected};
+        const std::size_t word = option(words, {"ron", "roff", "clearcache", "wt", "wb", "wbb"});
+        const EnumLogicalDriveCacheMode mode = modes[word];
+        words.end();
+
+        Adapter& adapter = controller(controllerNumber);
+        if (!adapter.getFeature(featCacheSupport)) refuse("Command not supported for this controller\n");
+        const LogicalDrive& target = logicalDrive(adapter, number, Bound::ByMode);
+        const Addr& address = target.getAddr();
+        if (target.getState() == logicalFailed)
+            refuse("logical device %d is in failed state. Cache settings cannot be changed for offline/failed array.\n", number);
+
+        const bool reads = word < 3;
+        if (reads && !adapter.getFeature(featReadCacheChangeable)) refuse("Controller does not support read cache changes.\n");
+        if (mode == (reads ? target.getReadCacheSetting() : target.getWriteCacheSetting()))
+            refuse("Write Cache mode is already set to %s.\n", reads ? "read" : "write");
+        if (!reads) {
+            if (mode == cacheOn)
+                confirm(
+                    "WARNING: Power failure without battery/YRN support will lead to data loss.\n"
+                    "Do you wish to continue?\n");
+            return done(run.library->setLogicalDriveCache(address, cacheNoChange, mode));
+        }
+        if (mode == cacheOff && adapter.getFeature(featTesselSupport) && target.getTesselPreferredSetting() == tesselEnabled) {
+            print("\n");
+            confirm();
+            const Ret ret = run.library->setTesselPreferredCache(address, tesselDisabled);
+            if (ret.getReturn() != 0) return done(ret);
+        }
+        return done(run.library->setLogicalDriveCache(address, mode, cacheNoChange));
+    }
+
+    int setPolicy(std::uint32_t number, Words& words) {
+        words.count(5, 5);
+        const auto policy = static_cast<EnumGlobalPhysicalDevicesWriteCachePolicy>(option(words, {"DISABLE", "ENABLE", "Drivespecific"}));
+        words.end();
+
+        Adapter& adapter = controller(number);
+        needDriveCache(adapter, number);
+        needFeature(adapter, featGlobalPhysicalDevicesWriteCachePolicy);
+        if (policy == adapter.getGlobalPhysicalDevicesWriteCachePolicy())
+            refuse("\nController Global Physical Devices Cache policy is already %s\n",
+                   getStringForGlobalPhysicalDevicesWriteCachePolicy(policy));
+        constexpr const char* warnings[] = {"WARNING: Performance could be impacted if write-back caching is disabled on a drive.\n",
+                                            "WARNING: Data loss can happen on power outage if write-back caching is enabled on a drive.\n",
+                                            "WARNING: The Cache mode will be set to Drive-specific.\n"};
+        print("%s", warnings[policy]);
+        confirm("\n");
+        return done(run.library->setGlobalPhysicalDevicesWriteCachePolicy(adapter.getAddr(), policy));
+    }
+
+    void needDriveCache(Adapter& adapter, std::uint32_t number) {
+        if (!adapter.getFeature(featEnableHDDCache)) refuse("Controller #%d does not have Hard Drive Cache support.\n", number);
+    }
+
+    int setDrives(std::uint32_t number, Words& words) {
+        std::optional<EnumHardDriveCacheMode> sas, sata;
+        while (words.more()) {
+            if (!sas && words.take("SAS"))
+                sas = driveMode(words);
+            else if (!sata && words.take("SATA"))
+                sata = driveMode(words);
+            else
+                break;
+        }
+        if (!sas && !sata) return setDrive(number, words);
+
+        Adapter& adapter = controller(number);
+        needDriveSpecific(adapter, number);
+        leaveOutKnown(sas, adapter.getSasHDCacheMode(), "SAS", number);
+        leaveOutKnown(sata, adapter.getSataHDCacheMode(), "SATA", number);
+        if (!sas && !sata) refuse("No new supported cache settings have been specified.\n");
+        return done(run.library->setControllerPhysicalDriveCache(adapter.getAddr(), sata.value_or(adapter.getSataHDCacheMode()),
+                                                                 sas.value_or(adapter.getSasHDCacheMode())));
+    }
+
+    void needDriveSpecific(Adapter& adapter, std::uint32_t number) {
+        needDriveCache(adapter, number);
+        if (adapter.getFeature(featGlobalPhysicalDevicesWriteCachePolicy) &&
+            adapter.getGlobalPhysicalDevicesWriteCachePolicy() != globalWriteCacheDriveSpecific)
+            refuse(
+                "Please modify the controller Global Physical Devices Cache policy to Drivespecific for updating the write cache on a "
+                "specific drive\n");
+    }
+
+    void leaveOutKnown(std::optional<EnumHardDriveCacheMode>& wanted, EnumHardDriveCacheMode current, const char* kind,
+                       std::uint32_t number) {
+        constexpr EnumHardDriveCacheMode notSupported{3};
+        if (!wanted || (current != notSupported && current != *wanted)) return;
+        if (current == notSupported)
+            print("Controller #%d does not support setting global %s device cache.\n", number, kind);
+        else
+            print("Write Cache mode is already set to %s.\n", kind);
+        print("The selected parameter will be ignored.\n");
+        wanted.reset();
+    }
+
+    int setDrive(std::uint32_t number, Words& words) {
+        const DeviceId id{words.number(), words.number()};
+        const EnumHardDriveCacheMode mode = driveMode(words);
+
+        Adapter& adapter = controller(number);
+        HardDrive& drive = device<HardDrive>(at(adapter, id), "The device specified is not a hard drive.\n");
+        if (mode == driveWriteBack && (drive.getState() == driveRaw || drive.getState() == driveRawVantix))
+            refuse("Write-back caching is not supported on RAW devices.");
+        needDriveSpecific(adapter, number);
+        if (!drive.getWriteCacheEnableSupported()) refuse("Write cache not supported on this device.\n");
+        if ((adapter.getFeature(featTesselSupport) || adapter.getFeature(featTessel3Supported)) && drive.IsTesselAssigned())
+            refuse("Disk specified cannot be used as it is assigned to Tessel pool\n");
+        if (drive.getWriteCacheEnable() == mode) refuse("Write Cache mode is already set to %s.\n", mode == driveWriteBack ? "wb" : "wt");
+        print("%s", mode == driveWriteBack ? "WARNING: Data loss can happen on power outage if write-back caching is enabled on a drive.\n"
+                                           : "WARNING: Performance could be impacted if write-back caching is disabled on a drive.\n");
+        confirm("\n");
+        return done(run.library->setPhysicalDriveCache(drive.getAddr(), mode));
+    }
+};
+
+} // namespace
+
+extern const CommandRow setCacheRow{
+    "SETCACHE",
+    make<SetCache>,
+    " SETCACHE                | adjusts physical or logical device cache mode\n",
+    " Usage: SETCACHE <Controller#> LOGICALDRIVE <LogicalDrive#> <logical mode> [noprompt] [nologs]\n"
+    " Usage: SETCACHE <Controller#> DEVICE <Channel# ID#> <physical mode> [nologs]\n"
+    " Usage: SETCACHE <Controller#> DEVICEALL <policy> [noprompt] [nologs]\n"
+    " ===================================================================================\n"
+    "\n"
+    " Changes a device's cache mode.\n"
+    "\n"
+    "  LOGICALDRIVE parameters\n"
+    "    LogicalDrive#  : Number of the logical device whose cache will be altered\n"
+    "    Logical Modes  : ron  - read cache enabled\n"
+    "                     roff - read cache disabled\n"
+    "                     wt   - write through\n"
+    "                     wb   - write back\n"
+    "                     wbb  - write back with battery/YRN\n"
+    "\n"
+    "  DEVICE parameters\n"
+    "    Channel# ID#   : Channel and ID of the device whose cache will be altered\n"
+    "    Physical Modes : wt   - write through\n"
+    "                     wb   - write back\n"
+    "  DEVICEALL parameters\n"
+    "    Policy         : disable\t      - write back for all physical drives\n"
+    "                     enable           - write through for all physical drives\n"
+    "                     drivespecific    - user can set for an individual physical drive\n",
+};

@@ -1,0 +1,91 @@
+// SMP sends a management request to an expander.
+#include <algorithm>
+
+#include "cli/ZentFunction.h"
+#include "cli/display/Show.h"
+#include "storlib/util/SMPCommand.h"
+
+namespace {
+
+struct Smp : ZentFunction {
+    using ZentFunction::ZentFunction;
+
+    int execute(Words& words) override {
+        loadArguments(words);
+        Adapter& adapter = controller(number);
+        const Ret found = findExpanders(adapter);
+        if (found.getReturn() != 0) return done(found);
+
+        int result = 0;
+        for (std::size_t i = 0; i < phys.size(); ++i) {
+            if (i > 0 && rawhex) print("\n");
+            const auto expanders = adapter.getExpanderListInfo();
+            if (expanders.empty()) refuse("\nNo expanders connected to the controller.\n");
+            if (std::ranges::find(expanders, expander, &_Expander_Info::expanderID) == expanders.end())
+                refuse("\nInvalid Expander ID in the Command\n");
+
+            SMPCommand command;
+            command.initSMPCommand(function, requestLength);
+            command.setphyID(static_cast<unsigned char>(phys[i]));
+            const Ret sent = adapter.smpPassThrough(function, expander, command);
+            if (sent.getReturn() != 0) return done(sent);
+
+            const Buffer& response = command.getResponseData();
+            if (rawhex && phys.size() > 1 && response.getByte(2) != 0) { // a list of dumps leaves out the PHYs that do not answer
+                result = 1;
+                continue;
+            }
+            if (!validateSMPResponse(run, response)) return 1;
+            printSMPResponse(run.out, function, response, ascii, rawhex);
+        }
+        return result;
+    }
+
+private:
+    void loadArguments(Words& words) {
+        words.count(5, 9);
+        number = words.number();
+        expander = words.number();
+        const std::size_t request = words.choice({"RGR", "RMR", "DR", "RPELR"});
+        constexpr unsigned char functions[] = {0x00, 0x01, 0x10, 0x11};
+        function = functions[request];
+        if (function >= 0x10) { // these ask about one PHY
+            requestLength = 12;
+            phys = words.numbers();
+        }
+        if (!words.more()) return;
+        ascii = words.choice({"rawhex", "ascii"}) == 1;
+        rawhex = !ascii;
+    }
+
+    std::uint32_t number = 0, expander = 0, requestLength = 4;
+    unsigned char function = 0;
+    std::vector<std::uint32_t> phys{0};
+    bool rawhex = false, ascii = false;
+};
+
+} // namespace
+
+extern const CommandRow smpRow{
+    "SMP",
+    make<Smp>,
+    " SMP                     | Sends SMP Commands to Expander\n",
+    " Usage: SMP <Controller#> <Expander# CommandType1>      [rawhex] [ASCII]\n"
+    "        SMP <Controller#> <Expander# CommandType2 PHY#> [rawhex] [ASCII]\n"
+    "        SMP <Controller#> <Expander# CommandType2 PHY#1,PHY#2,PHY#3, etc..> [rawhex] [ASCII]\n"
+    "        SMP <Controller#> <Expander# CommandType2 PHY#1-PHY#2> [rawhex] [ASCII]\n"
+    " ==============================================================\n"
+    " Expander#            : Expander ID to whom the command needs to be sent\n"
+    "\n"
+    " PHY#                 : The PHY Identifier (ONLY for Discover and PHY Error Log Request)\n"
+    "\n"
+    " We Support the following SMP Command Types\n"
+    " CommandType1         : RGR   - Report General Request\n"
+    "                      : RMR   - Report Manufacturer Request\n"
+    "\n"
+    " CommandType2         : DR    - Discover Request\n"
+    "                      : RPELR - Report PHY Error Log Request\n"
+    "\n"
+    " rawhex               : Displays Hex Data only of the SMP Response\n"
+    " ASCII                : Displays ASCII Dump along with Hex Dump of the SMP Response\n",
+};

@@ -1,0 +1,300 @@
+// SAVESUPPORTARCHIVE collects the logs of controllers and tools for the support.
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <string>
+#include <vector>
+
+#include "Command/Qor/common/rir_types.h"
+#include "RaidModel/Implementation/Qor/QorHelpers.h"
+#include "cli/Engine.h"
+#include "cli/ZentFunction.h"
+#include "cli/display/Show.h"
+#include "storlib/os/HostFile.h"
+#include "storlib/util/HostPath.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr const char *defaultPath = "/var/log/", *defaultArchive = "/var/log/Support", *installPath = "/usr/Halbrun/";
+
+// Files that tools on the host have written: these names in the log folder or the install folder, and all files of a second folder
+// beneath the install folder whose names contain one of these parts.
+struct Source {
+    const char* keyword;
+    bool installed;
+    std::vector<const char*> names;
+    const char* secondFolder = nullptr;
+    std::vector<const char*> parts = {};
+};
+
+const std::vector<Source>& sources() {
+    static const std::vector<Source> rows = {
+        {"Storlib", false, {"qorerror.txt", "qortrace.txt", "fsaapi.txt", "fsafibs.txt"}},
+        {"Qorconf", false, {"ZentEvt.log", "ZentErr.log"}},
+        {"CIM", false, {"NRMFSADebug.log", "NRMFSAError.log", "SMIS", "messages"}, "logs/", {"cimadapter"}},
+        {"Agent", true, {"RaidEvtA.log", "RaidErrA.log", "RaidAgnt.pps"}},
+        {"GUI", true, {"RaidEvt.log", "RaidErr.log", "RaidDP.log"}, "apache-tomcat-7.0.26/logs/", {"catalina", "ondrix"}},
+    };
+    return rows;
+}
+
+// False also for a link, which could lead the files to another place.
+bool makeFolder(const std::string& folder) {
+    const std::string path = hostPath(folder);
+    struct stat state {};
+    mkdir(path.c_str(), 0775);
+    return lstat(path.c_str(), &state) == 0 && S_ISDIR(state.st_mode);
+}
+
+void copyFile(const std::string& from, const std::string& to) {
+    const int source = HostFile::open(from, O_RDONLY);
+    if (source < 0) return;
+    FileOut target(to);
+    char piece[65536];
+    for (ssize_t count; (count = ::read(source, piece, sizeof piece)) > 0;) target.write({piece, static_cast<std::size_t>(count)});
+    ::close(source);
+}
+
+// What stands between the quotes after this text; empty without it.
+std::string quotedAfter(const std::string& text, std::size_t at) {
+    const std::size_t open = text.find('"', at);
+    return open == std::string::npos ? "" : text.substr(open + 1, text.find('"', open + 1) - open - 1);
+}
+
+// The name that a controller gave to one of its logs, as part of a file name.
+std::string safeName(const char* name) {
+    std::string text = name;
+    std::ranges::replace_if(
+        text, [](unsigned char c) { return c < ' ' || c == 0x7F || c == '/'; }, '_');
+    return text;
+}
+
+struct SaveSupportArchive : ZentFunction {
+    using ZentFunction::ZentFunction;
+
+    int execute(Words& words) override {
+        const std::vector<std::string> keywords = loadArguments(words);
+        if (!run.library->getSystem()) return 1;
+        std::vector<std::uint32_t> controllers; // the objects themselves do not survive a new snapshot
+        for (const Adapter* adapter : each<Adapter>(run.library->getSystem(), false)) controllers.push_back(adapter->getAdapterID());
+
+        std::error_code failure;
+        fs::remove_all(hostPath(defaultArchive), failure);
+        if (!makeFolder(archive)) {
+            print("Cannot create/access the specified directory.\n");
+            return 1;
+        }
+        for (const std::string& keyword : keywords)
+            if (!controllers.empty()) collect(keyword, controllers);
+        print("The logs are saved in relevant folders in %s\n", archive.c_str());
+        return 0;
+    }
+
+private:
+    // The sources to be collected; sets the archive's folder.
+    std::vector<std::string> loadArguments(Words& words) {
+        static const std::vector<std::string> all = {"Firmware", "Basecode", "Storlib", "Qorconf", "CIM", "Agent", "GUI"};
+        if (!words.more()) print("\n%s\nThe path is not specified, Using the default.", run.command->usage);
+        std::vector<std::string> keywords;
+        std::string path = defaultPath;
+        bool everything = false;
+        for (bool first = true; words.more(); first = false) {
+            const std::string& word = words.word();
+            const auto keyword = std::ranges::find_if(all, [&](const std::string& one) { return same(one, word); });
+            everything = word == ".";
+            if (keyword != all.end()) {
+                keywords.push_back(*keyword);
+            } else if (word.find('.') == std::string::npos && (!first || word.find('/') == std::string::npos)) {
+                throw Stop{3};
+            } else if (isUsable(word)) {
+                path = word.ends_with('/') ? word : word + "/";
+            } else {
+                print("Cannot create/access the specified directory.");
+            }
+        }
+        words.end();
+        archive = path + "Support";
+        return everything || keywords.empty() ? all : keywords;
+    }
+
+    // The default archive is about to be removed, with all folders in it.
+    static bool isUsable(const std::string& path) {
+        const std::string place = hostPath(path);
+        std::error_code failure;
+        return fs::is_directory(place, failure) && access(place.c_str(), W_OK) == 0 &&
+               !HostFile::permitted(fs::absolute(path, failure), {&defaultArchive, 1});
+    }
+
+    void collect(const std::string& keyword, const std::vector<std::uint32_t>& controllers) {
+        folder = archive + "/" + keyword + "/";
+        if (!makeFolder(folder.substr(0, folder.size() - 1))) return;
+        const auto source = std::ranges::find(sources(), keyword, &Source::keyword);
+        if (source != sources().end()) return copySource(*source);
+        for (const std::uint32_t id : controllers) {
+            Adapter* adapter = find<Adapter>(Addr(id));
+            if (!adapter) continue;
+            title = formatted("Controller %u ", id + 1);
+            keyword == "Firmware" ? saveFirmwareLogs(*adapter) : saveBasecodeLogs(*adapter);
+        }
+    }
+
+    void copySource(const Source& source) {
+        const std::string from = source.installed ? installPath : run.log.logFilePath;
+        for (const char* name : source.names) copyFile(from + name, folder + name);
+        if (same(source.keyword, "Storlib")) saveConfiguration();
+        if (!source.secondFolder) return;
+        const std::string second = std::string(installPath) + source.secondFolder;
+        std::error_code failure;
+        for (fs::directory_iterator file(hostPath(second), failure), end; !failure && file != end; file.increment(failure)) {
+            const std::string name = file->path().filename();
+            if (std::ranges::any_of(source.parts, [&](const char* part) { return name.find(part) != std::string::npos; }))
+                copyFile(second + name, folder + name);
+        }
+    }
+
+    void saveConfiguration() {
+        char* text = nullptr;
+        if (run.library->getSystemConfig(&text).getReturn() == 0 && text) FileOut(folder + "qorconfig.xml").write(text);
+        run.library->freeBuffer(text);
+    }
+
+    // ---- Logs that a controller keeps ----
+
+    void saveFirmwareLogs(Adapter& adapter) {
+        constexpr std::pair<EnumLogTypeRequest, const char*> logs[] = {
+            {logDeviceErrors, "Device_log.txt"}, {logDeadDrives, "Deaddrives.txt"}, {logEvents, "Event_log.txt"}, {logUART, "Logs.txt"},
+            {logMonitor, "Monitor_log.txt"},     {logStatistics, "Stats.txt"},
+        };
+        for (const auto& [type, name] : logs) {
+            std::string text;
+            if (fetchLog(run, adapter.getAddr(), type, text).getReturn() == 0)
+                saveLog(adapter, type, text, folder + title + name);
+            else
+                print("There was an error in capturing %s%s %s log file.\n", title.c_str(), name, "Firmware");
+        }
+        saveSmartStats(adapter);
+        report("Config.txt", [&](Out& out) { reportConfiguration(out, adapter); });
+        report("Phy_log.txt", [&](Out& out) { reportPhys(out, adapter); });
+        savePerformanceMode(adapter);
+    }
+
+    void saveLog(const Adapter& adapter, EnumLogTypeRequest type, const std::string& text, const std::string& path) {
+        if (type == logMonitor) { // the document names the files that hold the log
+            if (adapter.getFeature(featSmartHistoryLog) != 1) return copyFile(quotedAfter(text, text.rfind('=')), path);
+            copyFile(quotedAfter(text, text.find("textFileName=")), path);
+            return copyFile(quotedAfter(text, text.find("csvFileName=")), folder + title + "Monitor_log.csv");
+        }
+        FileOut file(path);
+        if (type == logUART)
+            file.write(uartText(text).value_or(""));
+        else if (type == logDeviceErrors || type == logEvents)
+            file.write(text);
+        else
+            printXML(file, text);
+    }
+
+    void saveSmartStats(const Adapter& adapter) {
+        std::string sata, sas;
+        fetchSmartStats(run, adapter.getAddr(), false, sata);
+        fetchSmartStats(run, adapter.getAddr(), true, sas);
+        if (sata.empty() && sas.empty()) return;
+        FileOut(folder + title + "SmartStats.xml")
+            .write(sata.empty()  ? sas
+                   : sas.empty() ? sata
+                                 : mergeSmartStats(sata.c_str(), sas.c_str()));
+    }
+
+    template <class Body>
+    void report(const char* name, Body&& body) {
+        const std::string path = folder + title + name;
+        FileOut file(path);
+        if (file.isOpen())
+            body(file);
+        else
+            print("File Pointer cannot be obtained for log File %s.\n", path.c_str());
+    }
+
+    void reportConfiguration(Out& out, Adapter& adapter) {
+        printBanner(out);
+        printControllerSection(run, out, adapter);
+        printLogicalDriveSection(run, out, adapter);
+        printPhysicalDeviceSection(run, out, adapter);
+        printTesselSection(run, out, adapter);
+    }
+
+    void reportPhys(Out& out, Adapter& adapter) {
+        const std::string rule = "\n" + std::string(97, '#') + "\n", line = std::string(17, '-') + "\n";
+        adapter.updateControllerSASPhyErrorLogInfo();
+        const auto phys = adapter.getControllerSASPhyInfo();
+        if (phys.empty()) {
+            out.print("No PHY logs reported by controller %u\n", adapter.getAdapterID() + 1);
+        } else {
+            out.write("\n");
+            displayControllerPHYLogBanner(out, adapter);
+            for (SASPhy* phy : phys) displayControllerPHYInfo(out, *phy);
+        }
+        out.write("\n" + rule + "Expander Logs" + rule);
+        const std::uint32_t expanders = findExpanders(adapter).getReturn() == 0 ? adapter.getNumberOfExpanders() : 0;
+        for (std::uint32_t expander = 0; expander < expanders; ++expander) {
+            out.print("%sExpander ID : %u\n%s", line.c_str(), expander, line.c_str());
+            printExpanderPhyLogs(run, out, adapter, expander);
+        }
+        out.write(rule + "Drive Logs" + rule);
+        const auto drives = each<HardDrive>(&adapter, true);
+        if (drives.empty()) out.print("No physical devices connected to controller %u\n", adapter.getAdapterID() + 1);
+        for (HardDrive* drive : drives) printDrivePhyLog(out, *drive);
+    }
+
+    void savePerformanceMode(const Adapter& adapter) {
+        if (adapter.getFeature(featUserdefinedSPM) != 1 || adapter.getFeature(featPerformanceMode) != 1) return;
+        PERF_MODE_PARAMS parameters{};
+        const EnumPerformanceMode mode = adapter.getPerformanceMode();
+        if (run.library->GetPerfModeParameters(adapter.getAddr(), mode, parameters).getReturn() == 0)
+            writePerformanceFile(run, mode, parameters, folder + title + "PerformanceMode.cfg");
+    }
+
+    void saveBasecodeLogs(const Adapter& adapter) {
+        constexpr std::uint32_t logs = 8, room = 3 << 20;
+        if (adapter.getFeature(featControllerLogExtract) != 1) return;
+        std::vector<unsigned char> data(room);
+        for (std::uint32_t log = 0; log < logs; ++log) {
+            std::int32_t size = 0, type = 0;
+            char name[50] = {}; // the controller may leave out the end
+            const Addr address = adapter.getAddr();
+            if (run.library->getControllerInternalLogInfo(address, log, &size, &type, name, data.data(), room).getReturn() != 0) return;
+            if (size <= 0 || static_cast<std::uint32_t>(size) > room) return;
+            if (run.library->getControllerInternalLogData(address, log, data.data(), room).getReturn() != 0) return;
+            if (type != 0 && type != 1) continue;
+            FileOut(folder + title + safeName(name) + (type == 0 ? ".bin" : ".txt"))
+                .write({reinterpret_cast<const char*>(data.data()), static_cast<std::size_t>(size)});
+        }
+    }
+
+    std::string archive, folder, title; // the folder of the source and the start of the file names of the controller in work
+};
+
+} // namespace
+
+extern const CommandRow saveSupportArchiveRow{
+    "SAVESUPPORTARCHIVE",
+    make<SaveSupportArchive>,
+    " SAVESUPPORTARCHIVE      | saves the support archive \n",
+    " Usage: SAVESUPPORTARCHIVE [Path] [Firmware|GUI|CIM|Qorconf|Storlib|Agent|Basecode] \n"
+    " ===================================================================================\n"
+    "\n"
+    " Saves  all the logs \n"
+    "    Path          : directory other than default \n"
+    "    Firmware      : saves Firmware logs\n"
+    "    GUI           : saves GUI logs\n"
+    "    CIM           : saves CIM logs\n"
+    "    Qorconf       : saves Qorconf logs\n"
+    "    StorLib       : saves StorLib logs\n"
+    "    Agent         : saves Agent logs\n"
+    "    Basecode      : saves Basecode logs\n",
+    RunsAlone,
+};
