@@ -308,12 +308,7 @@ void Adapter::descendantAdded(RaidObject* object) {
     }
 }
 
-Ret Adapter::getProgress(ProgressCollection& list) {
-    Progress progress;
-    const Ret result = getProgress(progress);
-    if (result.getReturn() == retSuccess) list.add(progress);
-    return result;
-}
+Ret Adapter::getProgress(ProgressCollection& list) { return list.addTaskOf(*this); }
 
 std::int32_t Adapter::getLimit(Limit limit) const {
     if (extendedLimitVersion == 1) {

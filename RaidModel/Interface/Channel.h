@@ -54,7 +54,7 @@ public:
     }
 
 protected:
-    // Reads the element with its devices, then runs build(). `enclosures` tells whether SES-2 enclosures are read.
+    // Reads the element with its devices, then runs build().
     void readDevices(Adapter* owner, SimpleXmlParser& parser, bool withSES2Enclosures);
 };
 

@@ -6,17 +6,11 @@
 #include "RaidModel/Interface/ElementReader.h"
 #include "storlib/util/StorDebug.h"
 
-namespace {
-
-constexpr EnumPhysicalDeviceType kProcessor{3};
-
-} // namespace
-
 Enclosure::Enclosure() { StorDebugTracer t(getStorLibType(), 0x4020, "Enclosure::Enclosure()"); }
 
 Enclosure::Enclosure(Adapter* adapter, Channel* channel, std::uint32_t deviceID, const char* vendor, const char* model,
                      const char* firmwareLevel, const char* fruNumber, EnumPhysicalDeviceState state, const char* serialNumber)
-    : PhysicalDevice(adapter, channel, deviceID, kProcessor, vendor, model, serialNumber, firmwareLevel, state, fruNumber) {
+    : PhysicalDevice(adapter, channel, deviceID, deviceProcessor, vendor, model, serialNumber, firmwareLevel, state, fruNumber) {
     StorDebugTracer t(getStorLibType(), 0x4020, "Enclosure::Enclosure(Adapter *, ...)");
 }
 

@@ -25,55 +25,66 @@ constexpr std::uint32_t kAnyOperation = 0xf0;
 
 using Less = bool (*)(const RaidObject*, const RaidObject*);
 
-// Objects in the order of `key`.
-template <auto key>
-bool less(const RaidObject* a, const RaidObject* b) {
-    return key(*a) < key(*b);
+bool compareAdapters(const RaidObject* a, const RaidObject* b) { return a->getAdapterID() < b->getAdapterID(); }
+
+bool compareArrays(const RaidObject* a, const RaidObject* b) { return a->getArrayID() < b->getArrayID(); }
+
+bool compareLogicalDrives(const RaidObject* a, const RaidObject* b) { return a->getLogicalDriveID() < b->getLogicalDriveID(); }
+
+bool compareChannels(const RaidObject* a, const RaidObject* b) { return a->getChannelID() < b->getChannelID(); }
+
+bool compareChunks(const RaidObject* a, const RaidObject* b) {
+    return std::pair(a->getChannelID(), a->getDeviceID()) < std::pair(b->getChannelID(), b->getDeviceID());
 }
 
-std::uint32_t adapterKey(const RaidObject& o) { return o.getAdapterID(); }
-
-std::uint32_t arrayKey(const RaidObject& o) { return o.getArrayID(); }
-
-std::uint32_t logicalDriveKey(const RaidObject& o) { return o.getLogicalDriveID(); }
-
-std::uint32_t channelKey(const RaidObject& o) { return o.getChannelID(); }
-
-std::pair<std::uint32_t, std::uint32_t> chunkKey(const RaidObject& o) { return {o.getChannelID(), o.getDeviceID()}; }
-
-// A device that was read from a document may have no channel object: it comes last.
-std::pair<std::uint32_t, std::uint32_t> deviceKey(const RaidObject& o) {
-    const Channel* channel = static_cast<const PhysicalDevice&>(o).getChannel();
-    return {channel ? channel->getChannelID() : kUnset, o.getDeviceID()};
+// A device without a channel object comes last.
+bool comparePhysicalDevices(const RaidObject* a, const RaidObject* b) {
+    const auto place = [](const RaidObject* device) {
+        const Channel* channel = static_cast<const PhysicalDevice*>(device)->getChannel();
+        return std::pair(channel ? channel->getChannelID() : kUnset, device->getDeviceID());
+    };
+    return place(a) < place(b);
 }
 
-std::uint32_t preservedKey(const RaidObject& o) { return static_cast<const PreservedLogicalDrive&>(o).getPreservedContainerNumber(); }
+bool comparePreservedLogicalDrive(const RaidObject* a, const RaidObject* b) {
+    const auto number = [](const RaidObject* drive) {
+        return static_cast<const PreservedLogicalDrive*>(drive)->getPreservedContainerNumber();
+    };
+    return number(a) < number(b);
+}
+
+// Leaves the objects that are to be kept, in their order.
+template <class Keep>
+void repackResultSet(std::vector<RaidObject*>& objects, Keep keep) {
+    debugLine(kAnyOperation, "FilterCollection::repackResultSet\n");
+    std::erase_if(objects, [&](RaidObject* object) { return !keep(object); });
+}
 
 constexpr struct {
     std::string_view className;
     Less less;
 } kOrders[] = {
-    {"Adapter", less<adapterKey>},
-    {"PhysicalDevice", less<deviceKey>},
-    {"CDROMDrive", less<deviceKey>},
-    {"Enclosure", less<deviceKey>},
-    {"HardDrive", less<deviceKey>},
-    {"OtherDevice", less<deviceKey>},
-    {"TapeDrive", less<deviceKey>},
-    {"Array", less<arrayKey>},
-    {"BasicArray", less<arrayKey>},
-    {"SpannedArray", less<arrayKey>},
-    {"LogicalDrive", less<logicalDriveKey>},
-    {"BasicLogicalDrive", less<logicalDriveKey>},
-    {"HLogicalDrive", less<logicalDriveKey>},
-    {"Chunk", less<chunkKey>},
-    {"Channel", less<channelKey>},
-    {"EthernetInterface", less<channelKey>},
-    {"iScsiInterface", less<channelKey>},
-    {"FibreInterface", less<channelKey>},
-    {"SATAChannel", less<channelKey>},
-    {"SCSIChannel", less<channelKey>},
-    {"PreservedLogicalDrive", less<preservedKey>},
+    {"Adapter", compareAdapters},
+    {"PhysicalDevice", comparePhysicalDevices},
+    {"CDROMDrive", comparePhysicalDevices},
+    {"Enclosure", comparePhysicalDevices},
+    {"HardDrive", comparePhysicalDevices},
+    {"OtherDevice", comparePhysicalDevices},
+    {"TapeDrive", comparePhysicalDevices},
+    {"Array", compareArrays},
+    {"BasicArray", compareArrays},
+    {"SpannedArray", compareArrays},
+    {"LogicalDrive", compareLogicalDrives},
+    {"BasicLogicalDrive", compareLogicalDrives},
+    {"HLogicalDrive", compareLogicalDrives},
+    {"Chunk", compareChunks},
+    {"Channel", compareChannels},
+    {"EthernetInterface", compareChannels},
+    {"iScsiInterface", compareChannels},
+    {"FibreInterface", compareChannels},
+    {"SATAChannel", compareChannels},
+    {"SCSIChannel", compareChannels},
+    {"PreservedLogicalDrive", comparePreservedLogicalDrive},
 };
 
 } // namespace
@@ -98,13 +109,13 @@ void FilterCollection::resetFilters() {
 FilterCollection* FilterCollection::apply(RaidFilter* filter) {
     debugLine(kAnyOperation, "FilterCollection::apply(RaidFilter*)\n");
     const std::unique_ptr<RaidFilter> owned(filter);
-    std::erase_if(current, [&](RaidObject* object) { return !filter->keep(object); });
+    repackResultSet(current, [&](RaidObject* object) { return filter->keep(object); });
     return this;
 }
 
 FilterCollection* FilterCollection::apply(const char* className, bool sorted) {
     debugLine(kAnyOperation, "FilterCollection::apply(%s)\n", className);
-    std::erase_if(current, [&](RaidObject* object) { return !object->isInstanceOf(className); });
+    repackResultSet(current, [&](RaidObject* object) { return object->isInstanceOf(className); });
     for (const auto& order : kOrders)
         if (sorted && order.className == className) sort(order.less);
     return this;

@@ -161,12 +161,7 @@ void HardDrive::linkAssigned(const std::vector<LogicalDrive*>& logicalDrives) {
             if (logicalDrive->getLogicalDriveID() == placeholder->getLogicalDriveID()) addAssignedLogical(logicalDrive);
 }
 
-Ret HardDrive::getProgress(ProgressCollection& list) {
-    Progress progress;
-    const Ret result = getProgress(progress);
-    if (result.getReturn() == retSuccess) list.add(progress);
-    return result;
-}
+Ret HardDrive::getProgress(ProgressCollection& list) { return list.addTaskOf(*this); }
 
 void HardDrive::addAssignedLogical(LogicalDrive* logicalDrive) {
     StorDebugTracer t(getStorLibType(), 0x20, "HardDrive::addAssignedLogical(LogicalDrive *pLogicalDriveIN)");

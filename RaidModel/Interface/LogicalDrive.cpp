@@ -183,12 +183,7 @@ void LogicalDrive::descendantAdded(RaidObject* object) {
     }
 }
 
-Ret LogicalDrive::getProgress(ProgressCollection& list) {
-    Progress progress;
-    const Ret result = getProgress(progress);
-    if (result.getReturn() == retSuccess) list.add(progress);
-    return result;
-}
+Ret LogicalDrive::getProgress(ProgressCollection& list) { return list.addTaskOf(*this); }
 
 Ret LogicalDrive::setName(const char* text) {
     name = text ? text : "";
@@ -204,7 +199,6 @@ void LogicalDrive::mergeStateProperty(EnumLogicalDeviceState reported) {
     static constexpr struct {
         EnumLogicalDeviceState reported, present, merged;
     } kMerges[] = {
-        {logicalDegraded, logicalFailed, logicalFailed},
         {logicalDegraded, logicalDegradedReconfiguring, logicalDegradedReconfiguring},
         {logicalDegraded, logicalDegradedSystemTask, logicalDegradedSystemTask},
         {logicalDegraded, logicalReconfiguring, logicalDegradedReconfiguring},
@@ -217,13 +211,17 @@ void LogicalDrive::mergeStateProperty(EnumLogicalDeviceState reported) {
         {logicalSystemTask, logicalSuboptimal, logicalSuboptimalSystemTask},
         {logicalSuboptimal, logicalDoesNotExist, logicalSuboptimal},
         {logicalSuboptimal, logicalOptimal, logicalSuboptimal},
+        // One leg of a RAID 60 rebuilds while another has no redundancy left.
+        {logicalSuboptimalRebuilding, logicalDegraded, logicalDegradedRebuilding},
+        {logicalSuboptimalRebuilding, logicalDegradedRebuilding, logicalDegradedRebuilding},
     };
+    if (state == logicalFailed) return; // no task and no other leg brings the data back
     for (const auto& merge : kMerges) {
         if (merge.reported != reported || merge.present != state) continue;
         state = merge.merged;
         return;
     }
-    switch (reported) { // whatever the present state
+    switch (reported) { // from any other state
         case logicalFailed:
         case logicalDegraded:
         case logicalDegradedRebuilding:

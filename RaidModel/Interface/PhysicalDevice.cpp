@@ -12,6 +12,7 @@
 #include "RaidModel/Interface/SASConnector.h"
 #include "RaidModel/Interface/SASPhy.h"
 #include "storlib/util/StorDebug.h"
+#include "storlib/util/StringUtils.h"
 
 namespace {
 
@@ -126,9 +127,10 @@ void PhysicalDevice::setWWN1(std::uint32_t word) {
 }
 
 void PhysicalDevice::updateWWN() {
-    char digits[17];
-    std::snprintf(digits, sizeof digits, "%08X%08X", __builtin_bswap32(wwn0), __builtin_bswap32(wwn1));
-    wwn = digits;
+    const std::uint64_t words = std::uint64_t{wwn1} << 32 | wwn0;
+    unsigned char bytes[8]; // the least significant first
+    for (std::size_t i = 0; i < sizeof bytes; ++i) bytes[i] = static_cast<unsigned char>(words >> 8 * i);
+    wwn = StringUtils::sasAddressText(bytes);
 }
 
 std::string PhysicalDevice::getlocation(Adapter* controller, PhysicalDevice* device) const {

@@ -4,9 +4,11 @@
 #include <algorithm>
 #include <cctype>
 #include <cstring>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <utility>
 
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/ElementReader.h"
@@ -15,15 +17,20 @@
 #include "RaidModel/Interface/HardDrive.h"
 #include "RaidModel/Interface/SASPhy.h"
 #include "storlib/util/StorDebug.h"
+#include "storlib/util/StringUtils.h"
 
 namespace {
 
-constexpr EnumPhysicalDeviceType kEnclosureServices{13};
 constexpr int kNoElementType = 131;
 
-std::string trimmedText(const Buffer& page, std::uint32_t at, std::uint32_t count) {
-    std::string text;
-    for (std::uint32_t i = 0; i < count && page.getByte(at + i); ++i) text += static_cast<char>(page.getByte(at + i));
+// At most `count` characters: a zero byte or the end of the page ends the text.
+std::string textAt(const Buffer& page, std::uint32_t at, std::uint32_t count) {
+    if (at >= page.Size()) return {};
+    const auto* text = reinterpret_cast<const char*>(page.CPtr() + at);
+    return {text, strnlen(text, std::min(count, page.Size() - at))};
+}
+
+std::string trimmed(std::string text) {
     text.erase(text.find_last_not_of(' ') + 1);
     return text;
 }
@@ -33,10 +40,9 @@ class Descriptors {
 public:
     explicit Descriptors(const Buffer& page) : page(page), readable(page.Size()) {}
     std::string next() {
-        std::string text;
-        if (!readable) return text;
+        if (!readable) return {};
         const std::uint32_t length = be16(page, at + 2);
-        for (std::uint32_t i = 0; i < length && page.getByte(at + 4 + i); ++i) text += static_cast<char>(page.getByte(at + 4 + i));
+        std::string text = textAt(page, at + 4, length);
         at += length + 4;
         readable = at <= be16(page, 2);
         return text;
@@ -50,21 +56,22 @@ private:
 
 // One descriptor of the additional element status page, for a SAS slot.
 template <class Slot>
-void addSASSlot(SES2EnclosureDevice& enclosure, std::uint32_t status, const std::string& text, const Buffer& page, std::uint32_t at) {
+void addSASSlot(SES2EnclosureDevice& enclosure, std::uint32_t status, std::string text, const Buffer& page, std::uint32_t at) {
     constexpr std::uint32_t phySize = 28;
     const bool eip = page.getByte(at) & 0x10;
     const std::uint32_t phyCount = page.getByte(at + (eip ? 4 : 2)), flags = page.getByte(at + (eip ? 5 : 3));
-    auto* slot = new Slot(status, text, flags & 1, eip, eip && page.getByte(at) & 0x80, eip ? page.getByte(at + 3) : kUnset,
+    auto* slot = new Slot(status, std::move(text), flags & 1, eip, eip && page.getByte(at) & 0x80, eip ? page.getByte(at + 3) : kUnset,
                           EnumSESAdditionalElementDescriptorTypes(eip ? flags >> 6 : 0), eip ? page.getByte(at + 7) : kUnset, phyCount);
     enclosure.addChild(slot);
     std::uint32_t phy = at + (eip ? 8 : 4);
     for (std::uint32_t p = 0; p < phyCount && phy + phySize <= page.Size(); ++p, phy += phySize) {
-        if (p == 0) slot->setPhy0(page.CPtr() + phy + 12);
-        if (p == 1) slot->setPhy1(page.CPtr() + phy + 12);
+        const unsigned char *attachedAddress = page.CPtr() + phy + 4, *address = page.CPtr() + phy + 12;
+        if (p == 0) slot->setPhy0(address);
+        if (p == 1) slot->setPhy1(address);
         auto* child = new SASPhy;
         child->getAddr().setSASPhyID(page.getByte(phy + 20));
-        child->SASaddress = hex(page, phy + 12, 8).c_str();
-        child->attachedSASaddress = hex(page, phy + 4, 8).c_str();
+        child->SASaddress = StringUtils::sasAddressText(address).c_str();
+        child->attachedSASaddress = StringUtils::sasAddressText(attachedAddress).c_str();
         child->hwMinPhyLinkRate = child->hwMaxPhyLinkRate = EnumSASHardwareLinkRate{9};
         slot->addChild(child);
     }
@@ -72,6 +79,16 @@ void addSASSlot(SES2EnclosureDevice& enclosure, std::uint32_t status, const std:
 
 // A drive and the slot that it sits in share a phy address.
 std::string_view addressOf(const SASPhy& phy) { return std::string_view(phy.getSASAddress()).substr(0, 16); }
+
+// Zeros are what an empty slot reports: they must not lead a drive without an address there.
+bool hasAddress(const SASPhy& phy) { return SES2EnclosureDevice::isValidWWN(phy.getSASAddress()); }
+
+// Null for an element that is no SAS slot.
+const SASSlotData* asSASSlot(const SESElement* element) {
+    if (element->isInstanceOf(SESArrayDeviceSAS::kClass.name)) return static_cast<const SESArrayDeviceSAS*>(element);
+    if (element->isInstanceOf(SESDeviceSAS::kClass.name)) return static_cast<const SESDeviceSAS*>(element);
+    return nullptr;
+}
 
 bool namesSlot(const SESElement* element) {
     std::string text = element->getDescriptor().substr(0, 24);
@@ -87,9 +104,9 @@ std::uint32_t numberIn(std::string text) {
 template <class Slot>
 std::uint32_t lastSlotOf(const std::vector<Slot*>& slots, const PhysicalDevice& drive) {
     for (auto position = static_cast<std::uint32_t>(slots.size()); position-- > 0;)
-        for (std::uint32_t i = 0; i < slots[position]->getNumSASPhys(); ++i)
+        for (const SASPhy* inSlot : slots[position]->phys)
             for (const SASPhy* phy : drive.sasPhys)
-                if (addressOf(*phy) == addressOf(*slots[position]->getSASPhy(i))) return position;
+                if (hasAddress(*phy) && addressOf(*phy) == addressOf(*inSlot)) return position;
     return kUnset;
 }
 
@@ -100,7 +117,7 @@ SES2EnclosureDevice::SES2EnclosureDevice() { StorDebugTracer t(getStorLibType(),
 SES2EnclosureDevice::SES2EnclosureDevice(Adapter* adapter, Channel* channel, std::uint32_t id, const char* vendor, const char* model,
                                          const char* firmwareLevel, const char* fruNumber, EnumPhysicalDeviceState state,
                                          const char* serialNumber)
-    : PhysicalDevice(adapter, channel, id, kEnclosureServices, vendor, model, serialNumber, firmwareLevel, state, fruNumber) {
+    : PhysicalDevice(adapter, channel, id, deviceEnclosure, vendor, model, serialNumber, firmwareLevel, state, fruNumber) {
     StorDebugTracer t(getStorLibType(), 0x4020, "SES2EnclosureDevice::SES2EnclosureDevice(Adapter *, ...)");
     expanderID = id;
 }
@@ -165,9 +182,10 @@ void SES2EnclosureDevice::build(SimpleXmlParser& parser) {
     build();
 }
 
-Buffer SES2EnclosureDevice::page(int code) const {
+const Buffer& SES2EnclosureDevice::page(int code) const {
+    static const Buffer kNone;
     const auto found = pages.find(code);
-    return found == pages.end() ? Buffer() : found->second;
+    return found == pages.end() ? kNone : found->second;
 }
 
 bool SES2EnclosureDevice::store(int code, const Buffer& page) {
@@ -180,7 +198,7 @@ void SES2EnclosureDevice::setSupportedDiagnosticPages(const Buffer& page) {
     supportedPages.clear();
     if (page.Size() < 5 || page.getByte(0) != 0) return;
     for (std::uint32_t i = 0; i < be16(page, 2); ++i) supportedPages.push_back(page.getByte(4 + i));
-    pages[0];
+    pages.try_emplace(0);
 }
 
 bool SES2EnclosureDevice::supportsDiagnosticPage(int code) const {
@@ -190,8 +208,8 @@ bool SES2EnclosureDevice::supportsDiagnosticPage(int code) const {
 void SES2EnclosureDevice::setConfigurationPage(const Buffer& page) {
     if (!store(1, page)) return;
     constexpr std::uint32_t first = 8; // the descriptor of the primary enclosure
-    setVendor(trimmedText(page, first + 12, 8).c_str());
-    setModel(trimmedText(page, first + 20, 16).c_str());
+    setVendor(trimmed(textAt(page, first + 12, 8)).c_str());
+    setModel(trimmed(textAt(page, first + 20, 16)).c_str());
     if (oemEnclosureModel(getVendor(), getModel()) == 3) {
         setWWN0(le32(page, first + 40));
         setWWN1(le32(page, first + 44));
@@ -215,10 +233,7 @@ void SES2EnclosureDevice::setStatusPage(const Buffer& page) { store(2, page); }
 void SES2EnclosureDevice::setStatusPage2(const Buffer& page) {
     if (!store(4, page)) return;
     const std::uint32_t model = oemEnclosureModel(getVendor(), getModel());
-    if (model != 1 && model != 2) return;
-    std::string serial;
-    for (std::uint32_t i = 105; i < 115 && page.getByte(i); ++i) serial += static_cast<char>(page.getByte(i));
-    setSerialNumber(serial.c_str());
+    if (model == 1 || model == 2) setSerialNumber(textAt(page, 105, 10).c_str());
 }
 
 void SES2EnclosureDevice::setElementDescriptorPage(const Buffer& page) { store(7, page); }
@@ -229,8 +244,8 @@ void SES2EnclosureDevice::setDeviceDownloadMicrocodeStatus(const Buffer& page) {
 
 void SES2EnclosureDevice::initSESData() {
     if (!getHavePage2()) return;
-    const Buffer statusPage = page(2), descriptorPage = page(7), additional = page(10);
-    Descriptors descriptors(descriptorPage);
+    const Buffer &statusPage = page(2), &additional = page(10);
+    Descriptors descriptors(page(7));
     std::uint32_t statusAt = 8, additionalAt = 8;
     for (const auto& header : typeHeaders) {
         const int type = header.elementType;
@@ -239,19 +254,19 @@ void SES2EnclosureDevice::initSESData() {
         if (additional.getByte(additionalAt + 1) == 2) additionalAt += 4;
         for (int i = 0; i < header.possibleElements && statusAt + 4 <= statusPage.Size(); ++i, statusAt += 4) {
             const std::uint32_t status = le32(statusPage, statusAt);
-            const std::string text = descriptors.next();
+            std::string text = descriptors.next();
             const bool slot = type == sesDeviceSlot || type == sesArrayDeviceSlot;
-            const bool sas = slot && (additional.getByte(additionalAt) & 0xf) == 6;
+            const bool sas = slot && (additional.getByte(additionalAt) & 0xf) == sesProtocolSAS;
             if (sas && type == sesDeviceSlot)
-                addSASSlot<SESDeviceSAS>(*this, status, text, additional, additionalAt);
+                addSASSlot<SESDeviceSAS>(*this, status, std::move(text), additional, additionalAt);
             else if (sas)
-                addSASSlot<SESArrayDeviceSAS>(*this, status, text, additional, additionalAt);
+                addSASSlot<SESArrayDeviceSAS>(*this, status, std::move(text), additional, additionalAt);
             else if (type == sesDeviceSlot)
-                addChild(new SESDevice(status, text, 15));
+                addChild(new SESDevice(status, std::move(text), sesProtocolUnknown));
             else if (type == sesArrayDeviceSlot)
-                addChild(new SESArrayDevice(status, text, 15));
+                addChild(new SESArrayDevice(status, std::move(text), sesProtocolUnknown));
             else if (type != kNoElementType)
-                addChild(new SESElement(status, text, type));
+                addChild(new SESElement(status, std::move(text), type));
             if (slot) additionalAt += additional.getByte(additionalAt + 1) + 2;
         }
     }
@@ -275,27 +290,34 @@ void SES2EnclosureDevice::determineSlotIDMethod() {
     slotMethodKnown = true;
 }
 
+// `position` is that among the SAS slots.
+std::uint32_t SES2EnclosureDevice::slotNumber(const SESElement& element, const SASSlotData& slot, std::uint32_t position) const {
+    if (slotMethod == arrayDeviceBays || slotMethod == deviceBays) return slot.bayNumber;
+    if (slotMethod == arrayDeviceDescriptors || slotMethod == deviceDescriptors) return numberIn(element.getDescriptor());
+    return position;
+}
+
 void SES2EnclosureDevice::setHardDriveLocationMap(std::uint32_t enclosure) {
     determineSlotIDMethod();
     slotDescriptors.clear();
-    std::unordered_multimap<std::string_view, HardDrive*> drives;
-    for (HardDrive* drive : adapter ? adapter->getAllHardDrives() : std::vector<HardDrive*>())
-        for (const SASPhy* phy : drive->sasPhys) drives.emplace(addressOf(*phy), drive);
+    std::unordered_map<std::string_view, std::uint32_t> positionOfAddress(sasPhys.size());
     for (const SESElement* element : sesElements) {
-        std::uint32_t slot = static_cast<std::uint32_t>(slotDescriptors.size());
-        const bool array = element->isInstanceOf(SESArrayDeviceSAS::kClass.name);
-        if (!array && !element->isInstanceOf(SESDeviceSAS::kClass.name)) continue;
-        if (slotMethod == arrayDeviceBays || slotMethod == deviceBays)
-            slot = array ? static_cast<const SESArrayDeviceSAS*>(element)->getBayNumber()
-                         : static_cast<const SESDeviceSAS*>(element)->getBayNumber();
-        else if (slotMethod == arrayDeviceDescriptors || slotMethod == deviceDescriptors)
-            slot = numberIn(element->getDescriptor());
-        slotDescriptors.push_back(slot);
-        for (const SASPhy* phy : element->getSASPhys())
-            for (auto [drive, end] = drives.equal_range(addressOf(*phy)); drive != end; ++drive) {
-                drive->second->setSlotID(slot);
-                drive->second->setEnclosureID(enclosure);
-            }
+        const SASSlotData* slot = asSASSlot(element);
+        if (!slot) continue;
+        const auto position = static_cast<std::uint32_t>(slotDescriptors.size());
+        slotDescriptors.push_back(slotNumber(*element, *slot, position));
+        for (const SASPhy* phy : slot->phys)
+            if (hasAddress(*phy)) positionOfAddress[addressOf(*phy)] = position;
+    }
+    if (!adapter) return;
+    for (HardDrive* drive : adapter->hardDrives) {
+        std::optional<std::uint32_t> last; // of the slots that name the drive
+        for (const SASPhy* phy : drive->sasPhys)
+            if (const auto found = positionOfAddress.find(addressOf(*phy)); found != positionOfAddress.end())
+                last = std::max(last.value_or(0), found->second);
+        if (!last) continue;
+        drive->setSlotID(slotDescriptors[*last]);
+        drive->setEnclosureID(enclosure);
     }
 }
 
@@ -368,7 +390,7 @@ std::int32_t SES2EnclosureDevice::getCelciusTemperature(std::uint32_t n) const {
 bool SES2EnclosureDevice::isTempOutOfRange() const {
     const auto sensors = elementsOfType(sesTemperatureSensor);
     return std::any_of(sensors.begin(), sensors.end(),
-                       [](const SESElement* s) { return (s->getStatus() & 0xf) == 2 || s->getStatus() & 0xfu << 24; });
+                       [](const SESElement* s) { return (s->getStatus() & 0xf) == sesCritical || s->getStatus() & 0xfu << 24; });
 }
 
 std::uint32_t SES2EnclosureDevice::getSpeakerStatus() const {
@@ -390,7 +412,7 @@ Ret SES2EnclosureDevice::sendControl(int type, std::uint32_t ordinal, const std:
     }
     Buffer control(length);
     if (!control.Size()) return Ret(retResource);
-    const Buffer configuration = page(1);
+    const Buffer& configuration = page(1);
     control[0] = 2;
     control[2] = static_cast<unsigned char>((length - 4) >> 8);
     control[3] = static_cast<unsigned char>(length - 4);

@@ -133,8 +133,9 @@ public:
     Ret setElementControlBytes(SESElement* element, unsigned char b0, unsigned char b1, unsigned char b2, unsigned char b3);
 
 private:
-    Buffer page(int code) const;
+    const Buffer& page(int code) const; // empty when it has not arrived
     bool store(int code, const Buffer& page);
+    std::uint32_t slotNumber(const SESElement& element, const SASSlotData& slot, std::uint32_t position) const;
     std::vector<SESElement*> elementsOfType(int type) const;
     SESElement* element(int type, std::uint32_t n) const;
     std::uint32_t statusCode(int type, std::uint32_t n) const;

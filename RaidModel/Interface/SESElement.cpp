@@ -34,15 +34,15 @@ std::uint32_t SESElement::getStatus() const { return getType() == sesAudibleAlar
 std::uint32_t SESElement::getAlarmStatus(std::uint32_t status) {
     constexpr std::uint32_t disabled = 1u << 5, muted = 1u << 30, tones = 0xfu << 24;
     switch (status & 0xf) {
-        case 1:
-        case 2:
-        case 3:
-        case 4:
+        case sesOK:
+        case sesCritical:
+        case sesNoncritical:
+        case sesUnrecoverable:
             return status & disabled ? alarmOff : status & muted ? alarmSilence : status & tones ? alarmTest : alarmOn;
-        case 0:
-        case 6:
-        case 7:
-        case 8:
+        case sesUnsupported:
+        case sesUnknown:
+        case sesNotAvailable:
+        case sesNoAccess:
             return alarmOff;
         default:
             return alarmNotAvailable;
@@ -94,7 +94,7 @@ void describeSlot(Self& self, Visit&& visit) {
 } // namespace
 
 template <class Slot>
-SASSlot<Slot>::SASSlot(SimpleXmlParser& parser) : Slot(sesUnknown, "", 15) {
+SASSlot<Slot>::SASSlot(SimpleXmlParser& parser) : Slot(sesUnknown, "", sesProtocolUnknown) {
     SASSlot::build(parser);
 }
 

@@ -25,6 +25,8 @@ enum SESElementType : std::int32_t {
     sesArrayDeviceSlot = 23
 };
 
+enum SESProtocol : std::int32_t { sesProtocolSAS = 6, sesProtocolUnknown = 15 };
+
 class SESElement : public RaidObject {
 public:
     static constexpr ClassInfo kClass{"SESElement", "SESElement", nullptr}; // does not answer to "RaidObject"
@@ -76,7 +78,7 @@ public:
     std::int32_t protocolIdentifier;
 };
 
-// What the additional status of a SAS enclosure says of a slot. Without an element index the last three are unset or 0.
+// What the additional status of a SAS enclosure says of a slot. Without `eip`, index and bay are unset and the descriptor type is 0.
 struct SASSlotData {
     bool notAllPhys = false, eip = false, invalid = false;
     std::uint32_t elementIndex = 0;
@@ -84,6 +86,7 @@ struct SASSlotData {
     std::uint32_t bayNumber = 0;
     std::uint32_t numPhys = 0;                   // as the enclosure announced it
     std::array<unsigned char, 8> phy0{}, phy1{}; // raw SAS addresses
+    std::vector<SASPhy*> phys;                   // children of the slot
 };
 
 template <class Slot>
@@ -91,8 +94,8 @@ class SASSlot : public Slot, public SASSlotData {
 public:
     SASSlot(std::uint32_t status, std::string descriptor, bool notAllPhys, bool eip, bool invalid, std::uint32_t elementIndex,
             EnumSESAdditionalElementDescriptorTypes descriptorType, std::uint32_t bayNumber, std::uint32_t numPhys)
-        : Slot(status, std::move(descriptor), 6), SASSlotData{notAllPhys, eip, invalid, elementIndex, descriptorType, bayNumber,
-                                                              numPhys,    {},  {}} {}
+        : Slot(status, std::move(descriptor), sesProtocolSAS), SASSlotData{notAllPhys, eip,     invalid, elementIndex, descriptorType,
+                                                                           bayNumber,  numPhys, {},      {},           {}} {}
     explicit SASSlot(SimpleXmlParser& parser);
 
     void writeTo(Writer* writer) const override;
@@ -113,9 +116,6 @@ public:
     const unsigned char* getPhy1() const { return phy1.data(); }
     void setPhy0(const unsigned char* bytes) { std::copy_n(bytes, phy0.size(), phy0.begin()); }
     void setPhy1(const unsigned char* bytes) { std::copy_n(bytes, phy1.size(), phy1.begin()); }
-
-private:
-    std::vector<SASPhy*> phys;
 };
 
 class SESDeviceSAS : public SASSlot<SESDevice> {

@@ -6,6 +6,7 @@
 
 #include "storlib/util/Addr.h"
 #include "storlib/util/ModelEnums.h"
+#include "storlib/util/Ret.h"
 
 class Writer;
 
@@ -53,6 +54,14 @@ class ProgressCollection {
 public:
     bool operator==(const ProgressCollection&) const = default;
     void add(const Progress& progress) { records.push_back(progress); }
+    // Asks an object that tells of one task at a time, and adds the answer when there is one.
+    template <class Object>
+    Ret addTaskOf(Object& object) {
+        Progress progress;
+        const Ret result = object.getProgress(progress);
+        if (result.getReturn() == retSuccess) add(progress);
+        return result;
+    }
     std::uint32_t getProgressCount() const { return static_cast<std::uint32_t>(records.size()); }
     std::uint32_t getSize() const { return getProgressCount(); }
     Progress& getProgress(std::int32_t i) { return records[i]; }

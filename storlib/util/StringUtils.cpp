@@ -12,6 +12,12 @@ void StringUtils::sasAddrToStr(const unsigned char* bytes, char* text, std::uint
     *text = 0;
 }
 
+FixedText<16> StringUtils::sasAddressText(const unsigned char* bytes) {
+    char text[17];
+    sasAddrToStr(bytes, text, 8);
+    return text;
+}
+
 void StringUtils::safeASCIICopy(char* to, const char* from, std::uint32_t n) {
     const auto isControl = [](unsigned char c) { return c < ' ' || c == 0x7f; };
     std::size_t length = strnlen(from, n);

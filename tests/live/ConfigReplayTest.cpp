@@ -99,6 +99,8 @@ TEST_F(ConfigReplay, WhatDoesNotFitChangesNothing) {
                 HasSubstr("Could not apply the new configuration. There are one or more logical existing in the Controller 0.\n"));
     deleteEverything();
 
+    std::string deeplyNested;
+    for (int level = 0; level < 1000; ++level) deeplyNested = "<LogicalDrive>" + deeplyNested + "</LogicalDrive>";
     struct Case {
         const char* why;
         std::string text;
@@ -110,6 +112,8 @@ TEST_F(ConfigReplay, WhatDoesNotFitChangesNothing) {
         {"cut off in a value", whole.substr(0, whole.size() / 2), -13, "Exception Captured. \n"},
         {"a channel that swallows the logical drives", with(whole, "</Channel>", ""), -13, "Exception Captured. \n"},
         {"an end tag too many", with(whole, "</Channel>", "</Channel></Controller>"), -13, "Exception Captured. \n"},
+        {"a comment without an end", with(whole, "</Channel>", "</Channel><!-- "), -13, "Exception Captured. \n"},
+        {"logical drives within one another", with(whole, "</Channel>", "</Channel>" + deeplyNested), -13, "Exception Captured. \n"},
         {"no root", with(whole, "System", "Sistem"), -13, "Exception Captured. \n"},
         {"a value without quotes", with(whole, "raidLevel=\"5\"", "raidLevel=5"), -13, "Exception Captured. \n"},
         {"unknown unit", with(whole, "sizeUnit=\"MB\"", "sizeUnit=\"PB\""), -1,
@@ -122,6 +126,10 @@ TEST_F(ConfigReplay, WhatDoesNotFitChangesNothing) {
          "Unable to locate the hard drive. DeviceID = 77. \n"},
         {"blocks of another size", with(whole, "blockSize=\"512\" pmState", "blockSize=\"4096\" pmState"), -1, "Use FORCE option"},
         {"too large", with(whole, "size=\"512000\"", "size=\"5120000\""), -1, "Insufficient drive space to create"},
+        {"a size beyond 64 bits", with(whole, "size=\"512000\"", "size=\"99999999999999999999999\""), -1,
+         "Insufficient drive space to create"},
+        {"a size whose blocks wrap to the right number", with(whole, "size=\"512000\"", "size=\"9007199255252992\""), -1,
+         "Insufficient drive space to create"},
     };
     const std::uint32_t age = uvosim::controller().age;
     for (const Case& one : cases) {
@@ -234,6 +242,8 @@ TEST_F(ConfigReplay, DrivesAreFoundBySlot) {
 TEST_F(ConfigReplay, ForceScalesLogicalDrivesToTheDrives) {
     const std::string whole = save();
     deleteEverything();
+    std::string deeplyNested;
+    for (int level = 0; level < 1000; ++level) deeplyNested = "<LogicalDrive>" + deeplyNested + "</LogicalDrive>";
     struct Case {
         const char* why;
         std::string text;

@@ -149,6 +149,18 @@ TEST_F(LogicalDriveChange, ARebuildShowsInTheState) {
     EXPECT_EQ(logicalDrive(1).getState(), logicalOptimal);
 }
 
+TEST_F(LogicalDriveChange, NoTaskHidesThatTheDataIsLost) {
+    does({"fail", "16"});
+    does({"fail", "17"});
+    for (const auto& [type, task] : {std::pair{"103", taskRebuild}, std::pair{"118", taskFlush}}) {
+        does({"task", type, "2"});
+        renew();
+        EXPECT_EQ(taskOf(2), task);
+        EXPECT_EQ(logicalDrive(2).getState(), logicalFailed) << type;
+        finishTasks();
+    }
+}
+
 TEST_F(LogicalDriveChange, PowerAndSsdCacheSettings) {
     EXPECT_EQ(library.setPMLogicalDriveTimers(logical(0), 3, 10, 60), Ret());
     EXPECT_EQ(library.setTesselPreferredCache(logical(0), tesselEnabled), Ret());

@@ -2,11 +2,13 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <regex>
 #include <set>
 
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/AdapterFeatures.h"
+#include "RaidModel/Interface/Array.h"
 #include "RaidModel/Interface/Channel.h"
 #include "RaidModel/Interface/Chunk.h"
 #include "RaidModel/Interface/Enclosure.h"
@@ -34,7 +36,7 @@ void addSegment(HardDrive* drive, LogicalDrive* consumer, std::uint64_t start) {
         parent->addChild(new Chunk(drive, consumer, start, 5'000'000'000, chunkSegment, 0, chunkPresent, 1, 2));
 }
 
-// A controller with one object of each class that a document can hold.
+// A controller with one object of each class that comes back from a document as it was.
 std::unique_ptr<System> everyClass() {
     auto system = std::make_unique<TextSystem>();
     auto* controller = new Adapter(1280, 1, controllerOptimal, "B<1>", "F&2", "D\"3\"", 4, true, 5, 6, 7, 8, 9, 10, 11);
@@ -60,7 +62,9 @@ std::unique_ptr<System> everyClass() {
     auto* config = new SafteConfig;
     config->fanCount = 1;
     enclosure->addChild(config);
-    new SafteFan(enclosure, SafteFan::malfunctioning, 0);
+    auto* label = new ZamFruInfo;
+    label->setVendor("V&V");
+    (new SafteFan(enclosure, SafteFan::malfunctioning, 0))->setZamFruInfo(label);
     new SaftePowerSupply(enclosure, SaftePowerSupply::notPresent, 0);
     new SafteSlot(enclosure, 3, 5, 0);
     new SafteTempSensor(enclosure, -4, true, 0);
@@ -136,6 +140,57 @@ TEST(Document, ComesBackWithEveryClass) {
     EXPECT_STREQ(drive->getName(), "R&D 'x'");
     EXPECT_EQ(drive->getAssignedSpare(0), saved->getAdapter(0)->getHardDrive(2));
     EXPECT_EQ(saved->getAdapter(0)->getNumHardDrives(), 3u);
+}
+
+// The other classes have no reader, or share one with another class. Nothing else changes for them.
+TEST(Document, LosesOnlyWhatHasNoReader) {
+    const auto add = [](RaidObject* parent, RaidObject* child) { parent->addChild(child); };
+    const struct {
+        std::function<void(Adapter*)> extend;
+        const char *written, *comesBackAs;
+    } cases[] = {
+        {[&](Adapter* a) { add(a, new Array(a, 1, 2, 3, 4)); }, " *<Array .*\n", ""},
+        {[&](Adapter* a) { add(a, new PreservedLogicalDrive(1, 2, 3, 4)); }, " *<PreservedLogicalDrive .*\n", ""},
+        {[&](Adapter* a) { add(a, new Channel(a, 5, channelSCSI, EnumSpeed{kUnset})); }, " *<Channel typeName=\"Channel\".*\n", ""},
+        {[&](Adapter* a) { add(a->getEnclosure(0), new SafteStatus); }, " *<SafteStatus .*\n", ""},
+        {[&](Adapter* a) { new EnclosureItem(a->getEnclosure(0), EnclosureItem::fan, 1); }, " *<EnclosureItem .*\n", ""},
+        {[&](Adapter* a) { add(a, new LogicalDrive(a, 9)); }, "typeName=\"LogicalDrive\"", "typeName=\"BasicLogicalDrive\""},
+        {[&](Adapter* a) {
+             add(a->getChannel(0), new PhysicalDevice(a, a->getChannel(0), 1, deviceDisk, "V", "M", "S", "F", driveReady, "R"));
+         },
+         "PhysicalDevice typeName=\"PhysicalDevice\"", "RemovableDrive typeName=\"OtherDevice\""},
+        {[&](Adapter* a) { add(a->getSES2EnclosureDevice(0), new SESDevice(1, "Bay", sesProtocolUnknown)); },
+         "\"SESDevice\"(.*) protocolIdentifier=\"15\"", "\"SESElement\"$1"},
+        {[&](Adapter* a) { add(a->getSES2EnclosureDevice(0), new SESArrayDevice(1, "Bay", sesProtocolUnknown)); },
+         "\"SESArrayDevice\"(.*) protocolIdentifier=\"15\"", "\"SESElement\"$1"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.written);
+        const auto system = everyClass();
+        c.extend(system->getAdapter(0));
+        const std::string written = fullTree(*system), expected = std::regex_replace(written, std::regex(c.written), c.comesBackAs);
+        EXPECT_NE(expected, written);
+        EXPECT_EQ(fullTree(*treeFrom(written)), expected);
+    }
+}
+
+// The reader would take each of these for a smaller configuration, so whoever acts on a document asks first.
+TEST(Document, IsNotWholeWhenCutOffOrWithoutAnyOfItsEndTags) {
+    const std::string document = "<?xml version=\"1.0\" ?>\n<!-- </System> -->\n" + fullTree(*everyClass());
+    const auto whole = [](const std::string& text) {
+        try {
+            return hasAllEndTags(text);
+        } catch (const SimpleXmlException&) {
+            return false;
+        }
+    };
+    EXPECT_TRUE(whole(document));
+    for (std::size_t length = 0; length < document.rfind('>'); length += 7) EXPECT_FALSE(whole(document.substr(0, length))) << length;
+    EXPECT_FALSE(whole(document.substr(0, document.rfind('>'))));
+    for (std::size_t at = document.find("<System"); (at = document.find("</", at + 1)) != document.npos;) {
+        EXPECT_FALSE(whole(std::string(document).erase(at, document.find('>', at) + 1 - at))) << at;
+        EXPECT_FALSE(whole(std::string(document).insert(at, "<!-- never closed "))) << at;
+    }
 }
 
 // Each gives an exception or a tree; nothing may stay behind, crash, hang or use the whole stack.

@@ -193,6 +193,21 @@ TEST_F(Shelf, NumbersSlotsByDescriptorOrByOrder) {
     }
 }
 
+TEST_F(Shelf, ADriveWithoutAnAddressIsNotInAnEmptySlot) {
+    drive->getSASPhy(0)->SASaddress = "0000000000000000";
+    SentPages* enclosure = addEnclosure(9);
+    enclosure->setConfigurationPage(configuration({{23, 1}}));
+    enclosure->setStatusPage(statuses({{{5, 0, 0, 0}}}));
+    Bytes additional{10, 0, 0, 0, 0, 0, 0, 0, 0x16, 34, 0, 0, 1, 0, 0, 7};
+    additional += Bytes(28);
+    enclosure->setDeviceElementStatusPage(pageOf(additional));
+    enclosure->initSESData();
+    enclosure->setHardDriveLocationMap(3);
+    EXPECT_EQ(enclosure->getSlotDescriptors(), std::vector<std::uint32_t>{7});
+    EXPECT_EQ(drive->getSlotID(), kUnset);
+    EXPECT_EQ(enclosure->getArrayDeviceIndexForDrive(drive), kUnset);
+}
+
 // A page that is cut off anywhere, or that promises more than it holds, is read up to its end.
 TEST_F(Shelf, ShortPagesDoNoHarm) {
     Bytes additional(8);

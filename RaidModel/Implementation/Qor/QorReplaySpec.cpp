@@ -23,7 +23,8 @@ std::optional<std::uint64_t> sizeInSectors(const LogicalDrive& saved) {
     constexpr std::uint64_t blocksPerMegabyte = 2048, padding = 10;
     const std::int32_t unit = saved.getUserSizeUnit();
     if (unit < 0 || unit > 2) return std::nullopt;
-    return ((saved.getUserSize() << 10 * unit) + padding) * blocksPerMegabyte;
+    constexpr std::uint64_t mostMegabytes = 1ull << 40; // fits on no controller, and does not wrap to a size that would
+    return ((std::min(saved.getUserSize(), mostMegabytes >> 10 * unit) << 10 * unit) + padding) * blocksPerMegabyte;
 }
 
 std::vector<LogicalDrive*> partsOf(const LogicalDrive& saved) {
