@@ -173,7 +173,7 @@ bool SimpleXmlParser::readAttribute() {
 }
 
 bool SimpleXmlParser::readAttributes(XmlAttributeList_C& list) {
-    constexpr std::size_t kMostKnown = 64; // far more than a configuration has; it bounds the search in any other text
+    constexpr std::size_t kMostKnown = 64, kMostColumns = 1024; // more than a configuration has; they bound the work on any other text
     if (foundEndTag()) return false;
     const bool fresh = !list.table;
     const auto goesOn = [this] { return foundStartTag() || !(flags & EmptyElement); };
@@ -183,7 +183,7 @@ bool SimpleXmlParser::readAttributes(XmlAttributeList_C& list) {
         list.Append(getName(), getValue());
         if (!parseNext()) return false;
     } while (!foundStartTag() && !foundEndTag());
-    if (fresh && list.table && known.size() < kMostKnown) known.push_back({element, list.table});
+    if (fresh && list.table && known.size() < kMostKnown && list.NumEntries() <= kMostColumns) known.push_back({element, list.table});
     return goesOn();
 }
 
