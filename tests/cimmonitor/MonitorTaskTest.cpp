@@ -81,10 +81,10 @@ TEST_F(Tasks, AreRememberedOverARestart) {
         std::vector<std::string> happens;
         Texts news;
     } steps[] = {
-        {{"task", "101", "1", "100"}, {"The initialization has started"}},
+        {{"task", "101", "1", "10000"}, {"The initialization has started"}}, // so long that the test's own time is no percent
         {{"time", "0"}, {}},
-        {{"time", "55"}, {"The initialization is 55% complete"}},
-        {{"time", "50"}, {"The initialization was stopped"}},
+        {{"time", "5500"}, {"The initialization is 55% complete"}},
+        {{"time", "5000"}, {"The initialization was stopped"}},
         {{"time", "0"}, {}},
     };
     for (const auto& step : steps) {

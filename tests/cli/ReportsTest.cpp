@@ -70,8 +70,8 @@ TEST_F(ReportsTest, PrintsTheDocument) {
 
 TEST_F(ReportsTest, ListsRunningTasks) {
     EXPECT_EQ(line("GETSTATUS 1").text, std::string("Controllers found: 1\n   Current operation              : None\n") + done);
-    does({"task", "105", "1", "100"});
-    does({"time", "45"});
+    does({"task", "105", "1", "10000"});
+    does({"time", "4500"});
     check({"GETSTATUS 1",
            0,
            {"Logical device Task:\n   Logical device                 : 1\n", "   Status                         : In Progress\n",
