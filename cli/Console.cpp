@@ -38,7 +38,7 @@ bool silencesLibrary(const std::vector<std::string>& words) {
 }
 
 int closeConsole(Run& run, int code) {
-    if (code == 5 && run.returnCodes && run.returnCodes->getReturn() != 0) {
+    if (code == cmdLibraryResult && run.returnCodes && run.returnCodes->getReturn() != retSuccess) {
         const Ret& ret = *run.returnCodes;
         const int status = ret.getAPIReturn();
         if (ret.getReturn() == retModeDrivesExist) {
@@ -46,33 +46,33 @@ int closeConsole(Run& run, int code) {
                 "Controller mode change to HBA mode has failed.Switching to HBA mode requires that there are no "
                 "logicaldrives configured and all drives are to be uninitialized. \n"
                 "\nCommand aborted.\n");
-            return 2;
+            return exitAborted;
         }
         if (ret.getReturn() == retErrorTunable) {
             run.out.print("%s\n\nCommand failed.\n", getErrorTunableErrorMessage(run, ret).c_str());
-            return 1;
+            return exitFailed;
         }
-        if (status == 637 || status == 638) return 1;
+        if (status == 637 || status == 638) return exitFailed;
         if (status == 642) {
             run.out.write(
                 "\nFailed to enable Tessel write cache on the controller. Please make sure controller has the backup unit before enabling "
                 "Tessel write caching\n");
-            return 1;
+            return exitFailed;
         }
         if (status == 669) {
             run.out.write("\nCommand aborted.\n");
-            return 2;
+            return exitAborted;
         }
     }
     const int value = processReturnCode(run, code);
-    if (code == 20 || code == 21) run.out.write("\n");
+    if (code == cmdConfigFailed || code == cmdConfigDone) run.out.write("\n");
     return value;
 }
 
 } // namespace
 
 int consoleMain(int count, char** words, Out& out, bool terminal) {
-    if (!hasAdminAuthority()) return 2;
+    if (!hasAdminAuthority()) return exitAborted;
     Run run{.out = out, .words = std::vector<std::string>(words, words + count)};
     run.terminal = terminal;
     if (count > 0) {
@@ -87,7 +87,7 @@ int consoleMain(int count, char** words, Out& out, bool terminal) {
     run.log.event(echo);
 
     if (run.log.disableZentLog || silencesLibrary(run.words)) QorLib().disableDebugLogs();
-    int value = 1;
+    int value = exitFailed;
     if (prepare(run)) {
         const int code = executeOrShowHelp(run);
         value = closeConsole(run, code);

@@ -12,7 +12,7 @@ namespace {
 struct Closing {
     int code;
     const char* text;
-    int value;
+    int value;          // the exit status
     const char* status; // in the event log; null: the command wrote its own line
     unsigned number;    // beside the status
 };
@@ -21,45 +21,47 @@ constexpr const char* completed = "\nCommand completed successfully.\n";
 constexpr const char* failed = "\nCommand failed.\n";
 
 constexpr auto closings = std::to_array<Closing>({
-    {0, completed, 0, "success", 0},
-    {2, "\nCommand aborted.\n", 2, "aborted", 2},
-    {3, "", 3, "invalid arguments", 3},
-    {4, "Operation currently not legal.\n", 4, "unsupported", 4},
-    {6, "Invalid controller number.\n", 6, "invalid adapter", 6},
-    {7, completed, 0, nullptr, 0},
-    {8, failed, 1, nullptr, 0},
-    {16, failed, 16, nullptr, 0},
-    {17, failed, 17, "failure", 1},
-    {18, failed, 18, "failure", 1},
-    {19, failed, 19, "failure", 1},
-    {20, "\nCommand failed.", 1, "Command failed.", 1},
-    {21, "\nCommand completed successfully. No reboot required.", 0, "Command completed successfully. No reboot required.", 0},
-    {22, "\nCommand completed successfully. Reboot required.", 2, "Command completed successfully. Reboot required.", 2},
-    {256, "", 0, "failure", 1},
+    {cmdCompleted, completed, exitCompleted, "success", 0},
+    {cmdAborted, "\nCommand aborted.\n", exitAborted, "aborted", 2},
+    {cmdInvalidArguments, "", 3, "invalid arguments", 3},
+    {cmdNotLegal, "Operation currently not legal.\n", 4, "unsupported", 4},
+    {cmdInvalidController, "Invalid controller number.\n", 6, "invalid adapter", 6},
+    {cmdFlashed, completed, exitCompleted, nullptr, 0},
+    {cmdFlashFailed, failed, exitFailed, nullptr, 0},
+    {cmdFlashUnfinished, failed, 16, nullptr, 0},
+    {cmdNoPerformanceMode, failed, 17, "failure", 1},
+    {cmdNoPowerManagement, failed, 18, "failure", 1},
+    {cmdNoTessel, failed, 19, "failure", 1},
+    {cmdConfigFailed, "\nCommand failed.", exitFailed, "Command failed.", 1},
+    {cmdConfigDone, "\nCommand completed successfully. No reboot required.", exitCompleted,
+     "Command completed successfully. No reboot required.", 0},
+    {cmdConfigNeedsReboot, "\nCommand completed successfully. Reboot required.", exitRebootRequired,
+     "Command completed successfully. Reboot required.", 2},
+    {cmdAwaitsCaller, "", exitCompleted, "failure", 1},
 });
 
 Ret resultOf(const Run& run) { return run.returnCodes.value_or(Ret(retNotSupported)); }
 
-// Code 5: the result of the library decides.
+// Of cmdLibraryResult.
 Closing closingOfCall(const Ret& ret) {
     const int status = ret.getAPIReturn();
-    if (ret.getReturn() == 0 || status == 505 || status == 506) return closings[0];
+    if (ret.getReturn() == retSuccess || status == 505 || status == 506) return closings[0];
     if (status == 96 || status == 609) {
-        return {5,
+        return {cmdLibraryResult,
                 "The initialization task on the logical device failed to start due to insufficient controller resources.\n"
                 "You must start the task manually at a later time.\n"
                 "If you choose to Clear the logical device,\n"
                 "you must allow the task to finish before storing any data on the logical device\n",
-                0, "success", 0};
+                exitCompleted, "success", 0};
     }
     const bool nothingToDo = status == 587 || status == 590 || status == 745;
-    return {5, failed, 1, "failure", nothingToDo ? 0x10u : 1u};
+    return {cmdLibraryResult, failed, exitFailed, "failure", nothingToDo ? 0x10u : 1u};
 }
 
 Closing closingOf(const Run& run, int code) {
-    if (code == 5) return closingOfCall(resultOf(run));
+    if (code == cmdLibraryResult) return closingOfCall(resultOf(run));
     const auto row = std::ranges::find(closings, code, &Closing::code);
-    return row != closings.end() ? *row : Closing{code, failed, 1, "failure", 1};
+    return row != closings.end() ? *row : Closing{code, failed, exitFailed, "failure", 1};
 }
 
 void showHelp(Run& run) {
@@ -109,7 +111,7 @@ bool prepare(Run& run) {
         run.library->getSystemConfig();
     }
     std::uint32_t count = 0;
-    if (run.library->getControllerCount(count).getReturn() != 0) count = 0;
+    if (run.library->getControllerCount(count).getReturn() != retSuccess) count = 0;
     run.out.print("Controllers found: %u\n", count);
     return true;
 }
@@ -117,13 +119,13 @@ bool prepare(Run& run) {
 int executeOrShowHelp(Run& run) {
     if (!run.command) {
         showCommandList(run);
-        return 1;
+        return cmdFailed;
     }
     try {
         Words words(run);
         return run.command->make(run)->execute(words);
     } catch (const Stop& stop) {
-        if (stop.code == 3) {
+        if (stop.code == cmdInvalidArguments) {
             run.out.write("Invalid arguments.\n");
             if (run.command->traits & Hidden && !run.developer) {
                 showCommandList(run);
@@ -134,13 +136,13 @@ int executeOrShowHelp(Run& run) {
         return stop.code;
     } catch (...) {
         run.returnCodes = Ret(retException);
-        return 5;
+        return cmdLibraryResult;
     }
 }
 
 int processReturnCode(Run& run, int code) {
     const Closing closing = closingOf(run, code);
-    if (code == 5 && closing.value != 0) run.out.print("%s\n", getErrorMessage(run, resultOf(run)).c_str());
+    if (code == cmdLibraryResult && closing.value != exitCompleted) run.out.print("%s\n", getErrorMessage(run, resultOf(run)).c_str());
     run.out.write(closing.text);
     return closing.value;
 }

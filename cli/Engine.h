@@ -9,9 +9,9 @@
 
 std::span<const std::reference_wrapper<const CommandRow>> commandRows(); // in the order of the command list
 
-// False when the line ended with a usage text, the command list or without a library: its value is 1 and no closing follows.
+// False when the line ended with a usage text, the command list or without a library: it has failed and no closing follows.
 bool prepare(Run& run);
-int executeOrShowHelp(Run& run);           // a dispatch code
+int executeOrShowHelp(Run& run);           // a DispatchCode
 int processReturnCode(Run& run, int code); // prints the closing message and gives the return value
 
 void printBanner(Out& out);

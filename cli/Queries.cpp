@@ -22,10 +22,13 @@ Addr at(const Adapter& adapter, DeviceId device) {
     return address;
 }
 
-bool isSata(const PhysicalDevice& device) { return device.getInterfaceType() == 1; }
-bool isSas(const PhysicalDevice& device) { return device.getInterfaceType() == 4; }
-bool isAsleep(const HardDrive& drive) { return drive.getPMState() == 2 || drive.getPMState() == 3; }
-bool isPreserved(const Adapter& adapter) { return adapter.getFeature(featDDRCachePreservation) == 1 && adapter.getDDRCacheState() == 1; }
+bool isSata(const PhysicalDevice& device) { return device.getInterfaceType() == channelSATA; }
+bool isSas(const PhysicalDevice& device) { return device.getInterfaceType() == channelSAS; }
+bool isMissing(const PhysicalDevice& device) { return (device.getDeviceID() & 0xffff) == 255; }
+bool isAsleep(const HardDrive& drive) { return drive.getPMState() == driveReducedSpeed || drive.getPMState() == drivePoweredOff; }
+bool isPreserved(const Adapter& adapter) {
+    return adapter.getFeature(featDDRCachePreservation) == 1 && adapter.getDDRCacheState() == ddrCachePreserved;
+}
 
 bool isReconfiguring(const LogicalDrive& logicalDrive) {
     const int state = logicalDrive.getState();
@@ -36,7 +39,7 @@ bool initializeInVantixEnable(Adapter& adapter) {
     const auto usable = std::ranges::count_if(each<HardDrive>(&adapter, false), [](const HardDrive* drive) {
         return drive->getState() != driveFailed && drive->getState() != driveRaw;
     });
-    return usable < adapter.getLimit(static_cast<Limit>(21));
+    return usable < adapter.getLimit(limitRaidCapableDrives);
 }
 
 bool isDriveInTransistMode(const Adapter& adapter, const HardDrive& drive) {
@@ -75,18 +78,17 @@ bool hasFaultTolerance(int raidLevel, std::uint64_t paritySpace) {
 
 const char* getPMStateDisplayString(const LogicalDrive& logicalDrive, int pmState) {
     constexpr const char* names[] = {"Active", "Standby", "Powered Off", "Verifying", "Stay Awake"};
-    if (pmState >= 1 && pmState <= 5) return names[pmState - 1];
+    if (pmState >= pmActive && pmState <= pmStayAwake) return names[pmState - pmActive];
     const auto drives = logicalDrive.getHardDriveVector();
     const auto any = [&](std::uint32_t state) { return std::ranges::find(drives, state, &HardDrive::getPMState) != drives.end(); };
-    constexpr std::uint32_t fullSpeed = 1, reducedSpeed = 2;
-    return any(fullSpeed) ? "Active" : any(reducedSpeed) ? "Standby" : "Powered Off";
+    return any(driveFullSpeed) ? "Active" : any(driveReducedSpeed) ? "Standby" : "Powered Off";
 }
 
 const char* getCoherencyCheckStatus(LogicalDrive* logicalDrive) {
     if (!logicalDrive || !logicalDrive->getAdapter()) return "Unknown";
     if (logicalDrive->getAdapter()->isTesselBgCheckEnabled()) return "Active always";
     ProgressCollection tasks;
-    if (logicalDrive->getProgress(tasks).getReturn() != 0) return "Unknown";
+    if (logicalDrive->getProgress(tasks).getReturn() != retSuccess) return "Unknown";
     if (tasks.getProgressCount() == 0) return "Inactive";
     const Progress& task = tasks.getProgress(0);
     return task.getType() == taskCoherencyCheck && task.getStatus() == taskStateInProgress ? "Active once" : "Inactive";
@@ -100,7 +102,9 @@ const char* getWriteCacheMode(const HardDrive& drive) {
 }
 
 namespace {
-const char* mode(int value) { return value == 2 || value == 3 ? "On" : value == 0 ? "Not Supported" : "Off"; }
+const char* mode(int value) {
+    return value == cacheOn || value == cacheOnWhenProtected ? "On" : value == cacheNotSupported ? "Not Supported" : "Off";
+}
 } // namespace
 
 const char* getWriteCacheMode(const LogicalDrive& logicalDrive) { return mode(logicalDrive.getWriteCacheMode()); }
@@ -108,12 +112,15 @@ const char* getReadCacheMode(const LogicalDrive& logicalDrive) { return mode(log
 
 const char* getWriteCacheSetting(const LogicalDrive& logicalDrive) {
     const int value = logicalDrive.getWriteCacheSetting();
-    return value == 0 ? "Not Supported" : value == 2 ? "Enabled" : value == 3 ? "On when protected by battery/YRN" : "Disabled";
+    return value == cacheNotSupported      ? "Not Supported"
+           : value == cacheOn              ? "Enabled"
+           : value == cacheOnWhenProtected ? "On when protected by battery/YRN"
+                                           : "Disabled";
 }
 
 const char* getReadCacheSetting(const LogicalDrive& logicalDrive) {
     const int value = logicalDrive.getReadCacheSetting();
-    return value == 0 ? "Not Supported" : value == 2 || value == 3 ? "Enabled" : "Disabled";
+    return value == cacheNotSupported ? "Not Supported" : value == cacheOn || value == cacheOnWhenProtected ? "Enabled" : "Disabled";
 }
 
 const char* getAdapterChannelType(Adapter& adapter) {
@@ -125,7 +132,9 @@ const char* getAdapterChannelType(Adapter& adapter) {
             case channelSATA:
                 return "SATA";
             case channelSAS:
-                return speed >= 500 && speed <= 502 ? "SATA" : "SAS/SATA";
+                return speed >= speedSataOnSas1_5 && speed <= speedSataOnSas6 ? "SATA" : "SAS/SATA";
+            default:
+                break;
         }
     }
     return "Unknown";

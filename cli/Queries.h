@@ -18,8 +18,9 @@ Addr at(const Adapter& adapter, DeviceId device);
 
 bool isSata(const PhysicalDevice& device);
 bool isSas(const PhysicalDevice& device);
-bool isAsleep(const HardDrive& drive);    // slowed down or powered off
-bool isPreserved(const Adapter& adapter); // it holds cached data of logical devices that are away
+bool isMissing(const PhysicalDevice& device); // it only stands for a member that is away
+bool isAsleep(const HardDrive& drive);        // slowed down or powered off
+bool isPreserved(const Adapter& adapter);     // it holds cached data of logical devices that are away
 
 bool isReconfiguring(const LogicalDrive& logicalDrive);                     // alone or beside a degraded or suboptimal state
 bool initializeInVantixEnable(Adapter& adapter);                            // the controller can take another drive

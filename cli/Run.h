@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "RaidLib/StorLibPlugin.h"
+#include "cli/DispatchCode.h"
 #include "cli/Out.h"
 #include "cli/ZentLog.h"
 #include "storlib/util/Ret.h"
@@ -26,7 +27,7 @@ struct Run {
     ZentLog log = {};
     bool prompt = true;                    // cleared by "noprompt"
     bool inputWarningFlag = false;         // the caller takes part in the handshake
-    int outputWarningFlag = 0;             // the kind of question that it gets back
+    int outputWarningFlag = warningNone;   // the kind of question that it gets back
     bool terminal = false;                 // a person sits in front of the program
     bool debug = false, developer = false; // marks in the program's name
 };

@@ -8,11 +8,11 @@
 #include "cli/ZentFunction.h"
 
 void Words::count(std::size_t least, std::size_t most) const {
-    if (run.words.size() < least || run.words.size() > most) throw Stop{3};
+    if (run.words.size() < least || run.words.size() > most) throw Stop{cmdInvalidArguments};
 }
 
 const std::string& Words::word() {
-    if (!more()) throw Stop{3};
+    if (!more()) throw Stop{cmdInvalidArguments};
     return run.words[next++];
 }
 
@@ -26,7 +26,7 @@ std::optional<std::uint32_t> Words::maybeNumber() {
 
 std::uint32_t Words::number() {
     if (const auto value = maybeNumber()) return *value;
-    throw Stop{3};
+    throw Stop{cmdInvalidArguments};
 }
 
 bool Words::take(const char* option) {
@@ -37,12 +37,12 @@ bool Words::take(const char* option) {
 
 std::size_t Words::choice(std::initializer_list<const char*> words) {
     const auto found = std::ranges::find_if(words, [&](const char* word) { return take(word); });
-    if (found == words.end()) throw Stop{3};
+    if (found == words.end()) throw Stop{cmdInvalidArguments};
     return static_cast<std::size_t>(found - words.begin());
 }
 
 DeviceId Words::device() {
-    if (!more()) throw Stop{3};
+    if (!more()) throw Stop{cmdInvalidArguments};
     const std::string& first = run.words[next];
     const std::size_t comma = first.find(',');
     if (comma == std::string::npos) {
@@ -50,7 +50,7 @@ DeviceId Words::device() {
         return {channel, number()};
     }
     const DeviceId id{ascii2int(first.substr(0, comma)), ascii2int(first.substr(comma + 1))};
-    if (comma == 0 || comma + 1 == first.size() || id.channel == notANumber || id.device == notANumber) throw Stop{3};
+    if (comma == 0 || comma + 1 == first.size() || id.channel == notANumber || id.device == notANumber) throw Stop{cmdInvalidArguments};
     ++next;
     return id;
 }
@@ -63,22 +63,22 @@ std::vector<std::uint32_t> Words::numbers() {
     for (std::size_t at = 0, end = 0; end != std::string::npos; at = end + 1) {
         end = text.find(range ? '-' : ',', at);
         const std::string part = text.substr(at, end == std::string::npos ? end : end - at);
-        if (part.empty() || ascii2int(part) == notANumber) throw Stop{3};
+        if (part.empty() || ascii2int(part) == notANumber) throw Stop{cmdInvalidArguments};
         list.push_back(ascii2int(part));
     }
     if (range) {
-        if (list.size() != 2) throw Stop{3};
+        if (list.size() != 2) throw Stop{cmdInvalidArguments};
         const std::uint64_t first = list[0], last = list[1];
         list.clear();
         for (std::uint64_t number = first; number <= last && list.size() <= most; ++number)
             list.push_back(static_cast<std::uint32_t>(number));
     }
-    if (list.size() > most) throw Stop{3};
+    if (list.size() > most) throw Stop{cmdInvalidArguments};
     return list;
 }
 
 void Words::end() {
-    if (more()) throw Stop{3};
+    if (more()) throw Stop{cmdInvalidArguments};
     if (run.debug) run.out.print("%s: arguments valid\n%s: EXECUTING\n", run.command->keyword, run.command->keyword);
 }
 

@@ -15,7 +15,7 @@ struct DeviceId {
     bool operator==(const DeviceId&) const = default;
 };
 
-// Those after the keyword, from left to right. A missing or wrong one stops the line with 3.
+// Those after the keyword, from left to right. A missing or wrong one stops the line as invalid.
 class Words {
 public:
     explicit Words(Run& run) : run(run) {}

@@ -13,10 +13,10 @@ RaidObject* ZentFunction::object(const Addr& address) const {
 Adapter& ZentFunction::controller(std::uint32_t typed) {
     if (!run.library->getSystem()) {
         print("\nSystem Failure.\n");
-        throw Stop{1};
+        throw Stop{cmdFailed};
     }
     Adapter* adapter = typed ? find<Adapter>(Addr(typed - 1)) : nullptr;
-    if (!adapter) throw Stop{6};
+    if (!adapter) throw Stop{cmdInvalidController};
     return *adapter;
 }
 
@@ -42,6 +42,7 @@ std::vector<DeviceId> ZentFunction::drives(Words& words, const char* repeated) {
         const DeviceId id = words.device();
         if (std::ranges::find(list, id) != list.end()) invalid("%s", repeated);
         list.push_back(id);
+        if (run.debug) print("Loaded segment: %u,%u\n", id.channel, id.device);
     }
     return list;
 }
@@ -87,7 +88,7 @@ void ZentFunction::refuse(const char* format, ...) {
     va_start(arguments, format);
     run.out.write(formatted(format, arguments));
     va_end(arguments);
-    throw Stop{2};
+    throw Stop{cmdAborted};
 }
 
 void ZentFunction::invalid(const char* format, ...) {
@@ -95,27 +96,27 @@ void ZentFunction::invalid(const char* format, ...) {
     va_start(arguments, format);
     run.out.write(formatted(format, arguments));
     va_end(arguments);
-    throw Stop{3};
+    throw Stop{cmdInvalidArguments};
 }
 
 void ZentFunction::confirm(const char* question, std::size_t keep) {
     if (run.prompt && (run.terminal || run.inputWarningFlag)) {
         print("%sPress y, then ENTER to continue or press ENTER to abort: ", question);
         if (!run.terminal) {
-            run.outputWarningFlag = 1;
-            throw Stop{256};
+            run.outputWarningFlag = warningQuestion;
+            throw Stop{cmdAwaitsCaller};
         }
-        if (!askYesNo(run)) throw Stop{2};
+        if (!askYesNo(run)) throw Stop{cmdAborted};
     }
     run.out.cut(keep);
 }
 
 int ZentFunction::done(const Ret& ret) {
-    if (!run.returnCodes || run.returnCodes->getReturn() == 0) run.returnCodes = ret;
-    return 5;
+    if (!run.returnCodes || run.returnCodes->getReturn() == retSuccess) run.returnCodes = ret;
+    return cmdLibraryResult;
 }
 
 int ZentFunction::doneInPart() const {
-    if (!run.returnCodes) return 2;
-    return run.returnCodes->getReturn() != 0 ? 5 : 1;
+    if (!run.returnCodes) return cmdAborted;
+    return run.returnCodes->getReturn() != retSuccess ? cmdLibraryResult : cmdFailed;
 }

@@ -22,19 +22,19 @@ class ZentFunction {
 public:
     explicit ZentFunction(Run& run) : run(run) {}
     virtual ~ZentFunction() = default;
-    virtual int execute(Words&) { throw Stop{3}; } // the whole command; returns a dispatch code
+    virtual int execute(Words&) { throw Stop{cmdInvalidArguments}; } // the whole command; returns a DispatchCode
 
 protected:
     // Finding. The objects die with the next refresh of the snapshot.
-    Adapter& controller(std::uint32_t typed);                                        // counted from 1; 6 when there is none
+    Adapter& controller(std::uint32_t typed);                                        // counted from 1; stops without one
     enum class Bound { None, TopLevel, ByMode };                                     // numbers from here on do not exist
-    LogicalDrive& logicalDrive(Adapter& adapter, std::uint32_t number, Bound bound); // 2, "Logical device %u does not exist.\n"
+    LogicalDrive& logicalDrive(Adapter& adapter, std::uint32_t number, Bound bound); // refuses when it does not exist
     template <class T>
-    T& device(const Addr& address, const char* otherClass); // 2, "The device specified does not exist.\n" or this text
+    T& device(const Addr& address, const char* otherClass); // refuses: it does not exist, or with this text
     template <class T>
     T* find(const Addr& address);                                     // null also for an object of another class
     std::optional<Progress> runningTask(const Addr& address);         // the first task of the device, while it is in progress
-    std::vector<DeviceId> drives(Words& words, const char* repeated); // to the end of the line; 3 and this text for one named twice
+    std::vector<DeviceId> drives(Words& words, const char* repeated); // to the end of the line; one named twice is invalid
 
     // Guards: each refuses with its own line.
     void needRaidMode(Adapter& adapter);
@@ -46,13 +46,13 @@ protected:
 
     // Talking.
     [[gnu::format(printf, 2, 3)]] void print(const char* format, ...);
-    [[noreturn, gnu::format(printf, 2, 3)]] void refuse(const char* format, ...);  // 2
-    [[noreturn, gnu::format(printf, 2, 3)]] void invalid(const char* format, ...); // 3, "Invalid arguments.\n" and the usage follow
+    [[noreturn, gnu::format(printf, 2, 3)]] void refuse(const char* format, ...);  // cmdAborted
+    [[noreturn, gnu::format(printf, 2, 3)]] void invalid(const char* format, ...); // cmdInvalidArguments
     // The question before something that cannot be undone. When the command goes on, the text after the first `keep` characters is
     // taken back.
     void confirm(const char* question = "\nAre you sure you want to continue?\n", std::size_t keep = 0);
-    int done(const Ret& ret); // 5, and the only way to it
-    int doneInPart() const;   // after a list that was not worked off: 2 without a call, 5 after a failed one, else 1
+    int done(const Ret& ret); // notes the result for cmdLibraryResult
+    int doneInPart() const;   // after a list that was not worked off: aborted without a call, else failed
 
     Run& run;
 

@@ -41,21 +41,6 @@ struct _SERDES_REQ_RESP_STRUCT;
 
 using HardwareDiagCallback = void (*)(HARDWARE_DIAG_STATUS_STRUCT* status);
 
-// A number of Adapter::getLimit. 13 to 29 are the extended limits, in the order of ExtendedLimits.
-enum Limit : std::int32_t {
-    limitLogicalDrives = 1,
-    limitArrays = 2,
-    limitSpannedArrays = 3,
-    limitChannels = 4,
-    limitID = 5,
-    limitDevicesPerArray = 6,
-    limitControllers = 7,
-    limitGlobalSpares = 10,
-    limitSimpleVolumes = 12,
-    limitRaid0 = 13,
-    limitArraysPerDrive = 29,
-};
-
 // Fairness weights for reads and writes of 256 to 512 KiB and of more.
 struct FairnessParamDetails {
     std::uint8_t readIo256KTo512K = 0xff, writeIo256KTo512K = 0xff, readIoAbove512K = 0xff, writeIoAbove512K = 0xff;

@@ -22,16 +22,16 @@ struct Backup : ZentFunction {
         if (!isGoodConfiguration(number)) refuse("The current configuration is not optimal.\n");
         Buffer configuration(configurationSize);
         const Ret result = run.library->getControllerConfiguration(controller(number).getAddr(), configuration);
-        if (result.getReturn() != 0) return done(result);
+        if (result.getReturn() != retSuccess) return done(result);
         if (HostFile::append(file, "")) {
             print("Cannot open \"%s\".\n", file.c_str());
-            return 1;
+            return cmdFailed;
         }
         if (HostFile::replace(file, {reinterpret_cast<const char*>(configuration.CPtr()), configuration.Size()})) {
             print("Unable to write the configuration to \"%s\".\n", file.c_str());
-            return 1;
+            return cmdFailed;
         }
-        return 0;
+        return cmdCompleted;
     }
 
 private:
@@ -74,23 +74,23 @@ struct Restore : ResetFunction {
         std::string bytes;
         if (HostFile::read(file, bytes)) {
             print("Cannot open \"%s\"\n", file.c_str());
-            return 1;
+            return cmdFailed;
         }
         if (bytes.size() < configurationSize) {
             print("Unable to read the configuration from \"%s\"\n", file.c_str());
-            return 1;
+            return cmdFailed;
         }
         Adapter& adapter = controller(number);
         const Addr address = adapter.getAddr();
         Buffer present(configurationSize); // a controller that cannot tell its configuration cannot take one either
-        if (const Ret asked = run.library->getControllerConfiguration(address, present); asked.getReturn() != 0) return done(asked);
+        if (const Ret asked = run.library->getControllerConfiguration(address, present); asked.getReturn() != retSuccess)
+            return done(asked);
 
         abortTasks(address);
-        if (const Ret removed = removeConfiguration(adapter); removed.getReturn() != 0) return done(removed);
-        constexpr EnumConfigurationSource fromFile{2};
+        if (const Ret removed = removeConfiguration(adapter); removed.getReturn() != retSuccess) return done(removed);
         const Buffer saved(configurationSize, reinterpret_cast<const unsigned char*>(bytes.data()));
-        const Ret result = run.library->setControllerConfiguration(address, fromFile, saved);
-        if (result.getReturn() == 0)
+        const Ret result = run.library->setControllerConfiguration(address, configurationFromFile, saved);
+        if (result.getReturn() == retSuccess)
             print("Configuration restored.\nThe system must be rebooted for the restored configuration to take effect.\n");
         return done(result);
     }

@@ -13,7 +13,7 @@ struct SetFunctionalMode : ZentFunction {
 
     int execute(Words& words) override {
         const std::uint32_t number = words.number(), typed = words.number();
-        if (typed > modeSimpleVolume) throw Stop{3};
+        if (typed > modeSimpleVolume) throw Stop{cmdInvalidArguments};
         words.end();
         const auto mode = static_cast<EnumFunctionalMode>(typed);
         const std::string text = formatted("%s Mode", getStringForAdapterMode(mode));
@@ -33,8 +33,12 @@ struct SetFunctionalMode : ZentFunction {
                 "More than (%d) logical devices detected. (%s) supports only the maximum of (%d) logical devices. Please make sure you "
                 "have only the maximum of (%d) logical devices to continue the mode change\n",
                 most, name, most, most);
+        return explained(run.library->setFunctionalMode(adapter.getAddr(), mode), name);
+    }
 
-        const Ret ret = run.library->setFunctionalMode(adapter.getAddr(), mode);
+private:
+    // Tells what stands in the way of the mode of this name.
+    int explained(const Ret& ret, const char* name) {
         switch (ret.getReturn()) {
             case retModeSparesExist:
                 refuse("Hot spare(s) detected!. %s doesn't support hot spares. Please delete the existing hot spare(s) and try again.\n",
@@ -89,7 +93,7 @@ private:
     std::map<std::uint32_t, int> modes; // by connector
 
     void loadModes(Words& words) {
-        if (!words.more() || run.words.size() % 2 == 0) throw Stop{3}; // a mode for each connector
+        if (!words.more() || run.words.size() % 2 == 0) throw Stop{cmdInvalidArguments}; // a mode for each connector
         while (words.more()) {
             const std::uint32_t connector = words.number(), mode = words.number();
             if (mode > connectorHBA) invalid("Invalid connector functional mode in the input.\n");

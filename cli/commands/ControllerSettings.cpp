@@ -116,9 +116,9 @@ struct SetMonitorLogSeverity : ZentFunction {
 
     int execute(Words& words) override {
         const std::uint32_t number = words.number(), typed = words.number();
-        constexpr int highest = 7;
-        if (typed > highest)
-            invalid("The monitor log severity cannot be greater than %s (%d) level.\n", getHistBufferSevLevelString(highest), highest);
+        if (typed > historyLogLevelDebug)
+            invalid("The monitor log severity cannot be greater than %s (%d) level.\n", getHistBufferSevLevelString(historyLogLevelDebug),
+                    historyLogLevelDebug);
         const auto level = static_cast<EnumHistoryBufferLogSevLevel>(typed);
 
         Adapter& adapter = controller(number);
@@ -143,7 +143,7 @@ struct BackupUnit : ZentFunction {
         Adapter& adapter = controller(number);
         needFeature(adapter, featGreenBackupCommand);
         const Ret ret = adapter.invokeCPLDCommand(cpldGreenBackup, uartOn);
-        if (ret.getReturn() == 0) print("\nWARNING: You must restart the system for backup unit changes to take effect.\n");
+        if (ret.getReturn() == retSuccess) print("\nWARNING: You must restart the system for backup unit changes to take effect.\n");
         return done(ret);
     }
 };
@@ -163,7 +163,7 @@ struct UART : ZentFunction {
         confirm(
             "WARNING: UART logs control setting on the controller will be changed !\n"
             "Do you wish to continue?\n");
-        return adapter.invokeCPLDCommand(command, control).getReturn() == 0 ? 0 : 1;
+        return adapter.invokeCPLDCommand(command, control).getReturn() == retSuccess ? cmdCompleted : cmdFailed;
     }
 };
 
@@ -172,9 +172,10 @@ struct DataScrub : ZentFunction {
 
     int execute(Words& words) override {
         const std::uint32_t number = words.number();
+        enum : std::size_t { switchOff, switchOn, period };
         const std::size_t what = words.choice({"off", "on", "period"});
         std::optional<std::uint32_t> days;
-        if (what == 2) {
+        if (what == period) {
             days = words.number();
             if (*days < 10 || *days > 365)
                 invalid("background consistency check period must be between %d and %d days inclusive.\n", 10, 365);
@@ -185,7 +186,7 @@ struct DataScrub : ZentFunction {
         needRaidMode(adapter);
         notPreserved(adapter, "Consistency check is not allowed because the controller is in the preserved state.\n");
         if (days) return setPeriod(adapter, *days);
-        const bool on = what == 1;
+        const bool on = what == switchOn;
         if (adapter.IsDataScrubbingActive() == on) refuse("The consistency check is already in %s state.\n", on ? "On" : "Off");
         return done(run.library->setDataScrubActive(adapter.getAddr(), on));
     }
@@ -197,7 +198,7 @@ private:
         confirm();
         constexpr int runsAlready = 505;
         const Ret ret = run.library->setDataScrubActive(adapter.getAddr(), true);
-        if (ret.getReturn() != 0 && ret.getAPIReturn() != runsAlready) return done(ret);
+        if (ret.getReturn() != retSuccess && ret.getAPIReturn() != runsAlready) return done(ret);
         return done(run.library->setDataScrubRate(adapter.getAddr(), days));
     }
 };
@@ -216,7 +217,7 @@ struct SetAlarm : ZentFunction {
         if (adapter.getFeature(featAlarmSupport) != 1) refuse("The requested feature is not enabled on this controller.\n");
         if (enclosure) return setEnclosureAlarm(at(adapter, *enclosure), state);
         EnumAlarmState current = alarmNotAvailable;
-        if (run.library->getAlarmState(adapter.getAddr(), current).getReturn() != 0 || current == alarmNotAvailable)
+        if (run.library->getAlarmState(adapter.getAddr(), current).getReturn() != retSuccess || current == alarmNotAvailable)
             refuse("The controller does not have an audible alarm device.\n");
         if (current == state) refuse("The controller alarm is already in the requested state.\n");
         return done(run.library->setAlarmState(adapter.getAddr(), state));

@@ -24,8 +24,8 @@ struct SetConfig : ResetFunction {
         const Addr address = adapter.getAddr();
         run.library->setPMControllerStayAwakePeriod(address, 0, 0, 0, 0);
         run.library->setPMControllerSpinupLimits(address, 0, 0);
-        if (const Ret ret = removeConfiguration(adapter); ret.getReturn() != 0) return done(ret);
-        return clearPreserved(refreshed(address)) ? 0 : 1;
+        if (const Ret ret = removeConfiguration(adapter); ret.getReturn() != retSuccess) return done(ret);
+        return clearPreserved(refreshed(address)) ? cmdCompleted : cmdFailed;
     }
 
 private:
@@ -59,7 +59,7 @@ private:
     static bool bootsFrom(const Adapter& adapter, PhysicalDevice& device) {
         const int mode = adapter.getFunctionalMode(), type = device.getDeviceType();
         if (mode != modeRaidExposeRaw && mode != modeHBA) return false; // the host sees no drives
-        if ((device.getDeviceID() & 0xffff) == 255 || type == deviceProcessor || type == deviceEnclosure) return false;
+        if (isMissing(device) || type == deviceProcessor || type == deviceEnclosure) return false;
         if (device.getWWN0() == 0 && device.getWWN1() == 0) return false;
         device.updateWWN();
         return device.getWWN()[0] == '5' && same(device.getWWN(), adapter.getBootDeviceWWN());
@@ -74,13 +74,13 @@ private:
             printPhysicalDevice(run, run.out, adapter, *devices[i], i);
             shown = true;
         }
-        if (shown) return 0;
+        if (shown) return cmdCompleted;
         const auto logicalDrives = each<LogicalDrive>(&adapter, true);
         if (logicalDrives.empty())
             print("No Boot Device Configured \n");
         else
             printLogicalDrive(run, run.out, *logicalDrives.front());
-        return 0;
+        return cmdCompleted;
     }
 
     int swap(Adapter& adapter, Words& words) {
@@ -89,10 +89,10 @@ private:
         const Addr& address = logicalDrive(adapter, number, Bound::TopLevel).getAddr();
         confirm();
         const Ret ret = run.library->containerSwapDrives(address);
-        print("%s", ret.getReturn() == 0 ? "The logical device has been swapped.\n"
-                                           "You should verify the logical drive ordering using GETCONFIG.\n\n"
-                                         : "The logical device could not be swapped.\n");
-        return ret.getReturn() == 0 ? 0 : 1;
+        print("%s", ret.getReturn() == retSuccess ? "The logical device has been swapped.\n"
+                                                    "You should verify the logical drive ordering using GETCONFIG.\n\n"
+                                                  : "The logical device could not be swapped.\n");
+        return ret.getReturn() == retSuccess ? cmdCompleted : cmdFailed;
     }
 
     int setDrive(Adapter& adapter, Words& words) {
@@ -107,7 +107,7 @@ private:
             const HardDrive& drive = device<HardDrive>(at(adapter, id), "The device specified is not a hard drive.\n");
             if (drive.getState() != driveReady && drive.getState() != driveRaw)
                 refuse("The device specified is not available as a bootable hard drive.\n");
-            if (drive.getWWN0() == 0 && drive.getWWN1() == 0) throw Stop{2};
+            if (drive.getWWN0() == 0 && drive.getWWN1() == 0) throw Stop{cmdAborted};
             for (std::size_t i = 0; i < name.size(); ++i)
                 name[i] = static_cast<char>((i < 4 ? drive.getWWN0() : drive.getWWN1()) >> i % 4 * 8);
         }
@@ -123,26 +123,26 @@ struct SetBiosParams : ZentFunction {
         words.count(4);
         const std::uint32_t controllerNumber = words.number();
         Adapter& adapter = controller(controllerNumber);
-        enum : std::size_t { backplaneMode = 3, missingDrives };
         const std::size_t parameter =
             words.choice({"RUNTIMEBIOS", "ARRAYBBSSUPPORT", "DISPLAYPDONPOST", "BACKPLANEMODE", "BIOSHALTONMISSINGDRIVECOUNT"});
-        const bool on = parameter < backplaneMode && words.choice({"Disable", "Enable"});
-        const int number = parameter < backplaneMode ? 0 : static_cast<int>(std::min(words.number(), 256U));
-        if (parameter == backplaneMode && number != backplaneIBPI && number != backplaneSGPIO && number != backplaneDisabled) throw Stop{3};
-        if (parameter == missingDrives && (number < 1 || number > 255)) throw Stop{3};
+        const bool on = parameter < biosBackplaneMode && words.choice({"Disable", "Enable"});
+        const int number = parameter < biosBackplaneMode ? 0 : static_cast<int>(std::min(words.number(), 256U));
+        if (parameter == biosBackplaneMode && number != backplaneIBPI && number != backplaneSGPIO && number != backplaneDisabled)
+            throw Stop{cmdInvalidArguments};
+        if (parameter == biosHaltOnMissingDrives && (number < 1 || number > 255)) throw Stop{cmdInvalidArguments};
 
         if (!adapter.getFeature(featCtrlASettings)) refuse("Setting the BIOS parameters in not supported on this controller.\n");
         const bool current[] = {adapter.IsRuntimeBIOSEnabled(), adapter.IsArrayBBSSupportEnabled(),
                                 adapter.IsPhysicalDrivesDisplayedDuringPOSTEnabled()};
-        if (parameter < backplaneMode && current[parameter] == on)
+        if (parameter < biosBackplaneMode && current[parameter] == on)
             refuse("Setting is already %s for controller %d.\n", on ? "enabled" : "disabled", controllerNumber);
-        if (parameter == backplaneMode && adapter.getBackPlaneMode() == number)
+        if (parameter == biosBackplaneMode && adapter.getBackPlaneMode() == number)
             refuse("The backplane mode is already in %s mode.\n", getBackplaneModeString(number));
-        if (parameter == missingDrives && adapter.getBiosHaltMissingDriveCount() == number)
+        if (parameter == biosHaltOnMissingDrives && adapter.getBiosHaltMissingDriveCount() == number)
             refuse("The number of drives for halting BIOS is already set to %d.\n", number);
         confirm();
         const Ret ret = adapter.invokeSetBiosParamsCommand(static_cast<EnumSetBiosParamsCommand>(parameter), on, number);
-        if (ret.getReturn() == 0 && parameter == backplaneMode)
+        if (ret.getReturn() == retSuccess && parameter == biosBackplaneMode)
             print("You must restart the system for new backplane mode to take effect.\n");
         return done(ret);
     }
@@ -155,18 +155,9 @@ struct SetPbsiConfig : ZentFunction {
 
     int execute(Words& words) override {
         const std::uint32_t number = words.number();
-        enum : std::size_t { frequency, clockStretch, slaveAddress, pbsi };
         const std::size_t item = words.choice({"FREQUENCY", "CLOCKSTRETCH", "SLAVEADDRESS", "PBSI"});
         words.count(5, 5);
-        std::uint32_t value = 0;
-        if (item == slaveAddress)
-            value = words.number();
-        else if (item == frequency)
-            value = words.maybeNumber().value_or(0);
-        else
-            value = words.take("ENABLE") ? 1 : words.take("DISABLE") ? 0 : 2;
-        const bool isValid = item == slaveAddress ? value < 255 : item == frequency ? value == 2 || value == 3 : value < 2;
-        if (!isValid) invalid("Invalid option specified\n");
+        const std::uint32_t value = loadValue(words, item);
         words.end();
 
         Adapter& adapter = controller(number);
@@ -193,6 +184,22 @@ struct SetPbsiConfig : ZentFunction {
         print("\nYou must restart the system for the PBSI config changes to take effect.\n");
         return done(run.library->setPbsiConfiguration(adapter.getAddr(), request));
     }
+
+private:
+    enum : std::size_t { frequency, clockStretch, slaveAddress, pbsi };
+
+    std::uint32_t loadValue(Words& words, std::size_t item) {
+        std::uint32_t value = 0;
+        if (item == slaveAddress)
+            value = words.number();
+        else if (item == frequency)
+            value = words.maybeNumber().value_or(0);
+        else
+            value = words.take("ENABLE") ? 1 : words.take("DISABLE") ? 0 : 2;
+        const bool isValid = item == slaveAddress ? value < 255 : item == frequency ? value == 2 || value == 3 : value < 2;
+        if (!isValid) invalid("Invalid option specified\n");
+        return value;
+    }
 };
 
 struct GetPbsiConfig : ZentFunction {
@@ -205,7 +212,7 @@ struct GetPbsiConfig : ZentFunction {
         needFeature(adapter, featPBSISupport);
         _PBSI_REQ_RESP_STRUCT answer{};
         const Ret ret = run.library->getPbsiConfiguration(adapter.getAddr(), answer);
-        if (ret.getReturn() != 0) return done(ret);
+        if (ret.getReturn() != retSuccess) return done(ret);
         constexpr const char* frequencies[] = {"NA", "NA", "100KHZ", "400KHZ"};
         const int frequency = answer.configuration & frequencyBits;
         print("PBSI Frequency is %s.\n", frequencies[frequency]);
@@ -213,7 +220,7 @@ struct GetPbsiConfig : ZentFunction {
         print("PBSI Supported Protocol is %s.\n", answer.configuration & protocolBit ? "MCTP" : "PBSI_SUPPORTED");
         print("PBSI Clock Stretch is %s.\n", enabled(answer.configuration & clockStretchBit));
         if (frequency < 2) print("\nPBSI feature is not enabled.Please enable PBSI feature to use it.\n");
-        return 0;
+        return cmdCompleted;
     }
 };
 

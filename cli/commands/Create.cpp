@@ -23,11 +23,12 @@ public:
 
     int execute(Words& words) override {
         number = words.number();
+        enum : std::size_t { logicalForm, tesselForm, jbodForm };
         const std::size_t form = words.choice({"LOGICALDRIVE", "TESSEL", "JBOD"});
         Adapter& adapter = controller(number);
         limits = limitsOf(adapter);
-        if (form == 2) return executeJBOD(words, adapter);
-        tessel = form == 1;
+        if (form == jbodForm) return executeJBOD(words, adapter);
+        tessel = form == tesselForm;
         if (tessel) {
             needTessel(adapter);
             if (adapter.getFeature(featSimpleVolumeMode) && !adapter.isControllerModeSupportsTessel())
@@ -77,13 +78,8 @@ private:
     }
 
     bool takeDriveOption(Words& words, Adapter& adapter) {
-        constexpr const char* noTesselMode = "\nInvalid Tessel cache mode input.\n";
         const auto needCache = [&] {
             if (!limits.has(featCacheSupport)) refuse("Specified controller does not have logical device cache support.\n");
-        };
-        const auto needTesselCache = [&](FeatureEnum feature, const char* cache) {
-            if (!limits.has(feature) && !limits.has(featTessel3Supported))
-                invalid("Controller %u does not support Tessel %s.\n", number, cache);
         };
         if (words.take("STRIPESIZE")) {
             request.stripe = getStripeSize(words);
@@ -104,7 +100,19 @@ private:
                 EnumLogicalDriveCacheMode(cacheOff + value(words, {"wt", "wb", "wbb"}, "\nInvalid write cache mode input.\n"));
         } else if (words.take("VERIFYWITHOS")) {
             verifyWithOs = value(words, {"False", "True"}, "\nInvalid input for Verify with OS.\n");
-        } else if (words.take("TESSELREADCACHE")) {
+        } else {
+            return takeTesselCacheOption(words);
+        }
+        return true;
+    }
+
+    bool takeTesselCacheOption(Words& words) {
+        constexpr const char* noTesselMode = "\nInvalid Tessel cache mode input.\n";
+        const auto needTesselCache = [&](FeatureEnum feature, const char* cache) {
+            if (!limits.has(feature) && !limits.has(featTessel3Supported))
+                invalid("Controller %u does not support Tessel %s.\n", number, cache);
+        };
+        if (words.take("TESSELREADCACHE")) {
             needTesselCache(featTesselSupport, "read and write cache");
             spec.tesselPreferredSetting = EnumTesselPreferredSetting(tesselDisabled + value(words, {"ioff", "ion"}, noTesselMode));
         } else if (words.take("TESSELWRITECACHE")) {
@@ -326,7 +334,7 @@ private:
             const HardDrive* drive = find<HardDrive>(at(adapter, id));
             if (!drive || drive->IsNonSpinning()) continue;
             print("The selected drive(s) are not SSDs\n");
-            return 3;
+            return cmdInvalidArguments;
         }
         checkSegments(drives.size());
         const bool largest = !request.blocks;
@@ -347,6 +355,7 @@ private:
         } else {
             print("Creating logical device: %s\n", spec.getName());
         }
+        if (run.debug && sync) print("sync set\n");
         const Ret result = run.library->createLogicalDrive(address, spec, verifyWithOs);
         if (sync && result.getReturn() == retSuccess) syncWait(address);
         return done(result);
@@ -362,6 +371,7 @@ private:
             bool runs = false;
             run.library->getSystemConfig();
             Adapter* adapter = find<Adapter>(address);
+            if (run.debug && !adapter) print("no adapter?!?\n");
             for (LogicalDrive* drive : each<LogicalDrive>(adapter, false)) {
                 Progress task;
                 if (drive->getProgress(task).getReturn() == retSuccess && task.getStatus() == taskStateInProgress)
@@ -402,11 +412,11 @@ private:
         }
         checkSegments(segments);
         checkCount(adapter);
-        if (members.size() < 2) displayError(1);
+        if (members.size() < 2) displayError(layout::kWrongDriveCount);
         for (const std::uint32_t member : members)
             if (logicalDrive(adapter, member, Bound::None).getHasPartition() != partitionNo)
                 print("WARNING: logical device %u may contain a partition.\n", member);
-        if (!limits.has(feat64BitLBA) && blocks >> 32) displayError(7);
+        if (!limits.has(feat64BitLBA) && blocks >> 32) displayError(layout::kTooLarge);
         setName(adapter);
     }
 
@@ -441,7 +451,7 @@ private:
         checkController(adapter);
         for (const DeviceId& id : drives) {
             const HardDrive* drive = find<HardDrive>(at(adapter, id));
-            if (!drive || drive->getState() != driveReady) displayError(4);
+            if (!drive || drive->getState() != driveReady) displayError(layout::kUnusableDrive);
         }
         if (limits.has(featHBAMode)) refuse("JBOD creation is not supported on the controller %u.\n", number);
         if (!limits.has(featJBODDriver))
@@ -461,7 +471,7 @@ private:
             print("%s: %u,%u\n", created ? "Created JBOD" : "Could not create JBOD", id.channel, id.device);
             done(result);
         }
-        return 5;
+        return cmdLibraryResult;
     }
 
     std::uint32_t number = 0; // of the controller, as typed

@@ -36,7 +36,7 @@ private:
             if (!id) break;
             if (std::ranges::find(ids, *id) == ids.end()) ids.push_back(*id);
         }
-        if (!all && ids.empty()) throw Stop{3};
+        if (!all && ids.empty()) throw Stop{cmdInvalidArguments};
         const bool preserve = (all || ids.size() > 1) && words.take("PRESERVEPARTITION");
         words.end();
         Adapter& adapter = controller(number);
@@ -48,8 +48,8 @@ private:
     int deleteSet(Adapter& adapter, std::vector<std::uint32_t> ids, bool all, bool preserve) {
         if (ids.size() == 1) {
             LogicalDrive* drive = find<LogicalDrive>(at(adapter, ids[0]));
-            if (!canGo(adapter, ids[0], drive)) return 1;
-            if (!agreedToDelete(*drive)) return 2;
+            if (!canGo(adapter, ids[0], drive)) return cmdFailed;
+            if (!agreedToDelete(*drive)) return cmdAborted;
         } else {
             print("\nWARNING: All data%s on the logical devices will be deleted.\n\n", preserve ? "" : " and partitions");
             confirm("");
@@ -60,7 +60,7 @@ private:
         if (result.getReturn() != retSuccess) return done(result);
         // The library succeeds also when it left some out. Those that are there were kept on request; the others are mistakes.
         const auto exists = [&](std::uint32_t id) { return id < adapter.getLogicalDriveLimit() && find<LogicalDrive>(at(adapter, id)); };
-        return std::ranges::all_of(ids, exists) ? 0 : 1;
+        return std::ranges::all_of(ids, exists) ? cmdCompleted : cmdFailed;
     }
 
     int deleteEach(Adapter& adapter, std::vector<std::uint32_t> ids, bool all, bool preserve) {
@@ -70,6 +70,8 @@ private:
                 if (drive->getLogicalDriveID() < adapter.getLogicalDriveLimit()) ids.push_back(drive->getLogicalDriveID());
         }
         if (ids.empty()) refuse("No logical devices scheduled for deletion.\n");
+        for (const std::uint32_t id : ids)
+            if (run.debug) print("Logical device %u scheduled for deletion.\n", id);
         std::vector<std::uint32_t> kept;
         for (const std::uint32_t id : ids) {
             print("\n");
@@ -135,7 +137,7 @@ private:
 
     int deleteJBODs(Words& words) {
         const bool all = words.take("ALL"); // what follows it is not read
-        if (!all && !words.more()) throw Stop{3};
+        if (!all && !words.more()) throw Stop{cmdInvalidArguments};
         std::vector<DeviceId> list;
         if (!all) {
             list = drives(words, "\nCannot use a drive multiple times in one logical device!\n");
@@ -146,6 +148,8 @@ private:
         if (all)
             for (const HardDrive* drive : each<HardDrive>(&adapter, false))
                 if (drive->isJBOD()) list.push_back({drive->getChannelID(), drive->getDeviceID()});
+        for (const DeviceId& id : list)
+            if (run.debug) print("JBOD %u,%u scheduled for deletion.\n", id.channel, id.device);
         if (list.empty()) refuse("No JBODs scheduled for deletion.\n");
         for (const DeviceId& id : list) {
             const Addr address = at(adapter, id);
@@ -193,7 +197,7 @@ private:
         return result.getReturn() == retSuccess;
     }
 
-    int outcome() const { return passedOver || !run.returnCodes ? doneInPart() : 5; }
+    int outcome() const { return passedOver || !run.returnCodes ? doneInPart() : cmdLibraryResult; }
 
     std::uint32_t number = 0;    // of the controller, as typed
     std::size_t refusalsEnd = 0; // in the command's text

@@ -14,7 +14,7 @@ struct Uninit : ZentFunction {
 
     int execute(Words& words) override {
         Adapter& adapter = controller(words.number());
-        if (!words.more()) throw Stop{3};
+        if (!words.more()) throw Stop{cmdInvalidArguments};
         needFeature(adapter, featHBAMode);
         const bool all = words.take("ALL");
         std::vector<DeviceId> ids;
@@ -67,7 +67,7 @@ struct Identify : ZentFunction {
             if (adapter.getFeature(featFWRawBlink) == 0) print("Only devices managed by an enclosure processor may be identified\n");
         }
         if (!start) identifyAll(identifyStop);
-        return drives.empty() ? 0 : 5;
+        return drives.empty() ? cmdCompleted : cmdLibraryResult;
     }
 
 private:
@@ -119,8 +119,8 @@ private:
         if (run.terminal) {
             std::getchar();
         } else if (run.inputWarningFlag) {
-            run.outputWarningFlag = 2;
-            throw Stop{256};
+            run.outputWarningFlag = warningBlinking;
+            throw Stop{cmdAwaitsCaller};
         }
         run.out.cut(0);
     }
@@ -139,15 +139,15 @@ struct Rescan : ZentFunction {
         const std::uint32_t number = words.number();
         const std::string option = words.more() ? words.word() : "force"; // which is what happens without an option
         const bool status = option.starts_with("status");
-        if (!status && !option.starts_with("force")) throw Stop{3};
+        if (!status && !option.starts_with("force")) throw Stop{cmdInvalidArguments};
         words.end();
 
         Adapter& adapter = controller(number);
         if (status) {
-            if (adapter.rescanMarker <= 1) print("Rescan is %sin progress.\n", adapter.rescanMarker ? "" : "not ");
-            return 0;
+            if (adapter.rescanMarker <= rescanRunning) print("Rescan is %sin progress.\n", adapter.rescanMarker ? "" : "not ");
+            return cmdCompleted;
         }
-        if (adapter.rescanMarker == 1) refuse("\n A rescan is already in progress. ");
+        if (adapter.rescanMarker == rescanRunning) refuse("\n A rescan is already in progress. ");
         print(" Rescan started in the background and can take upto 10 mins to complete.\n");
         return done(run.library->syncRescan(adapter.getAddr()));
     }

@@ -46,14 +46,14 @@ struct GetConfig : ZentFunction {
         if (section == tessel && adapter.getFeature(featTessel3Supported) != 1) refuse("The controller does not support Tessel \n");
         if (wants(tessel)) printTesselSection(run, run.out, adapter);
         warnOfBackupUnit(run.out, adapter);
-        if (!wants(connectors)) return 0;
+        if (!wants(connectors)) return cmdCompleted;
         if (adapter.getFeature(featVantixSupport) == 1) {
             printHeading(run.out, "Connector");
             printConnectors(run, run.out, adapter);
         } else if (section == connectors) {
             refuse("CN option is not allowed in this controller.\n");
         }
-        return 0;
+        return cmdCompleted;
     }
 };
 
@@ -67,7 +67,7 @@ struct GetXML : ZentFunction {
 
         char* buffer = nullptr;
         const Ret result = run.library->getSystemConfig(&buffer);
-        if (result.getReturn() != 0) {
+        if (result.getReturn() != retSuccess) {
             run.library->freeBuffer(buffer);
             return done(result);
         }
@@ -78,7 +78,7 @@ struct GetXML : ZentFunction {
         } else {
             run.out.write(text + "\n");
         }
-        return 0;
+        return cmdCompleted;
     }
 };
 

@@ -42,12 +42,12 @@ private:
                 logicalDrive = words.number();
         }
         clear = words.take("clear");
-        if (clear && type >= logDriveCacheStatistics) throw Stop{3};
+        if (clear && type >= logDriveCacheStatistics) throw Stop{cmdInvalidArguments};
         tabular = !clear && words.take("tabular");
         if (!clear && !tabular && words.more()) words.word(); // another word has no meaning here
         if (clear && !ppi && type == logDeviceErrors && words.more()) loadCounter(words);
         words.end();
-        if (ppi && !clear) throw Stop{3};
+        if (ppi && !clear) throw Stop{cmdInvalidArguments};
     }
 
     void loadCounter(Words& words) {
@@ -69,7 +69,7 @@ private:
             print("Statistics data collection is currently %s\n", adapter.isStatisticDataCollectionEnabled() ? "ENABLED" : "DISABLED");
         std::string text;
         const Ret result = fetchLog(run, adapter.getAddr(), type, text, logicalDrive);
-        if (result.getReturn() != 0 || text.empty()) return done(result);
+        if (result.getReturn() != retSuccess || text.empty()) return done(result);
 
         const auto raw = type == logUART ? uartText(text) : std::nullopt;
         if (raw) {
@@ -113,7 +113,7 @@ Ret fetchLog(Run& run, const Addr& address, EnumLogTypeRequest type, std::string
     text.assign(logRoom, '\0');
     std::uint32_t size = logRoom;
     const Ret result = run.library->getControllerLog(address, type, text.data(), size, true, logicalDrive);
-    text.resize(result.getReturn() == 0 ? std::min(size, logRoom) : 0);
+    text.resize(result.getReturn() == retSuccess ? std::min(size, logRoom) : 0);
     return result;
 }
 

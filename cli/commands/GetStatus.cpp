@@ -23,14 +23,14 @@ struct GetStatus : ZentFunction {
             for (const Progress& task : tasksOf(drive->getAddr()))
                 if (task.getLogicalDrive() == kUnset) any |= displayProgress(task); // the others came with their logical device
         if (!any) Fields{run.out, 1, 35}("Current operation", "None");
-        return 0;
+        return cmdCompleted;
     }
 
 private:
     std::vector<Progress> tasksOf(const Addr& address) {
         ProgressCollection tasks;
         const Ret result = run.library->getTasks(address, tasks);
-        return result.getReturn() == 0 ? tasks.getCollection() : std::vector<Progress>();
+        return result.getReturn() == retSuccess ? tasks.getCollection() : std::vector<Progress>();
     }
 
     bool displayProgress(const Progress& task) {
@@ -66,11 +66,11 @@ struct GetVersions : ZentFunction {
             const std::uint32_t typed = words.number();
             words.end();
             display(controller(typed));
-            return 0;
+            return cmdCompleted;
         }
         words.end();
         for (Adapter* adapter : each<Adapter>(run.library->getSystem(), false)) display(*adapter);
-        return 0;
+        return cmdCompleted;
     }
 
 private:

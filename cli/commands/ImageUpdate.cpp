@@ -30,7 +30,7 @@ public:
 
     Ret begin() {
         const Ret result = adapter.protectHardDriveSet(drives, false, true);
-        holds = result.getReturn() == 0;
+        holds = result.getReturn() == retSuccess;
         return result;
     }
     Ret end() { return std::exchange(holds, false) ? adapter.protectHardDriveSet(drives, false, false) : Ret(); }
@@ -63,40 +63,41 @@ public:
         confirm();
         if (!isSata(*drive) && !isSas(*drive)) refuse("interface type not supported");
         const Ret read = drive->readDriveFirmwareFile(file.c_str(), drive->getImageBuffer());
-        return read.getReturn() == 0 ? update(adapter, *drive) : done(read);
+        return read.getReturn() == retSuccess ? update(adapter, *drive) : done(read);
     }
 
 private:
     void loadArguments(Words& words) {
         chunk = words.number();
-        if (!chunk) throw Stop{3};
+        if (!chunk) throw Stop{cmdInvalidArguments};
         file = words.word();
         mode = words.maybeNumber();
         words.take("forcelog");
         quiesce = !words.take("noquiesce");
         rescan = words.take("RESCAN");
         words.take("noprompt");
+        if (run.debug) print("IMAGEUPDATE: file: %s\n", file.c_str());
         words.end();
     }
 
     int update(Adapter& adapter, HardDrive& drive) {
         Quiet quiet(adapter, drive);
-        if (quiesce && quiet.begin().getReturn() != 0) {
+        if (quiesce && quiet.begin().getReturn() != retSuccess) {
             print("Failed\n");
-            return 1;
+            return cmdFailed;
         }
         const Ret sent = isSata(drive) ? drive.upgradeSATADriveFirmware(file.c_str(), chunk, static_cast<unsigned char>(mode.value_or(3)))
                                        : drive.upgradeSASDriveFirmware(file.c_str(), chunk, static_cast<unsigned char>(mode.value_or(7)));
-        const bool succeeded = sent.getReturn() == 0;
+        const bool succeeded = sent.getReturn() == retSuccess;
         constexpr std::int32_t restart = 10000; // ms that a drive needs with its new firmware
         if (succeeded && quiesce) MilliSleep(restart);
-        if (quiet.end().getReturn() != 0) {
+        if (quiet.end().getReturn() != retSuccess) {
             print("Unprotect failed on the HardDrive set\n");
-            return 16;
+            return cmdFlashUnfinished;
         }
-        if (succeeded && rescan && adapter.rescanMarker != 1) run.library->syncRescan(adapter.getAddr());
+        if (succeeded && rescan && adapter.rescanMarker != rescanRunning) run.library->syncRescan(adapter.getAddr());
         print(succeeded ? "Succeeded\n" : "Failed\n");
-        return succeeded ? 7 : 2;
+        return succeeded ? cmdFlashed : cmdAborted;
     }
 
     std::uint32_t chunk = 0;
@@ -110,14 +111,13 @@ public:
     using Download::Download;
 
     int execute(Words& words) override {
-        enum Type { expander, manufacturing, cpld };
         constexpr std::uint32_t usualChunk = 65536;
         words.count(8, 11);
         const std::uint32_t number = words.number();
         words.choice({"ENCLOSURE"});
         const DeviceId id{words.number(), words.number()};
         const std::uint32_t chunk = words.maybeNumber().value_or(usualChunk);
-        if (!chunk) throw Stop{3};
+        if (!chunk) throw Stop{cmdInvalidArguments};
         const auto type = static_cast<Type>(words.choice({"expander", "mfg", "cpld"}));
         const std::string file = words.word();
         const std::uint32_t mode = words.maybeNumber().value_or(2);
@@ -129,14 +129,8 @@ public:
         auto& enclosure = device<SES2EnclosureDevice>(at(adapter, id), "The device specified is not an enclosure device.\n\n");
         checkChunk(adapter, chunk);
         if (same(enclosure.getModel(), "Virtual SGPIO")) refuse("Expander upgrade is not supported on a Virtual SGPIO enclosure device.\n");
-        unsigned char bufferID = type == manufacturing;
-        if (type == expander) {
-            constexpr std::uint32_t expectedBuffer = 19; // of the first status descriptor
-            const Buffer status = enclosure.getPage0E();
-            if (status.Size() <= expectedBuffer) refuse("\nCould not find download microcode status page for the SES enclosure\n");
-            bufferID = status.getByte(expectedBuffer);
-        }
-        if (enclosure.readSESFirmwareFile(file.c_str(), *enclosure.getSESImageBuffer()).getReturn() != 0)
+        const unsigned char bufferID = bufferOf(enclosure, type);
+        if (enclosure.readSESFirmwareFile(file.c_str(), *enclosure.getSESImageBuffer()).getReturn() != retSuccess)
             refuse("\nReading the expander firmware/manufacturing image file failed\n");
         print(
             "\nUpdating the enclosure device with an invalid image file may render the enclosure device unusable. "
@@ -147,10 +141,22 @@ public:
         const Ret sent = type == cpld
                              ? enclosure.upgradeSASExpanderCPLDImage(file.c_str(), chunk)
                              : enclosure.upgradeSASExpanderFirmware(file.c_str(), chunk, static_cast<unsigned char>(mode), bufferID);
-        if (sent.getReturn() == 0) return 7;
+        if (sent.getReturn() == retSuccess) return cmdFlashed;
         constexpr const char* images[] = {"firmware", "manufacturing", "CPLD image"};
         print("\nExpander %s upgrade failed\n", images[type]);
-        return 1;
+        return cmdFailed;
+    }
+
+private:
+    enum Type { expander, manufacturing, cpld };
+
+    // Of the enclosure's buffers, the one that takes this image.
+    unsigned char bufferOf(SES2EnclosureDevice& enclosure, Type type) {
+        if (type != expander) return type == manufacturing;
+        constexpr std::uint32_t expectedBuffer = 19; // of the first status descriptor
+        const Buffer status = enclosure.getPage0E();
+        if (status.Size() <= expectedBuffer) refuse("\nCould not find download microcode status page for the SES enclosure\n");
+        return status.getByte(expectedBuffer);
     }
 };
 

@@ -12,27 +12,27 @@ std::int32_t LayoutFunction::value(Words& words, std::initializer_list<const cha
 }
 
 EnumPriorityLevel LayoutFunction::getPriority(Words& words) {
-    if (!words.more()) throw Stop{3};
+    if (!words.more()) throw Stop{cmdInvalidArguments};
     return EnumPriorityLevel(
         value(words, {"low", "med", "high"}, "\nInvalid Initialization Priority input.\nValid inputs are HIGH, MED, or LOW.\n"));
 }
 
 std::uint32_t LayoutFunction::getStripeSize(Words& words) {
     const std::uint32_t size = words.number();
-    if (size < 4 || size > 1024 || (size & (size - 1))) throw Stop{3};
+    if (size < 4 || size > 1024 || (size & (size - 1))) throw Stop{cmdInvalidArguments};
     return size;
 }
 
 std::uint32_t LayoutFunction::getLegs(Words& words) {
     const std::uint32_t legs = words.number();
-    if (legs < 2) throw Stop{3};
+    if (legs < 2) throw Stop{cmdInvalidArguments};
     return legs;
 }
 
 std::uint64_t LayoutFunction::getSize(Words& words, std::uint32_t blocksInMegabyte) {
     if (words.take("MAX")) return 0;
     const std::uint64_t megabytes = words.number();
-    if (!megabytes) throw Stop{3};
+    if (!megabytes) throw Stop{cmdInvalidArguments};
     return megabytes * blocksInMegabyte;
 }
 
@@ -67,7 +67,7 @@ EnumRaidLevel LayoutFunction::getRAIDLevelEnum(Words& words, const layout::Limit
 }
 
 std::vector<DeviceId> LayoutFunction::getDrives(Words& words) {
-    if (!words.more()) throw Stop{3};
+    if (!words.more()) throw Stop{cmdInvalidArguments};
     return drives(words, "\nCannot use a drive multiple times in one logical device!\n");
 }
 
@@ -104,11 +104,13 @@ void LayoutFunction::debugLayout(const layout::Request& request, const layout::P
               cycle.data);
     print("size = %u MB, segment size = %u MB, segment size*drives = %u MB\n", megabytes(request.blocks), megabytes(plan.unaligned),
           megabytes(plan.unaligned * request.drives.size()));
+    print("aligned segment size = %u MB\n", plan.unaligned ? megabytes(plan.segment) : 0);
     print("free space = %u MB\nsegment size = %u MB\n", megabytes(plan.smallestArea), megabytes(plan.segment));
 }
 
 void LayoutFunction::displayError(int code, const layout::Plan& plan) {
     static constexpr const char* texts[] = {
+        // by layout::Error, from 1 on
         "Incorrect number of disks for the requested RAID type.\n",
         "Not enough available space.\n",
         "Requested logical device size is too small.\n",
@@ -121,7 +123,8 @@ void LayoutFunction::displayError(int code, const layout::Plan& plan) {
         "Cannot create logical device from physical devices of mixed block size. \n",
         "Controller does not support operations with physical disk of 4K block size. \n",
     };
-    if (code == 5) print("The maximum stripe size allowed for the selected configuration is %uk.\n", plan.largestStripe);
+    if (code == layout::kCycleTooLarge)
+        print("The maximum stripe size allowed for the selected configuration is %uk.\n", plan.largestStripe);
     if (plan.reason == layout::Reason::JbodLevel) print("One or more of the selected disks is a JBOD.\n");
     if (plan.reason == layout::Reason::SeveralJbods) print("Only one JBOD at a time may be converted to a simple volume.\n");
     if (code < 1 || code > static_cast<int>(std::size(texts))) refuse("Create error (0x%X)\n", static_cast<unsigned>(code));

@@ -14,7 +14,7 @@ public:
     using ZentFunction::ZentFunction;
 
 protected:
-    // Each reads one value. A wrong one stops the line with 3, here after the text.
+    // Each reads one value. A wrong one stops the line as invalid, here after the text.
     std::int32_t value(Words& words, std::initializer_list<const char*> values, const char* refusal);
     EnumPriorityLevel getPriority(Words& words);
     std::uint32_t getStripeSize(Words& words);
@@ -28,5 +28,5 @@ protected:
     std::vector<std::optional<layout::Drive>> drivesOf(Adapter& adapter, const std::vector<DeviceId>& list,
                                                        const LogicalDrive* source = nullptr);
     void debugLayout(const layout::Request& request, const layout::Plan& plan);
-    [[noreturn]] void displayError(int code, const layout::Plan& plan = {});
+    [[noreturn]] void displayError(int code, const layout::Plan& plan = {}); // a layout::Error
 };

@@ -46,6 +46,25 @@ private:
     void loadTarget(Words& words, Adapter& adapter, const LogicalDrive& drive) {
         if (limits.has(featDefaultLDTaskPriority)) priority = adapter.getDefaultLDTaskPriority();
         blocksInMegabyte = drive.getBlockSize() == 4096 ? 256 : 2048;
+        std::optional<std::uint32_t> stripe = loadOptions(words, adapter);
+        target.blocks = getSize(words, blocksInMegabyte);
+        target.level = getRAIDLevelEnum(words, limits);
+        const std::vector<DeviceId> drives = getDrives(words);
+
+        if (changesNothing(drive, stripe, drives)) refuse("The requested reconfiguration does not define any changes.\n");
+        if (!isValidRAIDLevel(limits, target.level)) refuseLevel("target");
+        if (stripe && target.level != source.level) {
+            stripe.reset();
+            print("The requested reconfiguration does not support stripe size changes, option ignored.\n");
+        }
+        if (target.blocks && megabytes(target.blocks) == megabytes(source.blocks)) target.blocks = source.blocks;
+        target.stripe = stripe.value_or(256);
+        stripeGiven = stripe.has_value();
+        target.drives = drivesOf(adapter, drives, &drive);
+    }
+
+    // Gives the stripe size, when one is named.
+    std::optional<std::uint32_t> loadOptions(Words& words, const Adapter& adapter) {
         std::optional<std::uint32_t> stripe;
         for (;;) {
             if (words.take("STRIPESIZE")) {
@@ -60,10 +79,10 @@ private:
             }
         }
         if (words.take("INIT_PRIORITY")) priority = getPriority(words);
-        target.blocks = getSize(words, blocksInMegabyte);
-        target.level = getRAIDLevelEnum(words, limits);
-        const std::vector<DeviceId> drives = getDrives(words);
+        return stripe;
+    }
 
+    bool changesNothing(const LogicalDrive& drive, std::optional<std::uint32_t> stripe, const std::vector<DeviceId>& drives) const {
         // Sizes are typed in whole megabytes, and on drives with 512-byte blocks 10 MB more still mean the present size.
         const std::uint64_t slack = blocksInMegabyte == 2048 ? 20480 : 0;
         const bool sameSize =
@@ -72,17 +91,7 @@ private:
         const bool sameDrives = std::ranges::equal(drives, source.drives, [](const DeviceId& id, const layout::Drive& own) {
             return id == DeviceId{own.channel, own.device};
         });
-        if (target.level == source.level && priority == drive.getTaskPriority() && sameStripe && sameSize && sameDrives)
-            refuse("The requested reconfiguration does not define any changes.\n");
-        if (!isValidRAIDLevel(limits, target.level)) refuseLevel("target");
-        if (stripe && target.level != source.level) {
-            stripe.reset();
-            print("The requested reconfiguration does not support stripe size changes, option ignored.\n");
-        }
-        if (target.blocks && megabytes(target.blocks) == megabytes(source.blocks)) target.blocks = source.blocks;
-        target.stripe = stripe.value_or(256);
-        stripeGiven = stripe.has_value();
-        target.drives = drivesOf(adapter, drives, &drive);
+        return target.level == source.level && priority == drive.getTaskPriority() && sameStripe && sameSize && sameDrives;
     }
 
     void checkStripe(bool wrong, const char* bound, std::int32_t size) {
@@ -126,14 +135,15 @@ private:
 
     layout::Change checkChange(const LogicalDrive& drive) {
         const bool missing = std::ranges::any_of(target.drives, [](const auto& one) { return !one; });
-        if (missing) displayError(4);
+        if (missing) displayError(layout::kUnusableDrive);
         const auto differs = [&](auto layout::Drive::*field, auto wanted) {
             return std::ranges::any_of(target.drives, [&](const auto& one) { return (*one).*field != wanted; });
         };
         if (limits.has(feat4KSupport) && differs(&layout::Drive::blockSize, drive.getBlockSize()))
             refuse("The block size of one or more physical drives does not match logical device block size of %s.\n",
                    getBlockSizeString(drive.getBlockSize()));
-        if (!limits.has(featMixedArrays) && differs(&layout::Drive::interfaceType, target.drives[0]->interfaceType)) displayError(6);
+        if (!limits.has(featMixedArrays) && differs(&layout::Drive::interfaceType, target.drives[0]->interfaceType))
+            displayError(layout::kMixedInterfaces);
 
         layout::Request wanted = target;
         if (!stripeGiven) wanted.stripe = source.stripe;
@@ -143,7 +153,7 @@ private:
             if (change.refusal == layout::Refusal::Size)
                 print("The target logical device must be %u MB\n", static_cast<std::uint32_t>(change.first));
             if (change.kind == layout::Kind::Stripe) print("Only stripe size changes are allowed.\n");
-            throw Stop{2};
+            throw Stop{cmdAborted};
         };
         switch (change.refusal) {
             case layout::Refusal::None:
@@ -164,9 +174,9 @@ private:
 
     void checkTessel(const Adapter& adapter, const LogicalDrive& drive) {
         if (!limits.has(featTessel3Supported)) return;
-        const bool writes = limits.has(featTesselWriteCacheSupport) &&
-                            (drive.getTesselWriteCacheSetting() == tesselWriteCacheEnabled || adapter.IsTesselDirty());
-        if (drive.getTesselSetting() == tesselEnabled || writes)
+        const bool writes =
+            limits.has(featTesselWriteCacheSupport) && (drive.getTesselWriteCacheSetting() == tesselOn || adapter.IsTesselDirty());
+        if (drive.getTesselSetting() == tesselOn || writes)
             refuse("Migration on logical device %s is not allowed because tessel is enabled on it or have dirty pages.\n", drive.getName());
     }
 
@@ -182,7 +192,7 @@ private:
         layout::planChange(limits, policy, source, target, plan);
         debugLayout(target, plan);
         if (plan.code == layout::kTargetTooSmall) refuseSize();
-        if (plan.code == 1) refuse("%s", wrongCount);
+        if (plan.code == layout::kWrongDriveCount) refuse("%s", wrongCount);
         if (plan.code) displayError(plan.code, plan);
 
         LogicalDriveSpec spec(target.level, EnumStripeSize(target.stripe), drive.getName());

@@ -74,7 +74,7 @@ struct Passthrough : ZentFunction {
             send(target->getAddr());
         }
         if (!run.returnCodes) refuse("The device specified does not exist.\n");
-        return 5;
+        return cmdLibraryResult;
     }
 
 private:
@@ -91,11 +91,11 @@ private:
 
         const auto* known = std::ranges::find(operations, cdb[0], [](const auto& row) { return row.code; });
         const bool isKnown = known != std::end(operations);
-        if (typed == std::end(directions) && !isKnown) throw Stop{3};
+        if (typed == std::end(directions) && !isKnown) throw Stop{cmdInvalidArguments};
         direction = typed != std::end(directions) ? typed->direction : known->direction;
 
         const bool transfers = direction != directionNone && direction != directionNoneSense;
-        if (!typedLength && transfers && !isKnown) throw Stop{3};
+        if (!typedLength && transfers && !isKnown) throw Stop{cmdInvalidArguments};
         if (typedLength)
             length = *typedLength;
         else if (transfers)
@@ -109,20 +109,20 @@ private:
     void loadBlock(Words& words) {
         std::vector<unsigned char> bytes;
         std::string word = words.word();
-        if (!word.starts_with('[')) throw Stop{3};
+        if (!word.starts_with('[')) throw Stop{cmdInvalidArguments};
         word.erase(0, 1);
         if (word.empty()) word = words.word();
         for (bool closed = false;; word = words.word()) {
             if ((closed = word.ends_with(']'))) word.pop_back();
             if (!closed || !word.empty()) {
                 const std::uint32_t byte = word.empty() ? notANumber : asciiHex2int(word);
-                if (byte > 0xFF) throw Stop{3};
+                if (byte > 0xFF) throw Stop{cmdInvalidArguments};
                 bytes.push_back(static_cast<unsigned char>(byte));
             }
             if (closed) break;
         }
         const std::size_t size = bytes.size();
-        if (size != 6 && size != 10 && size != 12 && size != 16) throw Stop{3};
+        if (size != 6 && size != 10 && size != 12 && size != 16) throw Stop{cmdInvalidArguments};
         cdb = Buffer(static_cast<std::uint32_t>(size), bytes.data());
     }
 

@@ -15,7 +15,7 @@ namespace {
 
 constexpr const char* defaultFile = "PerformanceMode.cfg";
 constexpr const char* notSupported = "The requested feature is not supported on this controller.\n";
-constexpr EnumPerformanceMode userModes[] = {performanceDefault, EnumPerformanceMode{3}, performanceLastFixed, performanceUserDefined};
+constexpr EnumPerformanceMode userModes[] = {performanceDefault, performanceDatabase, performanceLastFixed, performanceUserDefined};
 
 enum Kind { flag, percent, size, plain }; // a size is typed and shown in KB and kept as the exponent of 2
 
@@ -82,7 +82,7 @@ protected:
     void needModes(bool supported) {
         if (supported) return;
         print("%s", notSupported);
-        throw Stop{17};
+        throw Stop{cmdNoPerformanceMode};
     }
 };
 
@@ -109,13 +109,13 @@ struct GetPerform : PerformanceFunction {
         needModes(adapter.getSupportedPerformanceModes() != 0);
         PERF_MODE_PARAMS params{};
         const Ret ret = run.library->GetPerfModeParameters(adapter.getAddr(), mode, params);
-        if (ret.getReturn() == 0) {
+        if (ret.getReturn() == retSuccess) {
             show(mode, params);
             if (save && config_exists({.entries = {}, .path = file})) {
                 print("\n %s file exists.", file.c_str());
                 confirm();
             }
-            if (save && !writePerformanceFile(run, mode, params, file)) return 2;
+            if (save && !writePerformanceFile(run, mode, params, file)) return cmdAborted;
         }
         return done(ret);
     }
@@ -124,7 +124,7 @@ private:
     static EnumPerformanceMode modeOf(std::uint32_t typed, bool extended) {
         if (extended && (typed <= performanceLastFixed || (typed >= performanceUserDefined && typed <= performanceMaximum)))
             return static_cast<EnumPerformanceMode>(typed);
-        if (extended || typed < 1 || typed > std::size(userModes)) throw Stop{3};
+        if (extended || typed < 1 || typed > std::size(userModes)) throw Stop{cmdInvalidArguments};
         return userModes[typed - 1];
     }
 
@@ -200,27 +200,29 @@ private:
     }
 
     void loadArguments(Words& words) {
-        if (!words.more()) throw Stop{3};
+        if (!words.more()) throw Stop{cmdInvalidArguments};
         List named;
-        bool seen[3] = {};
+        enum : std::size_t { enable, disable, params, file };
+        bool seen[file] = {};
         while (words.more()) {
             const std::size_t part = words.choice({"ENABLE", "DISABLE", "PARAMS", "FILE"});
-            if (part == 3) {
+            if (part == file) {
                 loadFile(words.more() ? words.word() : defaultFile);
                 continue;
             }
             seen[part] = true;
-            while (const Parameter* parameter = next(words, part != 2)) {
-                if (part == 2) {
+            while (const Parameter* parameter = next(words, part != params)) {
+                if (part == params) {
                     values.emplace(parameter, words.number());
                     continue;
                 }
-                if (std::ranges::find(named, parameter) != named.end()) throw Stop{3};
+                if (std::ranges::find(named, parameter) != named.end()) throw Stop{cmdInvalidArguments};
                 named.push_back(parameter);
-                (part == 0 ? enabled : disabled).push_back(parameter);
+                (part == enable ? enabled : disabled).push_back(parameter);
             }
         }
-        if ((seen[0] && enabled.empty()) || (seen[1] && disabled.empty()) || (seen[2] && values.empty())) throw Stop{3};
+        if ((seen[enable] && enabled.empty()) || (seen[disable] && disabled.empty()) || (seen[params] && values.empty()))
+            throw Stop{cmdInvalidArguments};
         words.end();
     }
 
@@ -244,7 +246,7 @@ private:
 
     PERF_MODE_PARAMS limits(Adapter& adapter, EnumPerformanceMode mode, const char* refusal) {
         PERF_MODE_PARAMS params{};
-        if (run.library->GetPerfModeParameters(adapter.getAddr(), mode, params).getReturn() != 0) refuse("%s", refusal);
+        if (run.library->GetPerfModeParameters(adapter.getAddr(), mode, params).getReturn() != retSuccess) refuse("%s", refusal);
         return params;
     }
 };

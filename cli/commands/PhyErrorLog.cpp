@@ -8,24 +8,23 @@
 
 namespace {
 
-constexpr unsigned char reportGeneral = 0x00, reportPhyErrorLog = 0x11;
 constexpr const char* failedDrive = "Cannot issue drive PHY error log command to a failed drive, channel: %u device: %u\n";
 constexpr const char* failedCommand = "Drive PHY error command failed for drive, channel: %u device: %u\n";
 
-// Sends one request and checks the response; -9 when the expander refused it, which has been said then.
+// Sends one request and checks the response; retFailure when the expander refused it, which has been said then.
 Ret ask(Run& run, Adapter& adapter, std::uint32_t expander, unsigned char function, unsigned char phy, Buffer& response) {
     SMPCommand command;
-    command.initSMPCommand(function, function == reportGeneral ? 4 : 12);
+    command.initSMPCommand(function, function == smpReportGeneral ? 4 : 12);
     command.setphyID(phy);
     const Ret result = adapter.smpPassThrough(function, expander, command);
     response = command.getResponseData();
-    return result.getReturn() == 0 && !validateSMPResponse(run, response) ? Ret(retFailure) : result;
+    return result.getReturn() == retSuccess && !validateSMPResponse(run, response) ? Ret(retFailure) : result;
 }
 
 Ret printExpanderPhyLog(Run& run, Out& out, Adapter& adapter, std::uint32_t expander, unsigned char phy) {
     Buffer response;
-    const Ret result = ask(run, adapter, expander, reportPhyErrorLog, phy, response);
-    if (result.getReturn() == 0) printSMPResponse(out, reportPhyErrorLog, response, true, false);
+    const Ret result = ask(run, adapter, expander, smpReportPhyErrorLog, phy, response);
+    if (result.getReturn() == retSuccess) printSMPResponse(out, smpReportPhyErrorLog, response, true, false);
     return result;
 }
 
@@ -53,16 +52,16 @@ struct PhyErrorLog : ZentFunction {
 private:
     int ownPhys(Adapter& adapter) {
         const Ret updated = adapter.updateControllerSASPhyErrorLogInfo();
-        if (updated.getReturn() != 0) return done(updated);
+        if (updated.getReturn() != retSuccess) return done(updated);
         const auto phys = adapter.getControllerSASPhyInfo();
         if (phys.empty()) {
             print("No PHY logs reported by controller %u\n", adapter.getAdapterID() + 1);
-            return 1;
+            return cmdFailed;
         }
         print("\n");
         displayControllerPHYLogBanner(run.out, adapter);
         for (SASPhy* phy : phys) displayControllerPHYInfo(run.out, *phy);
-        return 0;
+        return cmdCompleted;
     }
 
     int expander(Words& words, std::uint32_t number) {
@@ -73,10 +72,10 @@ private:
 
         Adapter& adapter = controller(number);
         const Ret found = findExpanders(adapter);
-        if (found.getReturn() != 0) return done(found);
+        if (found.getReturn() != retSuccess) return done(found);
         if (id >= adapter.getNumberOfExpanders()) refuse("\nInvalid Expander ID in the Command\n");
         const Ret result = all ? printExpanderPhyLogs(run, run.out, adapter, id) : printExpanderPhyLog(run, run.out, adapter, id, phy);
-        return result.getReturn() == 0 ? 0 : result.getReturn() == retFailure ? 1 : done(result);
+        return result.getReturn() == retSuccess ? cmdCompleted : result.getReturn() == retFailure ? cmdFailed : done(result);
     }
 
     int oneDrive(Words& words, std::uint32_t number) {
@@ -88,8 +87,8 @@ private:
         askToSpinUp(drive, "\n", 0);
         if (!hasPhyLog(drive)) refuse("Interface type not supported.\n");
         const Ret result = readDrivePhyLog(run.out, drive, false);
-        if (result.getReturn() == retFailure) return 1;
-        if (result.getReturn() != 0) print(failedCommand, id.channel, id.device);
+        if (result.getReturn() == retFailure) return cmdFailed;
+        if (result.getReturn() != retSuccess) print(failedCommand, id.channel, id.device);
         return done(result);
     }
 
@@ -101,7 +100,7 @@ private:
             if (drive->getState() != driveFailed) askToSpinUp(*drive, "", drive == drives.front() ? 0 : run.out.size());
             done(printDrivePhyLog(run.out, *drive));
         }
-        return 5;
+        return cmdLibraryResult;
     }
 
     void askToSpinUp(const HardDrive& drive, const char* before, std::size_t keep) {
@@ -120,7 +119,7 @@ struct ExpanderList : ZentFunction {
     int execute(Words& words) override {
         Adapter& adapter = controller(words.number());
         const Ret found = findExpanders(adapter);
-        if (found.getReturn() != 0) return done(found);
+        if (found.getReturn() != retSuccess) return done(found);
         auto expanders = adapter.getExpanderListInfo();
         if (expanders.empty()) refuse("\nNo expanders connected to the controller.\n");
 
@@ -143,7 +142,7 @@ struct ExpanderList : ZentFunction {
             line("SAS Address", "%s", hex(Buffer(8, expander->sasAddress), 0, 8).c_str());
             print("\n");
         }
-        return 0;
+        return cmdCompleted;
     }
 };
 
@@ -158,8 +157,8 @@ Ret findExpanders(Adapter& adapter) {
 
 Ret printExpanderPhyLogs(Run& run, Out& out, Adapter& adapter, std::uint32_t expander) {
     Buffer general;
-    const Ret result = ask(run, adapter, expander, reportGeneral, 0, general);
-    if (result.getReturn() != 0) return result;
+    const Ret result = ask(run, adapter, expander, smpReportGeneral, 0, general);
+    if (result.getReturn() != retSuccess) return result;
     for (unsigned phy = 0; phy < general.getByte(9); ++phy) {
         printExpanderPhyLog(run, out, adapter, expander, static_cast<unsigned char>(phy));
         out.write("\n" + std::string(97, '-') + "\n");
@@ -174,7 +173,7 @@ Ret printDrivePhyLog(Out& out, HardDrive& drive) {
         out.print(failedDrive, channel, device);
     else if (!hasPhyLog(drive))
         out.print("Interface type not supported channel: %u device: %u.\n", channel, device);
-    else if ((result = readDrivePhyLog(out, drive, true)).getReturn() != 0)
+    else if ((result = readDrivePhyLog(out, drive, true)).getReturn() != retSuccess)
         out.print(failedCommand, channel, device);
     return result;
 }

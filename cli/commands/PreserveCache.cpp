@@ -11,7 +11,7 @@
 
 bool clearPreservedCache(Out& out, PreservedLogicalDrive& preserved) {
     out.print("Clearing controller cache for logical drive %d : ", preserved.getPreservedContainerNumber());
-    const bool cleared = preserved.clearPreservedLogicalDriveCache().getReturn() == 0;
+    const bool cleared = preserved.clearPreservedLogicalDriveCache().getReturn() == retSuccess;
     out.write(cleared ? "Success\n\n" : "Failed\n\n");
     return cleared;
 }
@@ -23,10 +23,11 @@ struct PreserveCache : ZentFunction {
 
     int execute(Words& words) override {
         const std::uint32_t controllerNumber = words.number();
+        enum : std::size_t { disable, enable, list, discard };
         const std::size_t what = words.choice({"DISABLE", "ENABLE", "LD", "CLEAR"});
         std::optional<std::uint32_t> number; // none: all
-        if (what == 2 && words.more()) number = words.number();
-        if (what == 3) {
+        if (what == list && words.more()) number = words.number();
+        if (what == discard) {
             words.choice({"LOGICALDRIVE"});
             if (!words.take("ALL")) number = words.number();
         }
@@ -34,7 +35,7 @@ struct PreserveCache : ZentFunction {
 
         Adapter& adapter = controller(controllerNumber);
         if (adapter.getFeature(featDDRCachePreservation) != 1) refuse("Cache preservation feature is not supported.\n");
-        return what == 3 ? clear(adapter, number) : what == 2 ? show(adapter, number) : setPolicy(adapter, what == 1);
+        return what == discard ? clear(adapter, number) : what == list ? show(adapter, number) : setPolicy(adapter, what == enable);
     }
 
 private:
@@ -44,7 +45,7 @@ private:
             "\nCannot change the controller cache preservation feature because the controller is already in the preserved state.\n");
         if (adapter.IsDDRCachePreservationEnabled() == on) refuse("\nController cache preservation is already %s\n", enabled(on));
         const Ret ret = run.library->setDDRCachePreservation(adapter.getAddr(), on);
-        if (ret.getReturn() == 0) print("\nController cache preservation changed to %s\n", enabled(on));
+        if (ret.getReturn() == retSuccess) print("\nController cache preservation changed to %s\n", enabled(on));
         return done(ret);
     }
 
@@ -60,14 +61,14 @@ private:
             found = true;
         }
         if (!found) print("Cache information for logical drive %d does not exist\n", *number);
-        return 0;
+        return cmdCompleted;
     }
 
     int clear(Adapter& adapter, std::optional<std::uint32_t> number) {
         const auto sections = each<PreservedLogicalDrive>(&adapter, true);
         if (sections.empty()) {
             print("\nNo logical drive's cache is being preserved by the controller\n");
-            return 0;
+            return cmdCompleted;
         }
         bool found = !number, cleared = true;
         for (PreservedLogicalDrive* section : sections) {
@@ -80,7 +81,7 @@ private:
             cleared = clearPreservedCache(run.out, *section) && cleared;
         }
         if (!found) print("Cache of logical device number %d is not in preserved state\n", *number);
-        return cleared ? 0 : 1;
+        return cleared ? cmdCompleted : cmdFailed;
     }
 };
 

@@ -9,11 +9,11 @@ Ret ResetFunction::removeConfiguration(Adapter& adapter) {
     for (const LogicalDrive* drive : each<LogicalDrive>(&adapter, false)) {
         const Ret ret = run.library->deleteLogicalDrive(drive->getAddr());
         const bool isGone = ret.getAPIReturn() == 11 || ret.getAPIReturn() == 17; // with the logical device above it
-        if (ret.getReturn() != 0 && !isGone) return ret;
+        if (ret.getReturn() != retSuccess && !isGone) return ret;
     }
     Adapter& cleared = refreshed(address);
     for (HardDrive* drive : each<HardDrive>(&cleared, false))
-        if (const Ret ret = makeReady(cleared, *drive); ret.getReturn() != 0) return ret;
+        if (const Ret ret = makeReady(cleared, *drive); ret.getReturn() != retSuccess) return ret;
     return Ret();
 }
 
@@ -21,7 +21,7 @@ Adapter& ResetFunction::refreshed(const Addr& address) {
     run.library->getSystemConfig();
     if (Adapter* adapter = find<Adapter>(address)) return *adapter;
     print("Unable to finish configuration reset!\n");
-    throw Stop{1};
+    throw Stop{cmdFailed};
 }
 
 Ret ResetFunction::makeReady(Adapter& adapter, HardDrive& drive) {

@@ -11,7 +11,7 @@ protected:
     void confirmLoss();
     // Deletes the logical devices and makes the drives ready, up to the first failure. Replaces the snapshot.
     Ret removeConfiguration(Adapter& adapter);
-    Adapter& refreshed(const Addr& address); // the controller in a new snapshot; 1 when it is gone
+    Adapter& refreshed(const Addr& address); // the controller in a new snapshot; the command fails when it is gone
 
 private:
     Ret makeReady(Adapter& adapter, HardDrive& drive);

@@ -30,16 +30,17 @@ public:
             } else if (words.word() == "/SKip") {
                 skip = true;
             } else {
-                throw Stop{3};
+                throw Stop{cmdInvalidArguments};
             }
         }
+        if (run.debug) print("ROMUPDATE: file: %s\n", baseName.c_str());
         words.end();
 
         std::vector<std::uint32_t> candidates; // adapter numbers
         for (std::uint32_t i = 0; all && i < run.library->getNumAdapters(); ++i)
             if (Adapter* adapter = find<Adapter>(Addr(i)); adapter && canFlash(*adapter)) candidates.push_back(i);
         if (!all) {
-            if (!canFlash(controller(number))) throw Stop{2};
+            if (!canFlash(controller(number))) throw Stop{cmdAborted};
             candidates.push_back(number - 1);
         }
         if (candidates.empty()) refuse("No controllers have been selected for update.\n");
@@ -49,7 +50,7 @@ public:
         for (const std::uint32_t candidate : candidates)
             if (Adapter* adapter = find<Adapter>(Addr(candidate))) update(*adapter, image);
         // A controller for which the image is not meant does not count as a failure beside one that took it.
-        return failed ? 8 : updated ? 7 : notMeant ? 16 : 2;
+        return failed ? cmdFlashFailed : updated ? cmdFlashed : notMeant ? cmdFlashUnfinished : cmdAborted;
     }
 
 private:
@@ -83,7 +84,7 @@ private:
         const std::string action = actionOf(adapter);
         const Ret result = run.library->upgradeControllerFirmware(adapter.getAddr(), image.c_str(), skip, oneShot);
         run.returnCodes = result; // each controller has an event of its own
-        if (result.getReturn() == 0) {
+        if (result.getReturn() == retSuccess) {
             updated = true;
             print("Succeeded\nA new software image has been applied to %s %d.\n", "controller", number);
             print("You must restart the system for firmware updates to take effect.\n");
@@ -95,7 +96,7 @@ private:
             print("Failed\n%s\n", getErrorMessage(run, result).c_str());
         }
         print("\n");
-        writeEventLogEntry(run, 5, action);
+        writeEventLogEntry(run, cmdLibraryResult, action);
     }
 
     std::string actionOf(const Adapter& adapter) const {
@@ -133,7 +134,7 @@ struct Seeprom : ZentFunction {
         Adapter& adapter = controller(number);
         if (!adapter.getFeature(featSeepromUpdateFeature)) return done(Ret(retNotSupported));
         confirm("WARNING: SEEPROM on the controller will be updated !\nDo you wish to continue?\n");
-        return adapter.invokeCPLDCommand(cpldSeeprom, uartOn).getReturn() == 0 ? 0 : 1;
+        return adapter.invokeCPLDCommand(cpldSeeprom, uartOn).getReturn() == retSuccess ? cmdCompleted : cmdFailed;
     }
 };
 
@@ -141,21 +142,20 @@ struct Cpld : ZentFunction {
     using ZentFunction::ZentFunction;
 
     int execute(Words& words) override {
-        constexpr EnumCpldCommand flashUpdate{1}, forceReload{2};
         const std::uint32_t number = words.number();
-        const EnumCpldCommand command = words.choice({"FLASHUPDATE", "FORCERELOAD"}) ? forceReload : flashUpdate;
+        const EnumCpldCommand command = words.choice({"FLASHUPDATE", "FORCERELOAD"}) ? cpldForceReload : cpldFlashUpdate;
         words.end();
 
         Adapter& adapter = controller(number);
         if (!adapter.getFeature(featCpldUpdate)) return done(Ret(retNotSupported));
-        if (command == flashUpdate) {
+        if (command == cpldFlashUpdate) {
             print("WARNING: CPLD firmware will be updated on the controller from version %s to version %s !\n",
                   u64ToString(adapter.getCpldLoadVersion()).c_str(), u64ToString(adapter.getCpldFlashVersion()).c_str());
         } else {
             print("WARNING: CPLD firmware will be reloaded. Controller will not be accessible until next reboot !\n");
         }
         confirm("Do you wish to continue?\n");
-        return adapter.invokeCPLDCommand(command, uartOn).getReturn() == 0 ? 0 : 1;
+        return adapter.invokeCPLDCommand(command, uartOn).getReturn() == retSuccess ? cmdCompleted : cmdFailed;
     }
 };
 

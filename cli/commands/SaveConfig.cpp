@@ -11,7 +11,6 @@
 namespace {
 
 constexpr char logFolder[] = "/var/log/";
-constexpr int commandFailed = 20, noReboot = 21, rebootNeeded = 22; // dispatch codes
 
 constexpr char header[] =
 #include "cli/commands/SaveConfigHeader.inc"
@@ -87,7 +86,7 @@ public:
         print("\n%s : %s\n", "The log file is ", logFile.c_str());
         if (words.more()) {
             print("%s", run.command->usage);
-            throw Stop{1};
+            throw Stop{cmdFailed};
         }
         words.end();
         return save(document);
@@ -99,20 +98,20 @@ private:
         if (HostFile::append(document, "")) {
             log("Unable to create XML file. \n");
             print("\n %s \n", "Unable to create XML file");
-            return commandFailed;
+            return cmdConfigFailed;
         }
         char* text = nullptr;
         const Ret result = run.library->getUserConfig(&text);
         const std::string whole = heading() + (text ? text : "");
         run.library->freeBuffer(text);
         // The old file stays until all of the new one is written.
-        if (result.getReturn() != 0 || HostFile::replace(document, whole)) {
+        if (result.getReturn() != retSuccess || HostFile::replace(document, whole)) {
             log("Problem in creating Configuration XML. Return Code : 1\n");
-            print("\n%s. Return Code : %d\n", "Problem in creating Configuration XML", 1);
-            return commandFailed;
+            print("\n%s. Return Code : %d\n", "Problem in creating Configuration XML", exitFailed);
+            return cmdConfigFailed;
         }
         log("Configuration XML has been created. Return Code : 0\n");
-        return noReboot;
+        return cmdConfigDone;
     }
 
     static std::string heading() {
@@ -133,7 +132,7 @@ public:
         const std::string document = words.word();
         if (document.find(".xml") == document.npos) {
             print("\n%s\n\n%s", "Invalid input XML file name.", run.command->usage);
-            throw Stop{1};
+            throw Stop{cmdFailed};
         }
         EnumForceOption force = forceNone;
         bool slots = false;
@@ -158,19 +157,19 @@ public:
 private:
     [[noreturn]] void refuseWords() {
         print("\nInvalid arguments.\n");
-        throw Stop{1};
+        throw Stop{cmdFailed};
     }
 
     int fail(const char* logged, const char* shown) {
         log(std::string(logged) + ". \n");
         print("\n%s \n", shown);
-        return commandFailed;
+        return cmdConfigFailed;
     }
 
     int play(const std::string& document, EnumForceOption force, bool slots) {
         if (HostFile::append(logFile, "")) {
             print("\n%s \n", "Unable to find log file");
-            return commandFailed;
+            return cmdConfigFailed;
         }
         std::string text;
         if (HostFile::read(document, text)) return fail("Cannot read input XML file", "Cannot open input XML file");
@@ -182,17 +181,19 @@ private:
             char* start = text.data();
             result = run.library->playConfig(&start, static_cast<std::int32_t>(text.size()), force, logFile.c_str(), slots);
         }
-        const int code = result.getReturn() == 0 ? noReboot : result.getReturn() == retRebootRequired ? rebootNeeded : commandFailed;
-        const char* outcome = code == noReboot ? "New configuration has been successfully applied based on input XML. No Reboot required"
-                              : code == rebootNeeded
-                                  ? "New configuration has been successfully applied based on input XML. Reboot required."
-                                  : "Problem in applying new configuration ";
-        const int number = code == noReboot ? 0 : code == rebootNeeded ? 2 : 1;
+        const int code = result.getReturn() == retSuccess          ? cmdConfigDone
+                         : result.getReturn() == retRebootRequired ? cmdConfigNeedsReboot
+                                                                   : cmdConfigFailed;
+        const char* outcome =
+            code == cmdConfigDone          ? "New configuration has been successfully applied based on input XML. No Reboot required"
+            : code == cmdConfigNeedsReboot ? "New configuration has been successfully applied based on input XML. Reboot required."
+                                           : "Problem in applying new configuration ";
+        const int number = code == cmdConfigDone ? exitCompleted : code == cmdConfigNeedsReboot ? exitRebootRequired : exitFailed;
         if (!log(formatted("%s. Return Code : %d\n", outcome, number))) {
             print("\nProblem in finding the log file\n");
-            return commandFailed;
+            return cmdConfigFailed;
         }
-        if (code == commandFailed) print("\n%s. Return Code : %d\n", outcome, number);
+        if (code == cmdConfigFailed) print("\n%s. Return Code : %d\n", outcome, number);
         return code;
     }
 };

@@ -60,7 +60,7 @@ private:
             print("\n");
             confirm();
             const Ret ret = run.library->setTesselPreferredCache(address, tesselDisabled);
-            if (ret.getReturn() != 0) return done(ret);
+            if (ret.getReturn() != retSuccess) return done(ret);
         }
         return done(run.library->setLogicalDriveCache(address, mode, cacheNoChange));
     }
@@ -120,9 +120,8 @@ private:
 
     void leaveOutKnown(std::optional<EnumHardDriveCacheMode>& wanted, EnumHardDriveCacheMode current, const char* kind,
                        std::uint32_t number) {
-        constexpr EnumHardDriveCacheMode notSupported{3};
-        if (!wanted || (current != notSupported && current != *wanted)) return;
-        if (current == notSupported)
+        if (!wanted || (current != driveCacheNotSupported && current != *wanted)) return;
+        if (current == driveCacheNotSupported)
             print("Controller #%d does not support setting global %s device cache.\n", number, kind);
         else
             print("Write Cache mode is already set to %s.\n", kind);

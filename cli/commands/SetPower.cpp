@@ -29,7 +29,7 @@ private:
     void needPowerManagement(Adapter& adapter, std::uint32_t number) {
         if (adapter.getFeature(featPowerManagement) > 0) return;
         print("Controller %d does not support power management.\n", number);
-        throw Stop{18};
+        throw Stop{cmdNoPowerManagement};
     }
 
     void sayOutOfRange(std::uint32_t value) { print("%d out of range. Check usage below\n", value); }
@@ -143,7 +143,7 @@ private:
 
         const Addr address = target.getAddr();
         const int code = done(run.library->setPMLogicalDriveTimers(address, standby, off, check));
-        if (run.returnCodes->getReturn() != 0) return code;
+        if (run.returnCodes->getReturn() != retSuccess) return code;
         run.library->getSystemConfig();
         const LogicalDrive* changed = find<LogicalDrive>(address);
         return changed && !changed->getPMEnabled() ? done(run.library->setPMLogicalDriveEnabled(address, true)) : code;

@@ -11,8 +11,6 @@
 
 namespace {
 
-constexpr Limit limitDedicatedSparesPerDrive{11}, limitSpares{26}, limitDedicatedSpares{27}, limitPooledSpares{28};
-
 // Why the drive cannot stand in for a member of the logical device; empty when it can, nothing when a member is missing.
 std::optional<std::string> obstacle(Adapter& adapter, const HardDrive& spare, LogicalDrive& logicalDrive) {
     const EnumRaidLevel level = logicalDrive.getRaidLevel();
@@ -29,8 +27,8 @@ std::optional<std::string> obstacle(Adapter& adapter, const HardDrive& spare, Lo
         types.push_back(static_cast<const PhysicalDevice*>(member)->getInterfaceType());
     }
     if (types.empty() || std::ranges::count(types, types.front()) != std::ssize(types)) return "";
-    const auto isSas = [](int type) { return type == 4; };
-    const auto isSata = [](int type) { return type == 1 || type == 5; };
+    const auto isSas = [](int type) { return type == channelSAS; };
+    const auto isSata = [](int type) { return type == channelSATA || type == channelSATAPort; };
     const int own = spare.getInterfaceType();
     if (isSas(types.front()) && isSata(own) && !adapter.getFeature(featSataProtectSasArrays))
         return "SATA drive cannot protect SAS array.\n";
@@ -106,7 +104,7 @@ private:
 
     int makeSpare(Adapter& adapter, HardDrive& drive) {
         ProgressCollection tasks;
-        if (run.library->getTasks(address, tasks) != Ret()) throw Stop{2};
+        if (run.library->getTasks(address, tasks) != Ret()) throw Stop{cmdAborted};
         if (tasks.getProgressCount() && tasks.getProgress(0).getType() != taskNone &&
             tasks.getProgress(0).getStatus() == taskStateInProgress)
             refuse("The %s device has a running task.\n", "physical");
@@ -133,7 +131,7 @@ private:
         std::vector<LogicalDrive*> logicalDrives;
         for (const Addr& one : protectedDrives) {
             LogicalDrive* found = find<LogicalDrive>(one);
-            if (!found) throw Stop{2};
+            if (!found) throw Stop{cmdAborted};
             if (found->getBlockSize() != drive.getBlockSize())
                 refuse(
                     "Cannot perform operation. The block size of member drives of one or more logical devices does not match the physical "
@@ -146,12 +144,12 @@ private:
         bool refused = false;
         for (LogicalDrive* found : logicalDrives) {
             const auto reason = obstacle(adapter, drive, *found);
-            if (!reason) throw Stop{2};
+            if (!reason) throw Stop{cmdAborted};
             if (!reason->empty())
                 print("The candidate spare cannot protect logical device %d, %s", found->getLogicalDriveID(), reason->c_str());
             refused = refused || !reason->empty();
         }
-        if (refused) throw Stop{2};
+        if (refused) throw Stop{cmdAborted};
 
         if (drive.getState() == driveReady) {
             const auto count = std::ranges::count(spares, spareDedicated, &HardDrive::getSpareType);
@@ -205,7 +203,7 @@ private:
         const std::uint32_t number = words.number();
         words.choice({"OPTIMAL"});
         const bool advanced = words.take("advanced");
-        if (advanced && words.word() != "nocheck") throw Stop{3};
+        if (advanced && words.word() != "nocheck") throw Stop{cmdInvalidArguments};
         words.end();
 
         needFeature(adapter, featForceOnline);
@@ -214,6 +212,15 @@ private:
         if (adapter.IsDDRCachePreservationEnabled())
             notPreserved(adapter, "The controller's cache is in preserved state, force online is not allowed.\n");
         if (!advanced) explainRefusal(target.getForceOnlineFlags());
+        warnOfForcing(advanced);
+        confirm();
+        const Ret ret =
+            run.library->setLogicalDriveState(target.getAddr(), logicalOptimal, advanced ? forceOnlineNoCheck : forceOnlineNormal, 0);
+        tellOutcome(ret.getReturn() == retSuccess, advanced);
+        return done(ret);
+    }
+
+    void warnOfForcing(bool advanced) {
         print("%s", advanced ? "Attention: Using advanced options to force a logical device online is a dangerous operation and\n"
                                "requires substantial knowledge of the RAID level and the nature of the logical device failure.\n"
                                "Even if this operation can force the logical device online,\n"
@@ -225,10 +232,10 @@ private:
                                "should be used as a last resort.  Before using this command, try to restore\n"
                                "the logical device by performing a bus rescan or restarting your server.\n"
                                "This logical device might contain corrupt data.\n");
-        confirm();
-        const Ret ret =
-            run.library->setLogicalDriveState(target.getAddr(), logicalOptimal, advanced ? forceOnlineNoCheck : forceOnlineNormal, 0);
-        if (ret.getReturn() == 0) {
+    }
+
+    void tellOutcome(bool online, bool advanced) {
+        if (online) {
             print("%s", advanced ? "The logical device has been forced online.\n"
                                    "You should check the integrity of your data and file system now.\n"
                                    "After you check the data and file system, if there are disks missing from this logical device,\n"
@@ -247,7 +254,6 @@ private:
                                    "Please check your disks, connectors, power supplies, etc. and try again.\n\n"
                                    "Expert users may rerun SETSTATE with advanced options\n");
         }
-        return done(ret);
     }
 
     // Does nothing when the controller says that the logical device can be forced online.

@@ -30,7 +30,7 @@ struct SlotConfig : ZentFunction {
             if (map) printEnclosureMap(*enclosure, drives);
         }
         if (!map) printSlot(adapter, drives, id, slot);
-        return 0;
+        return cmdCompleted;
     }
 
 private:

@@ -33,7 +33,7 @@ struct GetSmartStats : ZentFunction {
             else
                 run.out.write(text + "\n");
         }
-        return 5;
+        return cmdLibraryResult;
     }
 };
 
@@ -94,7 +94,7 @@ private:
 
     // The answer of the drive, unless it failed.
     std::optional<Buffer> ask(SCSICommand& command) {
-        if (drive->scsiPassThruCommand(command).getReturn() != 0 || command.getScsiStatus() != 0) return {};
+        if (drive->scsiPassThruCommand(command).getReturn() != retSuccess || command.getScsiStatus() != 0) return {};
         return command.getReadData();
     }
 
@@ -113,7 +113,7 @@ private:
         const auto data = smart(0xD0);
         if (!data) {
             print("The SMART read command failed for SATA drive\n");
-            return 1;
+            return cmdFailed;
         }
         print("ID# ATTRIBUTE_NAME          CURRENT WORST RAW_VALUE\n");
         for (std::uint32_t at = first; at < first + most * size; at += size) {
@@ -125,7 +125,7 @@ private:
             print("%3d %-23s %7d %5d %llu\n", id, smartAttributeName(id, drive->IsNonSpinning()), data->getByte(at + 3),
                   data->getByte(at + 4), static_cast<unsigned long long>(std::min<std::uint64_t>(raw, 0xFFFFFFFF)));
         }
-        return 0;
+        return cmdCompleted;
     }
 
     // ---- SAS ----
@@ -170,7 +170,7 @@ private:
         value("TotalUncorrectedWriteErrors", has[0x02] ? uncorrected(0x02) : std::nullopt);
         if (has[0x37]) cacheStatistics();
         factoryStatistics();
-        return 0;
+        return cmdCompleted;
     }
 
     void health(bool supported) {
@@ -244,7 +244,7 @@ Ret fetchSmartStats(Run& run, const Addr& address, bool sasDrives, std::string& 
     text.assign(size, '\0');
     const Ret result =
         sasDrives ? run.library->getSASSmartStats(address, text.data(), size) : run.library->getSmartStats(address, text.data(), size);
-    text.resize(result.getReturn() == 0 ? std::strlen(text.c_str()) : 0);
+    text.resize(result.getReturn() == retSuccess ? std::strlen(text.c_str()) : 0);
     return result;
 }
 

@@ -14,9 +14,9 @@ struct Smp : ZentFunction {
         loadArguments(words);
         Adapter& adapter = controller(number);
         const Ret found = findExpanders(adapter);
-        if (found.getReturn() != 0) return done(found);
+        if (found.getReturn() != retSuccess) return done(found);
 
-        int result = 0;
+        int result = cmdCompleted;
         for (std::size_t i = 0; i < phys.size(); ++i) {
             if (i > 0 && rawhex) print("\n");
             const auto expanders = adapter.getExpanderListInfo();
@@ -28,14 +28,14 @@ struct Smp : ZentFunction {
             command.initSMPCommand(function, requestLength);
             command.setphyID(static_cast<unsigned char>(phys[i]));
             const Ret sent = adapter.smpPassThrough(function, expander, command);
-            if (sent.getReturn() != 0) return done(sent);
+            if (sent.getReturn() != retSuccess) return done(sent);
 
             const Buffer& response = command.getResponseData();
             if (rawhex && phys.size() > 1 && response.getByte(2) != 0) { // a list of dumps leaves out the PHYs that do not answer
-                result = 1;
+                result = cmdFailed;
                 continue;
             }
-            if (!validateSMPResponse(run, response)) return 1;
+            if (!validateSMPResponse(run, response)) return cmdFailed;
             printSMPResponse(run.out, function, response, ascii, rawhex);
         }
         return result;
@@ -47,9 +47,9 @@ private:
         number = words.number();
         expander = words.number();
         const std::size_t request = words.choice({"RGR", "RMR", "DR", "RPELR"});
-        constexpr unsigned char functions[] = {0x00, 0x01, 0x10, 0x11};
+        constexpr unsigned char functions[] = {smpReportGeneral, smpReportManufacturer, smpDiscover, smpReportPhyErrorLog};
         function = functions[request];
-        if (function >= 0x10) { // these ask about one PHY
+        if (function >= smpDiscover) { // these ask about one PHY
             requestLength = 12;
             phys = words.numbers();
         }
@@ -59,7 +59,7 @@ private:
     }
 
     std::uint32_t number = 0, expander = 0, requestLength = 4;
-    unsigned char function = 0;
+    unsigned char function = smpReportGeneral;
     std::vector<std::uint32_t> phys{0};
     bool rawhex = false, ascii = false;
 };

@@ -79,7 +79,7 @@ struct SaveSupportArchive : ZentFunction {
 
     int execute(Words& words) override {
         const std::vector<std::string> keywords = loadArguments(words);
-        if (!run.library->getSystem()) return 1;
+        if (!run.library->getSystem()) return cmdFailed;
         std::vector<std::uint32_t> controllers; // the objects themselves do not survive a new snapshot
         for (const Adapter* adapter : each<Adapter>(run.library->getSystem(), false)) controllers.push_back(adapter->getAdapterID());
 
@@ -87,12 +87,12 @@ struct SaveSupportArchive : ZentFunction {
         fs::remove_all(hostPath(defaultArchive), failure);
         if (!makeFolder(archive)) {
             print("Cannot create/access the specified directory.\n");
-            return 1;
+            return cmdFailed;
         }
         for (const std::string& keyword : keywords)
             if (!controllers.empty()) collect(keyword, controllers);
         print("The logs are saved in relevant folders in %s\n", archive.c_str());
-        return 0;
+        return cmdCompleted;
     }
 
 private:
@@ -110,7 +110,7 @@ private:
             if (keyword != all.end()) {
                 keywords.push_back(*keyword);
             } else if (word.find('.') == std::string::npos && (!first || word.find('/') == std::string::npos)) {
-                throw Stop{3};
+                throw Stop{cmdInvalidArguments};
             } else if (isUsable(word)) {
                 path = word.ends_with('/') ? word : word + "/";
             } else {
@@ -159,7 +159,7 @@ private:
 
     void saveConfiguration() {
         char* text = nullptr;
-        if (run.library->getSystemConfig(&text).getReturn() == 0 && text) FileOut(folder + "qorconfig.xml").write(text);
+        if (run.library->getSystemConfig(&text).getReturn() == retSuccess && text) FileOut(folder + "qorconfig.xml").write(text);
         run.library->freeBuffer(text);
     }
 
@@ -172,7 +172,7 @@ private:
         };
         for (const auto& [type, name] : logs) {
             std::string text;
-            if (fetchLog(run, adapter.getAddr(), type, text).getReturn() == 0)
+            if (fetchLog(run, adapter.getAddr(), type, text).getReturn() == retSuccess)
                 saveLog(adapter, type, text, folder + title + name);
             else
                 print("There was an error in capturing %s%s %s log file.\n", title.c_str(), name, "Firmware");
@@ -239,7 +239,7 @@ private:
             for (SASPhy* phy : phys) displayControllerPHYInfo(out, *phy);
         }
         out.write("\n" + rule + "Expander Logs" + rule);
-        const std::uint32_t expanders = findExpanders(adapter).getReturn() == 0 ? adapter.getNumberOfExpanders() : 0;
+        const std::uint32_t expanders = findExpanders(adapter).getReturn() == retSuccess ? adapter.getNumberOfExpanders() : 0;
         for (std::uint32_t expander = 0; expander < expanders; ++expander) {
             out.print("%sExpander ID : %u\n%s", line.c_str(), expander, line.c_str());
             printExpanderPhyLogs(run, out, adapter, expander);
@@ -254,7 +254,7 @@ private:
         if (adapter.getFeature(featUserdefinedSPM) != 1 || adapter.getFeature(featPerformanceMode) != 1) return;
         PERF_MODE_PARAMS parameters{};
         const EnumPerformanceMode mode = adapter.getPerformanceMode();
-        if (run.library->GetPerfModeParameters(adapter.getAddr(), mode, parameters).getReturn() == 0)
+        if (run.library->GetPerfModeParameters(adapter.getAddr(), mode, parameters).getReturn() == retSuccess)
             writePerformanceFile(run, mode, parameters, folder + title + "PerformanceMode.cfg");
     }
 
@@ -266,9 +266,10 @@ private:
             std::int32_t size = 0, type = 0;
             char name[50] = {}; // the controller may leave out the end
             const Addr address = adapter.getAddr();
-            if (run.library->getControllerInternalLogInfo(address, log, &size, &type, name, data.data(), room).getReturn() != 0) return;
+            if (run.library->getControllerInternalLogInfo(address, log, &size, &type, name, data.data(), room).getReturn() != retSuccess)
+                return;
             if (size <= 0 || static_cast<std::uint32_t>(size) > room) return;
-            if (run.library->getControllerInternalLogData(address, log, data.data(), room).getReturn() != 0) return;
+            if (run.library->getControllerInternalLogData(address, log, data.data(), room).getReturn() != retSuccess) return;
             if (type != 0 && type != 1) continue;
             FileOut(folder + title + safeName(name) + (type == 0 ? ".bin" : ".txt"))
                 .write({reinterpret_cast<const char*>(data.data()), static_cast<std::size_t>(size)});

@@ -151,7 +151,7 @@ private:
         const DeviceId id = all ? DeviceId{} : DeviceId{words.number(), words.number()};
         loadName(words);
         const bool prepares = same(name, "initialize") || same(name, "uninitialize");
-        if (all && !starts) throw Stop{3};
+        if (all && !starts) throw Stop{cmdInvalidArguments};
         if (all && !prepares) invalid("The ALL parameter is only valid for an INITIALIZE and UNINITIALIZE task.\n");
         const bool force = prepares && words.take("force");
         const std::string* password = same(name, "secureerase") && words.more() ? &words.word() : nullptr;
@@ -290,7 +290,7 @@ private:
             done(result);
             return result.getReturn() == retSuccess;
         });
-        return 5;
+        return cmdLibraryResult;
     }
 
     void listFailed(const AddrCollection& drives, const DriveTask& task) {
@@ -333,8 +333,7 @@ private:
         const auto scrubbed = [](const LogicalDrive& drive) { return !drive.isCreatedWithNoBuild() && !drive.isCreatedWithNoInit(); };
         std::string missing;
         for (const LogicalDrive* drive : each<LogicalDrive>(&adapter, true)) {
-            const bool served =
-                drive->getTesselWriteCacheSetting() == tesselWriteCacheEnabled || drive->getTesselSetting() == tesselEnabled;
+            const bool served = drive->getTesselWriteCacheSetting() == tesselOn || drive->getTesselSetting() == tesselOn;
             if (drive == &tessel || !served || scrubbed(*drive)) continue;
             missing += (missing.empty() ? "" : ",") + std::to_string(drive->getLogicalDriveID()) + " ";
         }

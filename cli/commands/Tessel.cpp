@@ -12,7 +12,6 @@ constexpr const char* notSupported = "The requested feature is not supported on 
 constexpr const char* dirtyData =
     "\nThis operation is not allowed because Tessel is having dirty data. Please disable the Tessel write-back caching on all logical "
     "devices and try later.\n\n";
-constexpr std::uint32_t yes = 2; // what the controller reports of the SSD cache device
 
 // What is asked before the write cache of a logical device is switched on.
 const char* writeCacheWarning(Adapter& adapter, const LogicalDrive* tessel) {
@@ -30,16 +29,18 @@ const char* writeCacheWarning(Adapter& adapter, const LogicalDrive* tessel) {
         "Do you wish to continue?\n\n";
     if (adapter.getFeature(featTessel3Supported) < 1) {
         const int backup = adapter.getBLBUStatus(), battery = adapter.getBatStatus();
-        const bool fails = adapter.IsBLBUPresent() ? backup == 3 || backup == 4 : battery == 3 || battery == 4 || battery == 6;
+        const bool fails = adapter.IsBLBUPresent()
+                               ? backup == blbuFailed || backup == blbuNotInstalled
+                               : battery == batteryNoInformation || battery == batteryNotInstalled || battery == batteryFailed;
         return fails ? withoutBattery : protectedByBattery;
     }
     if (!tessel) return "WARNING : Enabling writecache will not have any effect.Do you wish to continue?\n\n";
-    const bool single = tessel->getTesselWCNonRedundant() == yes, noBattery = tessel->getTesselWCNoBattery() == yes;
+    const bool single = tessel->getTesselWCNonRedundant() == tesselOn, noBattery = tessel->getTesselWCNoBattery() == tesselOn;
     if (single && noBattery)
         return "WARNING :You are trying to enable tessel writecache with non-Redundant array and with no Battery present. Tessel write "
                "cache will be active only when redundant Tessel container and Battery are present. Do you wish to continue?\n";
-    if (tessel->getTesselWriteCacheSetting() == yes) return protectedByBattery;
-    if (tessel->getTesselWCProtected() == yes)
+    if (tessel->getTesselWriteCacheSetting() == tesselOn) return protectedByBattery;
+    if (tessel->getTesselWCProtected() == tesselOn)
         return "WARNING :Enabling Tessel Write cache would not have immediate effect. Tessel status is protected.Do you wish to continue? "
                "\n\n";
     if (noBattery)
@@ -58,22 +59,23 @@ struct SetTessel : ZentFunction {
 
     int execute(Words& words) override {
         number = words.number();
+        enum : std::size_t { addToPool, removeFromPool, logical, clear, rate, threshold, balance };
         switch (words.choice({"ADDTOPOOL", "REMOVEFROMPOOL", "LOGICALDRIVE", "CLEAR", "FLUSHANDFETCHRATE", "DIRTYPAGETHRESHOLD",
                               "RWBALANCE", "NONREDUNDANTWC"})) {
-            case 0:
+            case addToPool:
                 return changePool(words, true);
-            case 1:
+            case removeFromPool:
                 return changePool(words, false);
-            case 2:
+            case logical:
                 loadLogicalDrives(words);
                 return changeLogicalDrives();
-            case 3:
+            case clear:
                 return clearPool(words);
-            case 4:
+            case rate:
                 return setRate(words);
-            case 5:
+            case threshold:
                 return setThreshold(words);
-            case 6:
+            case balance:
                 return setBalance(words);
             default:
                 return setNonRedundant(words);
@@ -89,11 +91,11 @@ private:
         const bool canWrite = adapter.getFeature(featTesselWriteCacheSupport) >= 1 || adapter.getFeature(featTessel3Supported) >= 1;
         if (!canWrite && adapter.getFeature(featTesselSupport) < 1) {
             print("Controller %d does not support Tessel read and write cache.\n", number);
-            throw Stop{19};
+            throw Stop{cmdNoTessel};
         }
         if (!canWrite && writes) {
             print("Controller %d does not support Tessel write cache.\n", number);
-            throw Stop{19};
+            throw Stop{cmdNoTessel};
         }
         return adapter;
     }
@@ -113,19 +115,26 @@ private:
     }
 
     int changePool(Words& words, bool add) {
-        if (!words.more()) throw Stop{3};
+        if (!words.more()) throw Stop{cmdInvalidArguments};
         const auto list = drives(words, "\nCannot use a drive multiple times\n");
         words.end();
 
         Adapter& adapter = cachingController();
         if (adapter.getFeature(featTessel3Supported) == 1) refuse("\nOperation is not supported for the current Tessel version.\n");
+        for (const DeviceId& id : list)
+            if (run.debug) print("Disk %d,%d scheduled for Tessel pool operation\n", id.channel, id.device);
         if (adapter.getFeature(featTesselWriteCacheSupport) && adapter.IsTesselDirty()) {
             print("%s", dirtyData);
-            return 1;
+            return cmdFailed;
         }
+        return changeDrives(adapter, list, add);
+    }
+
+    // One after another: a drive that fails does not stop the others.
+    int changeDrives(Adapter& adapter, const std::vector<DeviceId>& list, bool add) {
         std::uint32_t assigned = adapter.getNumTesselAssignedDrives();
         const std::uint32_t most = adapter.getMaxNumTesselAssignedDrives();
-        int failures = 0, code = 0;
+        int failures = 0, code = cmdCompleted;
         bool full = false, asked = false;
         for (const DeviceId& id : list) {
             if (const char* problem = poolProblem(id, adapter, add)) {
@@ -134,11 +143,7 @@ private:
                 continue;
             }
             if (add && assigned >= most) {
-                if (!full)
-                    print(
-                        "Tessel pool can support a maximum of %d SSD drives.\n"
-                        "Unable to add more SSD drives.\n",
-                        most);
+                if (!full) print("Tessel pool can support a maximum of %d SSD drives.\nUnable to add more SSD drives.\n", most);
                 full = true;
                 ++failures;
                 continue;
@@ -152,12 +157,12 @@ private:
             asked = true;
             AddrCollection one{at(adapter, id)};
             const Ret ret = add ? adapter.addDriveToTesselPool(one) : adapter.removeDriveFromTesselPool(one);
-            if (ret.getReturn() == 0) continue;
+            if (ret.getReturn() == retSuccess) continue;
             code = done(ret);
             ++failures;
             print("Disk %d, %d: %s", id.channel, id.device, getErrorMessage(run, ret).c_str());
         }
-        if (!asked) return 1;
+        if (!asked) return cmdFailed;
         if (failures) print("Warning:Requested operation could not be performed on %d disks.\n", failures);
         return code;
     }
@@ -173,7 +178,7 @@ private:
         constexpr int stillDirty = 639;
         if (ret.getAPIReturn() != stillDirty) return done(ret);
         print("%s", dirtyData);
-        return 1;
+        return cmdFailed;
     }
 
     // ---- Settings of the controller ----
@@ -199,7 +204,7 @@ private:
     }
 
     int setThreshold(Words& words) {
-        if (!words.more()) throw Stop{3};
+        if (!words.more()) throw Stop{cmdInvalidArguments};
         const std::uint32_t threshold = words.maybeNumber().value_or(0);
         if (threshold < 1 || threshold > 100) refuse("The Tessel dirty page threshold should be in between 1 to 100.\n");
         words.end();
@@ -230,8 +235,9 @@ private:
         needTessel(adapter);
         const LogicalDrive& tessel = tesselDevice(adapter);
         if (TesselWBCValidation(adapter) == tesselReady) refuse("Tessel container is redundant,this operation will have no effect\n");
-        if (on && tessel.getTesselWCNonRedundant() == yes) refuse("The Non-redundant Write caching for Tessel is already enabled\n");
-        if (!on && tessel.getTesselWCNonRedundant() == 1) refuse("The Non-redundant Write caching for Tessel is already disabled\n");
+        if (on && tessel.getTesselWCNonRedundant() == tesselOn) refuse("The Non-redundant Write caching for Tessel is already enabled\n");
+        if (!on && tessel.getTesselWCNonRedundant() == tesselOff)
+            refuse("The Non-redundant Write caching for Tessel is already disabled\n");
         return done(run.library->setTesselWrite(adapter.getAddr(), on));
     }
 
@@ -259,7 +265,7 @@ private:
         if (action != writePolicy) on = words.choice({"DISABLE", "ENABLE"});
         if (action == writePolicy || (action == writeCache && on && words.more() && words.choice({"TESSELWRITEPOLICY"}) == 0))
             loadPolicy(words);
-        if (all && (action != writeCache || on)) throw Stop{3};
+        if (all && (action != writeCache || on)) throw Stop{cmdInvalidArguments};
         words.end();
     }
 
@@ -286,12 +292,14 @@ private:
 
     int changeLogicalDrives() {
         Adapter& adapter = cachingController(action != readCache);
+        for (const std::uint32_t id : logicalDrives)
+            if (run.debug) print("logical device %d is being configured for TesselCaching\n", id);
         if (all) {
             needTessel(adapter);
             return done(run.library->setPreferredTesselWriteCache(adapter.getAddr(), tesselWriteCacheDisabled, tesselPolicyDefault));
         }
         const auto setting = action == writePolicy ? tesselWriteCacheChangePolicy : on ? tesselWriteCacheEnabled : tesselWriteCacheDisabled;
-        int failures = 0, code = 1;
+        int failures = 0, code = cmdFailed;
         bool asked = action == readCache && on; // the one change without a question
         for (const std::uint32_t id : logicalDrives) {
             print("\n");
@@ -309,7 +317,7 @@ private:
             const Ret ret = action == readCache
                                 ? run.library->setTesselPreferredCache(drive->getAddr(), on ? tesselEnabled : tesselDisabled)
                                 : run.library->setPreferredTesselWriteCache(drive->getAddr(), setting, policy);
-            failures += ret.getReturn() != 0;
+            failures += ret.getReturn() != retSuccess;
             code = done(ret);
         }
         if (failures && logicalDrives.size() > 1)

@@ -39,7 +39,7 @@ private:
     }
 
     EnumErrorTunableProfile profile(std::uint32_t typed) {
-        if (typed < 1 || typed > 3) invalid("Invalid profile# in the command.\n");
+        if (typed < errorTunableAggressive || typed > errorTunableRelaxed) invalid("Invalid profile# in the command.\n");
         return static_cast<EnumErrorTunableProfile>(typed);
     }
 
@@ -73,7 +73,7 @@ private:
         Adapter& adapter = tunableController();
         const EnumErrorTunableProfile shown = typed ? wanted : adapter.getErrorTunableProfileID();
         const Ret ret = run.library->getErrorTunableParam(adapter.getAddr(), shown, &params);
-        if (ret.getReturn() != 0) return done(ret);
+        if (ret.getReturn() != retSuccess) return done(ret);
         const Fields line{run.out};
         print("\n");
         line("Error Tunable Profile", "%s", getErrorTunableProfileString(shown));
@@ -81,7 +81,7 @@ private:
         for (int i = 0; i < parameterCount; ++i)
             if (has(i)) line(getErrorTunableParamString(i), "%d", params.values[i]);
         if (!hasAny()) print("%s", noParameters);
-        if (save && !saveParameters(path, shown)) return 2;
+        if (save && !saveParameters(path, shown)) return cmdAborted;
         return done(ret);
     }
 
@@ -144,16 +144,17 @@ struct Fairness : ZentFunction {
 
     int execute(Words& words) override {
         const std::uint32_t number = words.number();
+        enum : std::size_t { show, setMode, setWeights };
         const std::size_t what = words.choice({"GETPARAMS", "SETMODE", "SETPARAMS"});
-        const auto mode = static_cast<EnumFairnessMode>(what == 1 ? words.number() : 0);
+        const auto mode = static_cast<EnumFairnessMode>(what == setMode ? words.number() : 0);
         FairnessParamDetails weights; // those that are not named keep their values
-        if (what == 2) loadWeights(words, weights);
+        if (what == setWeights) loadWeights(words, weights);
 
         Adapter& adapter = controller(number);
         if (adapter.getFeature(featFairnessParamSupport) != 1) refuse("Fairness operations are not supported on controller %d.\n", number);
-        if (what != 0) return done(what == 1 ? adapter.setFairnessMode(mode) : adapter.setFairnessParameters(weights));
+        if (what != show) return done(what == setMode ? adapter.setFairnessMode(mode) : adapter.setFairnessParameters(weights));
         displayFairnessParameters(run, run.out, adapter);
-        return 0;
+        return cmdCompleted;
     }
 
 private:

@@ -173,7 +173,10 @@ void printHardDriveInformation(Out& out, HardDrive& drive) {
     line("Vendor", "%s", drive.getVendor());
     line("Model", "%s", drive.getModel());
     printSerialNumber(line, drive);
-    line("Device Type", "%s", drive.getInterfaceType() == 1 ? "SATA" : drive.getInterfaceType() == 4 ? "SAS" : "Unknown");
+    line("Device Type", "%s",
+         drive.getInterfaceType() == channelSATA  ? "SATA"
+         : drive.getInterfaceType() == channelSAS ? "SAS"
+                                                  : "Unknown");
     out.write("\n");
 }
 
@@ -182,7 +185,7 @@ Ret getSATAPhyErrorLog(Out& out, HardDrive& drive, bool allDevices) {
     command.initATAReadLogExt();
     const Ret result = drive.scsiPassThruCommand(command);
     if (command.getScsiStatus() != 0) return Ret(retFailure);
-    if (result.getReturn() == 0) printSATAPhyErrorLog(out, drive, command.getReadData(), allDevices);
+    if (result.getReturn() == retSuccess) printSATAPhyErrorLog(out, drive, command.getReadData(), allDevices);
     return result;
 }
 
@@ -191,5 +194,5 @@ Ret getSASPhyErrorLog(Out& out, HardDrive& drive, bool allDevices) {
     command.initLogSenseCommand(protocolPortPage);
     const Ret result = drive.scsiPassThruCommand(command);
     if (command.getScsiStatus() != 0) return Ret(retFailure);
-    return result.getReturn() == 0 ? printSASPhyErrorLog(out, drive, command.getReadData(), allDevices) : result;
+    return result.getReturn() == retSuccess ? printSASPhyErrorLog(out, drive, command.getReadData(), allDevices) : result;
 }

@@ -77,6 +77,7 @@ std::vector<LogParameter> logParameters(const Buffer& page); // stops at the rec
 
 // ---- SMP responses (ShowSmp.cpp) ----
 
+enum SMPFunction : unsigned char { smpReportGeneral = 0x00, smpReportManufacturer = 0x01, smpDiscover = 0x10, smpReportPhyErrorLog = 0x11 };
 bool validateSMPResponse(Run& run, const Buffer& response); // false: it has said why
 void printSMPResponse(Out& out, unsigned char function, const Buffer& response, bool ascii, bool raw);
 
@@ -93,7 +94,7 @@ void printLogicalDriveSection(Run& run, Out& out, Adapter& adapter, std::optiona
 void printPhysicalDeviceSection(Run& run, Out& out, Adapter& adapter);
 void printTesselSection(Run& run, Out& out, Adapter& adapter);
 
-// PhyErrorLog.cpp: reads which expanders there are, for the list in the controller object; all PHYs of one expander, -9 when it
+// PhyErrorLog.cpp: reads which expanders there are, for the list in the controller object; all PHYs of one expander, retFailure when it
 // refuses; one of several drives by its interface type, with the line for another one, a failed drive or a failure.
 Ret findExpanders(Adapter& adapter);
 Ret printExpanderPhyLogs(Run& run, Out& out, Adapter& adapter, std::uint32_t expander);

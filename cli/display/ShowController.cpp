@@ -42,7 +42,7 @@ void printStayAwake(const Fields& line, const Adapter& adapter, bool hba) {
 void printDeviceCounts(const Fields& line, Adapter& adapter, bool hba) {
     if (!hba) {
         line("Defunct disk drive count", "%d", static_cast<int>(std::ranges::count_if(adapter.hardDrives, [](const HardDrive* drive) {
-                 return drive->getState() == driveFailed && (drive->getDeviceID() & 0xffff) != 255;
+                 return drive->getState() == driveFailed && !isMissing(*drive);
              })));
     }
     int all = 0, failed = 0, degraded = 0;
@@ -63,7 +63,7 @@ void printSettings(const Fields& line, Adapter& adapter, bool hba) {
         line("Performance Mode", "%s", hba ? "NA" : getPerfModeString(adapter.getPerformanceMode()));
     constexpr const char* buses[] = {"unknown", "PCI", "PCI-X", "PCIe"};
     const int bus = adapter.getHostBusType();
-    line("Host bus type", "%s", bus >= 0 && bus <= 3 ? buses[bus] : "NA");
+    line("Host bus type", "%s", bus >= hostBusUnknown && bus <= hostBusPCIe ? buses[bus] : "NA");
     if (adapter.getHostBusSpeed() != static_cast<int>(kUnset)) line("Host bus speed", "%d MHz", adapter.getHostBusSpeed());
     if (adapter.getHostBusLinkWidth() != static_cast<int>(kUnset))
         line("Host bus link width", "%d bit(s)/link(s)", adapter.getHostBusLinkWidth());
@@ -173,7 +173,7 @@ bool isInVolumeMode(const Adapter& adapter) {
 void printAdapter(Run& run, Out& out, Adapter& adapter) {
     const Fields line{out};
     const int status = adapter.getAdapterStatus();
-    if (adapter.getFeature(featDDRCachePreservation) && status == controllerOptimal && adapter.getDDRCacheState() == 1) {
+    if (adapter.getFeature(featDDRCachePreservation) && status == controllerOptimal && adapter.getDDRCacheState() == ddrCachePreserved) {
         line("Controller Status", "Cache Preserved (%d percent)", adapter.getTotalDDRCachePreservedPercentage());
     } else {
         line("Controller Status", "%s", getAdapterStatus(status));
@@ -190,7 +190,7 @@ void printAdapter(Run& run, Out& out, Adapter& adapter) {
         printBLBU(run, out, adapter);
     } else if (adapter.getFeature(featSuperCapManager)) {
         printGreenBackup(run, out, adapter);
-    } else if (adapter.getBatStatus() != 3) { // 3: the controller tells nothing of one
+    } else if (adapter.getBatStatus() != batteryNoInformation) {
         printBattery(run, out, adapter);
     }
 }
@@ -237,16 +237,17 @@ void printBLBU(Run&, Out& out, Adapter& adapter) {
     constexpr const char* texts[] = {"YRN Status Unknown", "YRN Optimal", "YRN Charging / Not Ready", "YRN Failed", "YRN not installed"};
     const int status = adapter.getBLBUStatus();
     printSubsection(out, "Controller YRN Information");
-    if (status >= 0 && status <= 4) Fields{out}("Status", "%s", texts[status]);
+    if (status >= blbuUnknown && status <= blbuNotInstalled) Fields{out}("Status", "%s", texts[status]);
 }
 
 void printBattery(Run& run, Out& out, Adapter& adapter) {
     constexpr const char* texts[] = {"Not Installed", "Optimal",          "Failed",           "Charging",
-                                     "Discharging",   "Maintenance mode", "Charging disabled"}; // from 4 on
+                                     "Discharging",   "Maintenance mode", "Charging disabled"};
     const Fields line{out};
     const int status = adapter.getBatStatus();
     printSubsection(out, "Controller Battery Information");
-    line("Status", "%s", status >= batteryNotInstalled && status <= batteryChargingDisabled ? texts[status - 4] : "Unknown");
+    line("Status", "%s",
+         status >= batteryNotInstalled && status <= batteryChargingDisabled ? texts[status - batteryNotInstalled] : "Unknown");
     if (status == batteryNotInstalled || status == batteryFailed) return;
 
     const std::int64_t full = adapter.getBatFullCapacity(), left = adapter.getBatRemainingCapacity(), draw = adapter.getBatCurrentDraw();
@@ -282,7 +283,7 @@ void displayFairnessParameters(Run& run, Out& out, Adapter& adapter) {
     const int mode = adapter.getFairnessMode();
     run.out.write("\n");
     Fields{out}("Fairness Mode", "%s", getFairnessModeString(mode));
-    if (mode == 0 || mode == fairnessDisabled) return;
+    if (mode == fairnessInvalid || mode == fairnessDisabled) return;
     run.out.write("\n");
     if (adapter.getFeature(featFairnessParamSupport) != 1) return;
     const Fields line{out, 2};

@@ -124,8 +124,8 @@ void printHardDrive(const Fields& line, const Adapter& adapter, HardDrive& drive
     } else {
         line("Temperature", "Not Supported");
     }
-    constexpr int sata = 1;
-    if (drive.getInterfaceType() == sata && adapter.isSataNCQSupported()) line("NCQ status", "%s", enabled(drive.IsSataNCQEnabled()));
+    if (drive.getInterfaceType() == channelSATA && adapter.isSataNCQSupported())
+        line("NCQ status", "%s", enabled(drive.IsSataNCQEnabled()));
 }
 
 void printEnclosureIdentity(const Fields& line, SES2EnclosureDevice& enclosure) {
@@ -182,7 +182,10 @@ void printTemperatures(const Fields& line, const SES2EnclosureDevice& enclosure,
         }
     }
     const std::uint32_t speaker = enclosure.getSpeakerStatus();
-    line("Speaker status", "%s", speaker >= 1 && speaker <= 3 ? "Off" : speaker == 4 || speaker == 5 ? "On" : "Not available");
+    line("Speaker status", "%s",
+         speaker >= alarmOn && speaker <= alarmSilence          ? "Off"
+         : speaker == alarmTest || speaker == alarmSoundStopped ? "On"
+                                                                : "Not available");
 }
 void printTemperatures(const Fields& line, const Enclosure& enclosure, int) {
     line("Temperature status", "%s", enclosure.isTempOutOfRange() ? "Abnormal" : "Normal");
@@ -262,8 +265,7 @@ void printPhysicalDevice(Run& run, Out& out, Adapter& adapter, PhysicalDevice& d
     if (speed != static_cast<int>(kUnset)) line("Transfer Speed", "%s", failed ? "Failed" : getTransferSpeed(speed));
     printAddress(line, "Reported Channel,Device(T:L)", device);
     printLocation(run, line, adapter, device);
-    constexpr int portChannel = 5;
-    if (device.getChannel() && device.getChannel()->getChannelType() == portChannel &&
+    if (device.getChannel() && device.getChannel()->getChannelType() == channelSATAPort &&
         device.getSataPortNumber() != static_cast<int>(kUnset))
         line("SATA Port", "%d", device.getSataPortNumber());
     printIdentity(line, device);
@@ -298,7 +300,7 @@ void printChannel(Run& run, Out& out, Adapter& adapter, Channel& channel) {
     if (scsi) out.print("      Initiator at SCSI ID %d\n", static_cast<SCSIChannel&>(channel).getInitiatorID());
     bool any = false;
     for (PhysicalDevice* device : each<PhysicalDevice>(&channel, true)) {
-        if ((device->getDeviceID() & 0xffff) == 255) continue;
+        if (isMissing(*device)) continue;
         printAny(run, out, adapter, *device, -1);
         any = true;
     }

@@ -72,9 +72,9 @@ void printCaches(const Fields& line, LogicalDrive& drive) {
     const int wanted = drive.getTesselWriteCachePreferredSetting();
     line("Tessel write cache setting", "%s", getTesselWriteCachePreferredSettingString(wanted));
     line("Tessel write cache status", "%s",
-         drive.getTesselWriteCacheSetting() == 2 ? "On"
-         : drive.getTesselWCProtected() == 2     ? "Protected"
-                                                 : "Off");
+         drive.getTesselWriteCacheSetting() == tesselOn ? "On"
+         : drive.getTesselWCProtected() == tesselOn     ? "Protected"
+                                                        : "Off");
     if (wanted == tesselWriteCacheEnabled)
         line("Tessel write cache policy", "%s", getTesselWriteCachePolicySettingString(drive.getTesselWriteCachePolicySetting()));
 }
@@ -147,8 +147,8 @@ void printLiveState(Run& run, const Fields& line, LogicalDrive& drive) {
         std::ranges::none_of(all, [&](const LogicalDrive* other) { return other->getLogicalDriveID() < drive.getLogicalDriveID(); });
     line("Bootable", "%s", yesNo(first));
     printFailedStripes(run, line, drive);
-    if (drive.getSnapshotType() == 1 || drive.getSnapshotType() == 2)
-        line("Snapshot type", "%s", drive.getSnapshotType() == 1 ? "Parent" : "Child");
+    if (drive.getSnapshotType() == snapshotParent || drive.getSnapshotType() == snapshotChild)
+        line("Snapshot type", "%s", drive.getSnapshotType() == snapshotParent ? "Parent" : "Child");
     printPower(line, drive);
     printQorSegmentStatus(run, line.out, drive);
 }
@@ -163,10 +163,10 @@ std::string memberText(const Chunk& chunk) {
     const auto& device = static_cast<const PhysicalDevice&>(*object);
     const bool failed = device.getState() == driveFailed;
     const std::optional<Place> place = placeOf(device);
-    if ((device.getDeviceID() & 0xffff) == 255 || (failed && !place)) return "Missing";
+    if (isMissing(device) || (failed && !place)) return "Missing";
 
     const int state = chunk.getChunkState();
-    std::string text = failed ? "Missing" : state >= 0 && state <= 2 ? states[state] : "Unknown";
+    std::string text = failed ? "Missing" : state >= chunkPresent && state <= chunkInconsistent ? states[state] : "Unknown";
     text += formatted(" (Controller:%d", chunk.getAdapterID() + 1);
     if (place) text += formatted(",%s:%d,%s:%d", place->unit, place->number, place->part, place->partNumber);
     if (!place || place->part == std::string_view("Port"))
@@ -196,7 +196,7 @@ void printLogicalDrive(Run& run, Out& out, LogicalDrive& drive) {
         line("Additional details", "Initialized with Build/Clear");
     }
     if (level == raidLevel5EE) line("Status of RAID 5EE", "%s", getRaid5EEState(drive.getRaid5EEState()));
-    if (!isInVolumeMode(adapter) && adapter.getFeature(featTessel3Supported) && drive.getTesselWriteCacheSetting() == 2) {
+    if (!isInVolumeMode(adapter) && adapter.getFeature(featTessel3Supported) && drive.getTesselWriteCacheSetting() == tesselOn) {
         constexpr int dirty = 639, clean = 640;
         const int answer = drive.isTesselHasDirtyData().getAPIReturn();
         if (answer == dirty || answer == clean) line("Tessel Status", "%s", answer == dirty ? "Dirty" : "Clean");
@@ -228,11 +228,11 @@ void printTessel(Run& run, Out& out, LogicalDrive& tessel) {
     line("Size", "%s MB", u64ToString(isLive(tessel) ? tessel.getDataSpace() / 2048 : tessel.getDataSpace()).c_str());
     printStripe(line, tessel);
     line("Tessel write cache status", "%s",
-         tessel.getTesselWriteCacheSetting() == 2 ? "On"
-         : tessel.getTesselWCProtected() == 2     ? "Protected"
-         : tessel.getTesselWCNoBattery() == 2     ? "Disabled (No Battery Protection)"
-         : tessel.getTesselWCNonRedundant() == 2  ? "Off (Non Redundant Tessel Container)"
-                                                  : "Off");
+         tessel.getTesselWriteCacheSetting() == tesselOn ? "On"
+         : tessel.getTesselWCProtected() == tesselOn     ? "Protected"
+         : tessel.getTesselWCNoBattery() == tesselOn     ? "Disabled (No Battery Protection)"
+         : tessel.getTesselWCNonRedundant() == tesselOn  ? "Off (Non Redundant Tessel Container)"
+                                                         : "Off");
     printSpares(line, tessel);
     if (!isLive(tessel)) return;
     printFailedStripes(run, line, tessel);

@@ -80,10 +80,10 @@ constexpr struct {
     std::uint32_t size; // that the decoder needs
     void (*print)(Out&, const Buffer&);
 } decoders[] = {
-    {0x00, 10, printSMPReportGeneralResponse},
-    {0x01, 51, printSMPReportManufacturerResponse},
-    {0x10, 44, printSMPDiscoverFunctionResponse},
-    {0x11, 28, printSMPPhyErrorLogResponse},
+    {smpReportGeneral, 10, printSMPReportGeneralResponse},
+    {smpReportManufacturer, 51, printSMPReportManufacturerResponse},
+    {smpDiscover, 44, printSMPDiscoverFunctionResponse},
+    {smpReportPhyErrorLog, 28, printSMPPhyErrorLogResponse},
 };
 
 // Rows of 16 bytes with their offset; the printable characters beside them when they are wanted.
@@ -125,7 +125,7 @@ void printSMPResponse(Out& out, unsigned char function, const Buffer& response, 
     if (decoder == std::end(decoders)) {
         ascii = false;
     } else {
-        raw = raw && function != 0x01; // that one is always decoded
+        raw = raw && function != smpReportManufacturer; // that one is always decoded
         if (!raw && response.Size() >= decoder->size) {
             decoder->print(out, response);
             out.write("\n");

@@ -4,6 +4,7 @@
 #include <initializer_list>
 
 #include "cli/Out.h"
+#include "storlib/util/ModelEnums.h"
 #include "storlib/util/StorTypes.h"
 
 namespace {
@@ -29,7 +30,10 @@ const char* getAdapterStatus(int value) {
                 {"Optimal", "Failed", "Passive", "Removed", "Signature Error", "Inaccessible", "Unknown", "Down", "Driver Update Required"},
                 "Unknown");
 }
-const char* getLogicalSubState(int value) { return pick(value, {{5, "Uninitialized"}, {6, "Clearing"}, {7, "Impacted"}}, "Unknown"); }
+const char* getLogicalSubState(int value) {
+    return pick(value, {{subStateUninitialized, "Uninitialized"}, {subStateClearing, "Clearing"}, {subStateImpacted, "Impacted"}},
+                "Unknown");
+}
 const char* getPhysicalState(int value) {
     return pick(value,
                 {"Ready", "Online", "Failed", "Standby", "Hot Spare", "Rebuilding", "Partitioned", "Does Not Exist", "Unsupported",
@@ -86,37 +90,37 @@ const char* getSES2TempSensorState(int value) {
 }
 const char* getTransferSpeed(int value) {
     return pick(value,
-                {{1, "Basic SCSI"},
-                 {2, "SCSI 2"},
-                 {3, "Fast SCSI 2"},
-                 {4, "Ultra SCSI"},
-                 {5, "Ultra2 SCSI"},
-                 {6, "Ultra160"},
-                 {7, "Ultra320"},
-                 {300, "SATA 1.5 Gb/s"},
-                 {301, "SATA 3.0 Gb/s"},
-                 {302, "SATA 6.0 Gb/s"},
-                 {303, "SATA 12.0 Gb/s"},
-                 {400, "SAS 1.5 Gb/s"},
-                 {401, "SAS 3.0 Gb/s"},
-                 {402, "SAS 6.0 Gb/s"},
-                 {403, "SAS 12.0 Gb/s"},
-                 {500, "SATA on SAS 1.5 Gb/s"},
-                 {501, "SATA on SAS 3.0 Gb/s"},
-                 {502, "SATA on SAS 6.0 Gb/s"},
-                 {503, "SATA on SAS 12.0 Gb/s"}},
+                {{speedScsiBasic, "Basic SCSI"},
+                 {speedScsi2, "SCSI 2"},
+                 {speedScsiFast2, "Fast SCSI 2"},
+                 {speedScsiUltra, "Ultra SCSI"},
+                 {speedScsiUltra2, "Ultra2 SCSI"},
+                 {speedScsiUltra160, "Ultra160"},
+                 {speedScsiUltra320, "Ultra320"},
+                 {speedSata1_5, "SATA 1.5 Gb/s"},
+                 {speedSata3, "SATA 3.0 Gb/s"},
+                 {speedSata6, "SATA 6.0 Gb/s"},
+                 {speedSata12, "SATA 12.0 Gb/s"},
+                 {speedSas1_5, "SAS 1.5 Gb/s"},
+                 {speedSas3, "SAS 3.0 Gb/s"},
+                 {speedSas6, "SAS 6.0 Gb/s"},
+                 {speedSas12, "SAS 12.0 Gb/s"},
+                 {speedSataOnSas1_5, "SATA on SAS 1.5 Gb/s"},
+                 {speedSataOnSas3, "SATA on SAS 3.0 Gb/s"},
+                 {speedSataOnSas6, "SATA on SAS 6.0 Gb/s"},
+                 {speedSataOnSas12, "SATA on SAS 12.0 Gb/s"}},
                 "Unknown");
 }
 const char* getDeviceType(int value) {
     return pick(value,
-                {{0, "Hard drive"},
-                 {1, "Tape drive"},
-                 {3, "Enclosure"},
-                 {5, "CD ROM"},
-                 {7, "Optical"},
-                 {8, "Media changer"},
-                 {12, "Storage array controller"},
-                 {13, "Enclosure services device"}},
+                {{deviceDisk, "Hard drive"},
+                 {deviceTape, "Tape drive"},
+                 {deviceProcessor, "Enclosure"},
+                 {deviceCD, "CD ROM"},
+                 {deviceOptical, "Optical"},
+                 {deviceChanger, "Media changer"},
+                 {deviceStorageArray, "Storage array controller"},
+                 {deviceEnclosure, "Enclosure services device"}},
                 "Unknown");
 }
 const char* getBlockSizeString(std::uint32_t bytes) { return bytes == 512 ? "512 Bytes" : bytes == 4096 ? "4K" : "Unknown"; }
@@ -184,7 +188,9 @@ const char* getFairnessModeString(int value) {
 }
 
 const char* getLogicalState(int state, int subState) {
-    if ((state == 1 && (subState == 5 || subState == 6)) || (state == 2 && subState == 7)) return getLogicalSubState(subState);
+    if ((state == logicalFailed && (subState == subStateUninitialized || subState == subStateClearing)) ||
+        (state == logicalOptimal && subState == subStateImpacted))
+        return getLogicalSubState(subState);
     return pick(state,
                 {"Does Not Exist", "Failed", "Optimal", "Degraded", "Logical device Reconfiguring", "System", "Degraded, Reconfiguring",
                  "Degraded, System", "Suboptimal, Fault Tolerant", "Suboptimal, Reconfiguring", "Suboptimal, System",
@@ -193,7 +199,7 @@ const char* getLogicalState(int state, int subState) {
 }
 
 const char* getTaskType(int value, const Addr& address) {
-    if (value == 4 && address.getLogicalDriveID() == kUnset) return "Background consistency check";
+    if (value == taskBuildVerify && address.getLogicalDriveID() == kUnset) return "Background consistency check";
     return pick(value,
                 {"None", "Clear", "Format", "Verify with fix", "Build/Verify", "Verify", "Rebuild", "Reconfiguration", "Snapshot",
                  "Copyback", "Compacting", "Expanding", "Backup Snapshot", "Secure Erase", "Unknown", "Unknown", "Flush", "Coherency check",

@@ -14,7 +14,7 @@ Answer executeCommand(std::vector<std::string> words, bool warningFlag, const st
     }
 
     Answer answer;
-    answer.value = 1;
+    answer.value = exitFailed;
     if (prepare(run)) {
         say("Invoking executeOrShowHelp");
         const int code = executeOrShowHelp(run);

@@ -5,9 +5,11 @@
 #include <string>
 #include <vector>
 
+#include "cli/DispatchCode.h"
+
 struct Answer {
-    int value = 0;       // 0: completed
-    int warningType = 0; // 1: the text ends in a question; 2: the command started something that a later one ends
+    int value = exitCompleted;
+    int warningType = warningNone;
     std::string text;
 };
 

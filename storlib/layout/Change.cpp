@@ -105,7 +105,7 @@ std::uint32_t getMinChunksAllowed(const Limits& limits, const Source& source, co
 
 std::uint64_t calculateMaxDataSize(std::uint64_t blocks, std::uint32_t drives, EnumRaidLevel level, std::uint32_t legs) {
     if (!drives || !legs) return 0;
-    switch (static_cast<int>(level)) {
+    switch (level) {
         case raidLevel0:
         case raidLevel00:
         case raidLevelSpannedVolume:
@@ -116,8 +116,8 @@ std::uint64_t calculateMaxDataSize(std::uint64_t blocks, std::uint32_t drives, E
         case raidLevel10:
         case raidLevel1E0:
             return blocks / 2;
-        case 3:
-        case 4:
+        case raidLevel3:
+        case raidLevel4:
         case raidLevel5:
             return blocks * (drives - 1) / drives;
         case raidLevel5EE:
@@ -173,7 +173,7 @@ int planChange(const Limits& limits, const Policy& policy, const Source& source,
     if (calculateMaxDataSize(result.segment * drives, drives, request.level, result.legs) < source.blocks)
         return result.code = kTargetTooSmall;
     if (kind == Kind::Mirror && request.level == raidLevelSimpleVolume) result.chunks[0].setNumBlocks(0);
-    return 0;
+    return kNoError;
 }
 
 } // namespace layout

@@ -34,8 +34,6 @@ struct Change {
 Change changeOf(const Limits& limits, const Source& source, const Request& target);
 
 // `plan` for a change. Where the size cannot change it is the source's; a mirror places only its new drive, or nothing.
-// kTargetTooSmall: the target would not hold the source's data.
-inline constexpr int kTargetTooSmall = -1;
 int planChange(const Limits& limits, const Policy& policy, const Source& source, const Request& target, Plan& plan);
 
 std::string getRLMFeature(EnumRaidLevel source, EnumRaidLevel target); // name of the capability; empty: none

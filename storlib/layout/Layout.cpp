@@ -26,25 +26,25 @@ struct Level {
 
 // clang-format off
 constexpr Level kLevels[] = {
-    {2, 0, featRaid0, 13, &Limits::maxRaid0Members, true},
-    {2, 0, featRaid1, 14, nullptr, true},                             // exactly 2 drives
-    {3, 0, featRaid1E, 16, &Limits::maxRaid1EMembers, true},
+    {2, 0, featRaid0, limitRaid0, &Limits::maxRaid0Members, true},
+    {2, 0, featRaid1, limitRaid1, nullptr, true},                     // exactly 2 drives
+    {3, 0, featRaid1E, limitRaid1E, &Limits::maxRaid1EMembers, true},
     {3}, {3},
-    {3, 0, featRaid5, 17, &Limits::maxRaid5Members, true},
+    {3, 0, featRaid5, limitRaid5, &Limits::maxRaid5Members, true},
     {4},
     {4, 0, featRaid5EE, -1, &Limits::maxRaid5EEMembers, true},
     {2},
-    {4, 2, featRaid10, 15, &Limits::maxLogicalDriveMembers, true},
+    {4, 2, featRaid10, limitRaid10, &Limits::maxLogicalDriveMembers, true},
     {6},
-    {6, 3, featRaid50, 18, &Limits::maxLogicalDriveMembers, true},
+    {6, 3, featRaid50, limitRaid50, &Limits::maxLogicalDriveMembers, true},
     {2},
     {2, 0, featSpannedVolume, -1, &Limits::maxSpannedVolumeMembers, true},
     {2, 0, featRaidVolume, -1, &Limits::maxRaidVolumeMembers, false},  // made of logical drives
-    {1, 0, featMaxIndex, 12, &Limits::maxSpannedVolumeMembers, true},
-    {4, 0, featRaid6, 19, &Limits::maxRaid6Members, true},
-    {8, 4, featRaid60, 20, nullptr, true},                            // 16 drives in a leg
-    {4, 0, featRaid6RS, 19, &Limits::maxLogicalDriveMembers, true},
-    {8, 4, featRaid60RS, 20, nullptr, true},
+    {1, 0, featMaxIndex, limitSimpleVolumes, &Limits::maxSpannedVolumeMembers, true},
+    {4, 0, featRaid6, limitRaid6, &Limits::maxRaid6Members, true},
+    {8, 4, featRaid60, limitRaid60, nullptr, true},                   // 16 drives in a leg
+    {4, 0, featRaid6RS, limitRaid6, &Limits::maxLogicalDriveMembers, true},
+    {8, 4, featRaid60RS, limitRaid60, nullptr, true},
 };
 
 // RAID 6 with XOR parity from 4 drives up: parity and data stripes of a cycle.
@@ -72,7 +72,7 @@ std::uint64_t divideUp(std::uint64_t size, std::uint64_t by) { return (size + by
 
 int refuse(Plan& plan, Reason reason) {
     plan.reason = reason;
-    return 4;
+    return kUnusableDrive;
 }
 
 } // namespace
@@ -111,15 +111,15 @@ Cycle get_raid6_params(std::uint32_t drives, EnumRaidLevel level) {
 
 int check_raid_limits(std::uint32_t drives, std::uint32_t stripe, EnumRaidLevel level) {
     Cycle cycle = get_raid6_params(drives, level);
-    if (!cycle.data) return 1;
-    return std::uint64_t(cycle.parity + cycle.data) * stripe > kMaxCycle ? 5 : 0;
+    if (!cycle.data) return kWrongDriveCount;
+    return std::uint64_t(cycle.parity + cycle.data) * stripe > kMaxCycle ? kCycleTooLarge : kNoError;
 }
 
 int set_raid_chunksize(std::uint64_t size, std::uint64_t& segment, std::uint32_t drives, EnumRaidLevel level) {
     Cycle cycle = get_raid6_params(drives, level);
-    if (!cycle.data) return 1;
+    if (!cycle.data) return kWrongDriveCount;
     segment = size / cycle.data * (cycle.parity + cycle.data) / drives;
-    return 0;
+    return kNoError;
 }
 
 std::uint32_t getMaxRaidStripeSize(std::uint32_t parity, std::uint32_t data) {
@@ -130,14 +130,14 @@ std::uint32_t getMaxRaidStripeSize(std::uint32_t parity, std::uint32_t data) {
 }
 
 std::uint64_t paritySpace(EnumRaidLevel level, std::uint64_t segment, std::uint32_t drives, Cycle cycle) {
-    switch (static_cast<int>(level)) {
-        case 1:
-        case 3:
-        case 4:
-        case 5:
-        case 7:
-        case 9:
-        case 11:
+    switch (level) {
+        case raidLevel1:
+        case raidLevel3:
+        case raidLevel4:
+        case raidLevel5:
+        case raidLevel5EE:
+        case raidLevel10:
+        case raidLevel50:
             return segment;
         case raidLevel1E:
             return drives * segment / 2;
@@ -170,60 +170,61 @@ int checkDrives(const Limits& limits, const Policy& policy, const Request& reque
     for (const auto& drive : request.drives) {
         if (!drive) return refuse(plan, Reason::Missing);
         if (drive->pooled && !policy.takePooled) return refuse(plan, Reason::Pooled);
-        if ((policy.countChildren ? drive->children : drive->segments) > policy.mostChunks) return 8;
+        if ((policy.countChildren ? drive->children : drive->segments) > policy.mostChunks) return kDriveFull;
         const Drive& first = *request.drives.front();
-        if (!limits.has(feat4KSupport) && drive->blockSize == 4096) return 11;
-        if (limits.has(feat4KSupport) && drive->blockSize != first.blockSize) return 10;
-        if (drive->interfaceType != first.interfaceType && !limits.has(featMixedArrays)) return 6;
+        if (!limits.has(feat4KSupport) && drive->blockSize == 4096) return kNo4KSupport;
+        if (limits.has(feat4KSupport) && drive->blockSize != first.blockSize) return kMixedBlockSizes;
+        if (drive->interfaceType != first.interfaceType && !limits.has(featMixedArrays)) return kMixedInterfaces;
         plan.chunks.emplace_back(drive->channel, drive->device, 0, 0, 0, chunkSegment);
     }
-    return 0;
+    return kNoError;
 }
 
 int checkCount(const Limits&, const Policy& policy, const Request& request, Plan&) {
-    if (request.blocks && request.blocks < policy.leastBlocks) return 3;
+    if (request.blocks && request.blocks < policy.leastBlocks) return kTooSmall;
     const auto drives = static_cast<std::uint32_t>(request.drives.size());
     const Level& level = levelOf(request.level);
-    if (!level.hasLayout || drives < getMinChunks(request.level, request.legs)) return 1;
-    if (request.change && (request.level == raidLevel1 || request.level == raidLevelSimpleVolume) && drives != level.fewest) return 1;
-    if (request.level == raidLevel10) return drives % 2;
-    if (level.perLeg && (request.legs < 2 || drives % request.legs || drives / request.legs < level.perLeg)) return 1;
-    return 0;
+    if (!level.hasLayout || drives < getMinChunks(request.level, request.legs)) return kWrongDriveCount;
+    if (request.change && (request.level == raidLevel1 || request.level == raidLevelSimpleVolume) && drives != level.fewest)
+        return kWrongDriveCount;
+    if (request.level == raidLevel10) return drives % 2 ? kWrongDriveCount : kNoError;
+    if (level.perLeg && (request.legs < 2 || drives % request.legs || drives / request.legs < level.perLeg)) return kWrongDriveCount;
+    return kNoError;
 }
 
 int setSpannedArrays(const Limits&, const Policy&, const Request& request, Plan& plan) {
-    if (!levelOf(request.level).perLeg) return 0;
+    if (!levelOf(request.level).perLeg) return kNoError;
     const auto drives = static_cast<std::uint32_t>(plan.chunks.size());
     plan.legs = request.level != raidLevel10 ? request.legs : drives < 6 ? 2 : drives / 2;
-    if (!plan.legs || drives < plan.legs) return -30;
+    if (!plan.legs || drives < plan.legs) return kNoLegs;
     for (std::uint32_t i = 0; i < drives; ++i) plan.chunks[i].setGroupNum(i / (drives / plan.legs));
-    return 0;
+    return kNoError;
 }
 
 int configEnclRedundancy(const Limits&, const Policy&, const Request& request, Plan& plan) {
-    if (!levelOf(request.level).perLeg || request.change) return 3;
+    if (!levelOf(request.level).perLeg || request.change) return kUnfitEnclosures;
     plan.perEnclosure = {};
     for (const auto& drive : request.drives) {
-        if (!drive || drive->enclosure >= plan.perEnclosure.size()) return 1;
+        if (!drive || drive->enclosure >= plan.perEnclosure.size()) return kUnknownEnclosure;
         ++plan.perEnclosure[drive->enclosure];
     }
     const std::uint32_t legs = *std::max_element(plan.perEnclosure.begin(), plan.perEnclosure.end());
     std::uint32_t enclosures = 0;
     for (std::uint32_t drives : plan.perEnclosure) {
-        if (drives && drives != legs) return 2;
+        if (drives && drives != legs) return kUnevenEnclosures;
         enclosures += drives != 0;
     }
     bool fits = request.level == raidLevel10 ? enclosures == 2 : enclosures >= levelOf(request.level).perLeg;
-    if (!fits || legs < 2 || (request.legsGiven && request.level != raidLevel10 && legs != request.legs)) return 3;
+    if (!fits || legs < 2 || (request.legsGiven && request.level != raidLevel10 && legs != request.legs)) return kUnfitEnclosures;
     plan.legs = legs;
     auto left = plan.perEnclosure;
     for (std::size_t i = 0; i < plan.chunks.size(); ++i) plan.chunks[i].setGroupNum(--left[request.drives[i]->enclosure]);
-    return 0;
+    return kSpread;
 }
 
 int checkStripeCycle(const Limits&, const Policy& policy, const Request& request, Plan& plan) {
     const EnumRaidLevel leg = levelOfLeg(request.level);
-    if (leg != raidLevel6 && leg != raidLevel6RS && !(leg == raidLevel5 && policy.raid5Cycle)) return 0;
+    if (leg != raidLevel6 && leg != raidLevel6RS && !(leg == raidLevel5 && policy.raid5Cycle)) return kNoError;
     const auto drives = static_cast<std::uint32_t>(request.drives.size()) / plan.legs;
     plan.cycle = get_raid6_params(drives, leg);
     plan.largestStripe = getMaxRaidStripeSize(plan.cycle.parity, plan.cycle.data);
@@ -231,16 +232,16 @@ int checkStripeCycle(const Limits&, const Policy& policy, const Request& request
 }
 
 int checkJbods(const Limits&, const Policy&, const Request& request, Plan& plan) {
-    if (std::none_of(request.drives.begin(), request.drives.end(), [](const auto& drive) { return drive && drive->jbod; })) return 0;
+    if (std::none_of(request.drives.begin(), request.drives.end(), [](const auto& drive) { return drive && drive->jbod; })) return kNoError;
     if (request.level != raidLevelSimpleVolume) return refuse(plan, Reason::JbodLevel);
-    return request.drives.size() == 1 ? 0 : refuse(plan, Reason::SeveralJbods);
+    return request.drives.size() == 1 ? kNoError : refuse(plan, Reason::SeveralJbods);
 }
 
 int calculateChunkSize(const Limits&, const Policy&, const Request& request, Plan& plan) {
     const std::uint64_t size = request.blocks;
     const auto drives = static_cast<std::uint32_t>(request.drives.size());
     std::uint64_t& segment = plan.unaligned;
-    if (!levelOf(request.level).hasLayout || drives < getMinimumDriveCount(request.level)) return 1;
+    if (!levelOf(request.level).hasLayout || drives < getMinimumDriveCount(request.level)) return kWrongDriveCount;
     switch (request.level) {
         case raidLevel0:
             segment = divideUp(size, drives);
@@ -272,7 +273,7 @@ int calculateChunkSize(const Limits&, const Policy&, const Request& request, Pla
         default:
             segment = size;
     }
-    return 0;
+    return kNoError;
 }
 
 int alignChunkSizeWithStripeSize(const Limits&, const Policy&, const Request& request, Plan& plan) {
@@ -282,7 +283,7 @@ int alignChunkSizeWithStripeSize(const Limits&, const Policy&, const Request& re
     const auto drives = static_cast<std::uint32_t>(request.drives.size());
     if (request.change && calculateMaxDataSize(plan.segment * drives, drives, request.level, plan.legs) < request.blocks)
         plan.segment += unit;
-    return 0;
+    return kNoError;
 }
 
 int findChunkSpace(const Limits& limits, const Policy& policy, const Request& request, Plan& plan) {
@@ -296,19 +297,19 @@ int findChunkSpace(const Limits& limits, const Policy& policy, const Request& re
         const Drive& drive = *request.drives[i];
         const Area area = sizeGiven && !request.change ? findChunk(drive, plan.segment) : findMaxChunk(drive);
         const std::uint64_t blocks = area.blocks / kAreaUnit * kAreaUnit;
-        if (!blocks || blocks < plan.segment) return 2;
+        if (!blocks || blocks < plan.segment) return kNoSpace;
         plan.chunks[i].setStartBlock(area.start);
         plan.smallestArea = std::min(plan.smallestArea, blocks);
     }
     if (!sizeGiven) plan.segment = plan.smallestArea / kMegabyte * kMegabyte;
-    if (!plan.segment) return 2;
+    if (!plan.segment) return kNoSpace;
     const std::uint64_t drives = request.drives.size();
     if (!limits.has(feat64BitLBA) && plan.segment * drives / kMegabyte > kMaxMegabytes) {
-        if (sizeGiven) return 7;
+        if (sizeGiven) return kTooLarge;
         plan.segment = kMaxMegabytes / drives * kMegabyte;
     }
     for (ChunkSpec& chunk : plan.chunks) chunk.setNumBlocks(plan.segment);
-    return 0;
+    return kNoError;
 }
 
 int plan(const Limits& limits, const Policy& policy, const Request& request, Plan& plan) {

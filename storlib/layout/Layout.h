@@ -18,7 +18,7 @@ struct Area {
 
 struct Drive { // one candidate
     std::uint32_t channel = 0, device = 0, enclosure = kUnset, state = 0, interfaceType = 0, blockSize = 512;
-    std::uint32_t segments = 0, children = 0; // `Chunk` children: those of type 0, all
+    std::uint32_t segments = 0, children = 0; // `Chunk` children: the segments, all
     std::uint64_t usable = 0;
     bool busy = false, jbod = false, pooled = false; // a task runs on it; it belongs to the SSD cache pool
     std::vector<Area> free;
@@ -36,7 +36,7 @@ struct Policy {                                                                 
     std::uint32_t unusableStates = 1 << driveFailed | 1 << driveHotSpare | 1 << drivePartitioned; // one bit for each state
     std::uint32_t mostChunks = 5;                                                                 // that a drive may carry already
     std::uint64_t leastBlocks = 40960;
-    bool countChildren = true; // of all chunks, not only of type 0
+    bool countChildren = true; // of all chunks, not only of segments
     bool takePooled = false;
     bool raid5Cycle = false; // the limit of a stripe cycle holds for RAID 5 too
 };
@@ -54,29 +54,46 @@ struct Cycle { // stripes of one cycle of a RAID 5 or RAID 6 leg; zeros: no layo
     std::uint32_t drives = 0, parity = 0, data = 0;
 };
 
-enum class Reason { None, Missing, Pooled, Unusable, JbodLevel, SeveralJbods }; // behind error 4
+enum Error : int { // the numbers appear in messages
+    kNoError = 0,
+    kWrongDriveCount = 1, // for the level
+    kNoSpace = 2,
+    kTooSmall = 3,
+    kUnusableDrive = 4,
+    kCycleTooLarge = 5, // a stripe cycle above 8 MiB
+    kMixedInterfaces = 6,
+    kTooLarge = 7, // 2^32 blocks or more
+    kDriveFull = 8,
+    kMixedBlockSizes = 10,
+    kNo4KSupport = 11,
+    kTargetTooSmall = -1, // of a change: it would not hold the source's data
+    kNoLegs = -30         // they cannot be formed
+};
 
-struct Plan {     // grows from step to step
-    int code = 0; // layout error of `plan`, 0: none
+enum class Reason { None, Missing, Pooled, Unusable, JbodLevel, SeveralJbods }; // behind kUnusableDrive
+
+struct Plan {            // grows from step to step
+    int code = kNoError; // of `plan`
     Reason reason = Reason::None;
-    std::uint32_t legs = 1, largestStripe = 0; // largestStripe: in KiB, what would fit behind error 5
+    std::uint32_t legs = 1, largestStripe = 0; // largestStripe: in KiB, what would fit behind kCycleTooLarge
     Cycle cycle;                               // of one leg
     std::array<std::uint32_t, 32> perEnclosure{};
     std::uint64_t unaligned = 0, segment = 0, smallestArea = 0; // segment size before and after alignment, 0: the largest possible
     std::vector<ChunkSpec> chunks;                              // one for each drive in list order
 };
 
-// Each step returns a layout error, 0: none.
-//   1 wrong number of drives for the level   2 not enough space      3 size too small          4 a drive that may not be used
-//   5 stripe cycle above 8 MiB               6 mixed interface types 7 2^32 blocks or more     8 a drive that is full
-//  10 mixed block sizes                     11 4K drive on a controller without 4K support   -30 legs cannot be formed
+// Each step returns an `Error`.
 using Step = int(const Limits&, const Policy&, const Request&, Plan&);
 Step checkDrives; // the first step: also lists the chunks
 Step checkCount;
 Step setSpannedArrays; // only RAID 10, 50 and 60 have legs
-// Gives every leg one drive of each enclosure where that works. 0: done; else why the legs stay as they are: 1 a drive without a
-// known enclosure, 2 enclosures with different numbers of drives, 3 too few or too many enclosures for the level, or legs that
-// contradict the request. Not an error.
+// Gives every leg one drive of each enclosure where that works. Returns no error, but whether it did or why the legs stay as they are.
+enum Spread : int {
+    kSpread,
+    kUnknownEnclosure, // of a drive
+    kUnevenEnclosures, // with different numbers of drives
+    kUnfitEnclosures   // too few or too many for the level, or legs that contradict the request
+};
 Step configEnclRedundancy;
 Step checkStripeCycle;
 Step checkJbods;
@@ -93,8 +110,8 @@ std::int32_t isValidRAIDLevel(const Limits& limits, EnumRaidLevel level); // the
 int getLimitEnumForRaidLevel(EnumRaidLevel level);                        // number of the limit of logical drives of this level, -1: none
 
 Cycle get_raid6_params(std::uint32_t drives, EnumRaidLevel level);                                             // RAID 5 too
-int check_raid_limits(std::uint32_t drives, std::uint32_t stripe, EnumRaidLevel level);                        // 0, 1, 5
-int set_raid_chunksize(std::uint64_t size, std::uint64_t& segment, std::uint32_t drives, EnumRaidLevel level); // 0, 1
+int check_raid_limits(std::uint32_t drives, std::uint32_t stripe, EnumRaidLevel level);                        // an Error
+int set_raid_chunksize(std::uint64_t size, std::uint64_t& segment, std::uint32_t drives, EnumRaidLevel level); // an Error
 std::uint32_t getMaxRaidStripeSize(std::uint32_t parity, std::uint32_t data);
 // The blocks of parity that a logical drive of these segments holds; the cycle counts for RAID 6 and 60 alone.
 std::uint64_t paritySpace(EnumRaidLevel level, std::uint64_t segment, std::uint32_t drives, Cycle cycle);

@@ -32,6 +32,15 @@ TEST_F(ConsoleTest, ReadsOptionsInAnyOrder) {
     EXPECT_NE(out.text.find("SLOTCONFIG"), std::string::npos);
 }
 
+TEST_F(ConsoleTest, PrintsDebugLinesOnlyUnderAMarkedName) {
+    const std::vector<std::string> words = {"DELETE", "9", "JBOD", "0", "10"};
+    program(words);
+    EXPECT_EQ(out.text, "Controllers found: 1\nInvalid controller number.\n");
+    program(words, "qorconf-tirpo7");
+    EXPECT_EQ(out.text,
+              "Controllers found: 1\nLoaded segment: 0,10\nDELETE: arguments valid\nDELETE: EXECUTING\nInvalid controller number.\n");
+}
+
 TEST_F(ConsoleTest, KeepsPasswordsOutOfTheLogs) {
     program({"ataPassword", "9", "SET", "open sesame", "0", "10"});
     program({"TASK", "START", "9", "DEVICE", "0", "10", "SecureErase", "sesame"});

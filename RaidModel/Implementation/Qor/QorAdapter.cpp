@@ -40,13 +40,13 @@ QorLogicalDriveInfo* QorAdapter::getLogicalInfoByContainerNum(std::uint32_t cont
 }
 
 std::int32_t QorAdapter::getLimit(Limit limit) const {
-    switch (static_cast<int>(limit)) {
-        case 8:
-        case 10:
+    switch (limit) {
+        case limitGlobalSparesAgain:
+        case limitGlobalSpares:
             return maxGlobalSpares;
-        case 9:
+        case limitConfiguredDrives:
             return static_cast<std::int32_t>(maxConfiguredDrives);
-        case 11:
+        case limitDedicatedSparesPerDrive:
             return static_cast<std::int32_t>(maxDedicatedSparesPerLogicalDrive);
         default:
             return Adapter::getLimit(limit);

@@ -110,10 +110,9 @@ void readState(AdapterData& a, const Properties& p) {
     p.read(stateBlock, a.seepromVersionInFlash, 260);
     if (p.valid(stateBlock)) a.hardwareRevision = p.text(264, 16).c_str();
 
-    constexpr std::int32_t notInstalled = 4;
     const std::uint32_t unitStatus = p.valid(stateBlock) ? p.value(256) : 0;
     a.blbuPresent = unitStatus != 0;
-    a.blbuStatus = unitStatus ? static_cast<std::int32_t>(unitStatus) : notInstalled;
+    a.blbuStatus = unitStatus ? static_cast<std::int32_t>(unitStatus) : blbuNotInstalled;
 
     const auto temperature = [&](std::int32_t& field, unsigned offset) {
         if (p.valid(backupUnit)) field = static_cast<std::int16_t>(p.value(offset, 2));
@@ -138,7 +137,6 @@ void readState(AdapterData& a, const Properties& p) {
 }
 
 void readBattery(AdapterData& a, void* handle) {
-    constexpr std::int32_t noInformation = 3;
     constexpr std::uint32_t installed = 0x1, remaining = 0x2, full = 0x4, current = 0x10; // validity flags
     constexpr std::uint32_t reconditionRequired = 0x10;
     static constexpr EnumBatteryStatus byState[] = {batteryFailed, batteryMaintenance, batteryCharging, batteryOptimal};
@@ -146,7 +144,7 @@ void readBattery(AdapterData& a, void* handle) {
     RIR_NVRAM_INFO nvram{};
     const bool reported = RirBattery(handle, 1, &battery) == RIR_STS_SUCCESS;
     if (!reported) battery = {};
-    a.batStatus = reported ? batteryNotInstalled : noInformation;
+    a.batStatus = reported ? batteryNotInstalled : batteryNoInformation;
     if (battery.valid & installed)
         a.batStatus = RirNvram(handle, 0, &nvram) == RIR_STS_SUCCESS && nvram.batteryState < std::size(byState)
                           ? byState[nvram.batteryState]
@@ -359,8 +357,7 @@ void QorAdapter::readIdentity() {
     pciDeviceID = ids.device;
     pciSubVendorID = ids.subVendor;
     pciSubDeviceID = ids.subDevice;
-    constexpr std::int32_t pcie = 3;
-    hostBusType = info.answeredPorts ? pcie : 0;
+    hostBusType = info.answeredPorts ? hostBusPCIe : hostBusUnknown;
     hostBusLinkWidth = info.answeredPorts ? info.portByte5 : static_cast<std::int32_t>(kUnset);
     hostBusSpeed = kUnset;
     for (std::uint32_t i = 0; i < onBoardExpanders.size(); ++i) setOnBoardExpandersWWN(i, info.extendedSupplement[i]);

@@ -27,8 +27,6 @@ ReportElement QorAdapter::reportRoot(const char* name, std::optional<EnumLogType
 
 namespace {
 
-constexpr std::int32_t sataInterface = 1, sasInterface = 4;
-
 // The data that the drive answers, or nothing.
 std::optional<Buffer> ask(HardDrive& drive, SCSICommand command) {
     if (drive.scsiPassThruCommand(command).getReturn() != retSuccess || command.getScsiStatus()) return std::nullopt;
@@ -115,9 +113,8 @@ std::vector<ReportElement> sasAttributes(HardDrive& drive) {
 }
 
 bool answers(const HardDrive& drive) {
-    constexpr std::uint32_t poweredOff = 3, slow = 2;
-    return drive.getState() != driveFailed && std::string_view(drive.getVendor()) != "*MISSING*" && drive.getPMState() != poweredOff &&
-           drive.getPMState() != slow;
+    return drive.getState() != driveFailed && std::string_view(drive.getVendor()) != "*MISSING*" && drive.getPMState() != drivePoweredOff &&
+           drive.getPMState() != driveReducedSpeed;
 }
 
 } // namespace
@@ -130,7 +127,7 @@ std::string QorAdapter::smartDocument(const char* rootName, std::int32_t interfa
         element.add("channel", drive->getChannelID()).add("id", drive->getDeviceID());
         text += element.add("nonSpinning", std::string(drive->IsNonSpinning() ? "true" : "false")).tag() + " >\n";
         if (answers(*drive))
-            for (const ReportElement& attribute : interface == sataInterface ? sataAttributes(*drive) : sasAttributes(*drive))
+            for (const ReportElement& attribute : interface == channelSATA ? sataAttributes(*drive) : sasAttributes(*drive))
                 text += attribute.tag() + " />\n";
         text += "</PhysicalDriveSmartStats>\n";
     }
@@ -141,7 +138,7 @@ Ret QorAdapter::getSmartStats(char* buffer, std::uint32_t& size) {
     return guarded("QorAdapter::getSmartStats()", [&] {
         if (!buffer || !size) badParam("Buffer must be greater than zero in size", 0);
         *buffer = '\0';
-        cachedSmartStats = smartDocument("SmartStats", sataInterface);
+        cachedSmartStats = smartDocument("SmartStats", channelSATA);
         return handOut(cachedSmartStats, buffer, size);
     });
 }
@@ -150,7 +147,7 @@ Ret QorAdapter::getSASSmartStats(char* buffer, std::uint32_t& size) {
     return guarded("QorAdapter::getSASSmartStats()", [&] {
         if (!buffer || !size) badParam("Buffer must be greater than zero in size", 0);
         *buffer = '\0';
-        return handOut(smartDocument("SASSmartStats", sasInterface), buffer, size);
+        return handOut(smartDocument("SASSmartStats", channelSAS), buffer, size);
     });
 }
 

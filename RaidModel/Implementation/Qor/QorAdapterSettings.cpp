@@ -82,7 +82,8 @@ Ret QorAdapter::setDefaultLDTaskPriority(EnumPriorityLevel priority, bool applyT
 Ret QorAdapter::setPerformanceMode(EnumPerformanceMode mode) {
     return change({"QorAdapter::setPerformanceMode()", performance, {featPerformanceMode}}, {std::uint32_t(mode)}, [&] {
         constexpr std::uint32_t unknownMode = 656;
-        if (mode < 0 || mode > 31 || !(supportedPerformanceModes >> mode & 1)) refused("performance mode", unknownMode);
+        if (mode < performanceDefault || mode > performanceMaximum || !(supportedPerformanceModes >> mode & 1))
+            refused("performance mode", unknownMode);
     });
 }
 

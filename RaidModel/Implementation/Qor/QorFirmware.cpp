@@ -127,9 +127,8 @@ Ret outcomeOf(Body&& body) {
 }
 
 void expectSata(const QorHardDrive& drive, const void* destination) {
-    constexpr std::int32_t sata = 1;
     if (!destination) badParam("*word is NULL", 0);
-    if (drive.getInterfaceType() != sata) notSupported("Hard drive is not SATA", 0);
+    if (drive.getInterfaceType() != channelSATA) notSupported("Hard drive is not SATA", 0);
 }
 
 } // namespace
@@ -191,7 +190,6 @@ Ret QorHardDrive::GetSataIdentifyFirmware(char* firmware) {
 
 Ret QorHardDrive::upgradeSATADriveFirmware(const char* file, std::uint32_t chunkSize, unsigned char mode) {
     return guarded("QorHardDrive::upgradeSATADriveFirmware()", [&] {
-        constexpr std::int32_t sata = 1;
         const auto note = [](const char* text, std::uint32_t word) {
             QorErrorPrintf(__FILE__, __LINE__, "*** Bad Parameter: %s, paramValue=%d ***", text, int(word));
         };
@@ -202,7 +200,7 @@ Ret QorHardDrive::upgradeSATADriveFirmware(const char* file, std::uint32_t chunk
             GetSataIdentifyWord(120, &commands);
             if (commands & 0x10) note("Mode 3 is supported", commands);
         }
-        if (getInterfaceType() != sata) notSupported("Hard drive is not SATA", getInterfaceType());
+        if (getInterfaceType() != channelSATA) notSupported("Hard drive is not SATA", getInterfaceType());
         const Ret result = flashSataHarddrive(file, chunkSize, mode);
         if (result.getReturn() == retSuccess) QorTracePrintf(" scsiPassThruCommand- successful");
         return result;
@@ -235,8 +233,7 @@ Ret QorHardDrive::flashSataHarddrive(const char* file, std::uint32_t chunkSize, 
 
 Ret QorHardDrive::upgradeSASDriveFirmware(const char* file, std::uint32_t chunkSize, unsigned char mode) {
     return guarded("QorHardDrive::upgradeSASDriveFirmware()", [&] {
-        constexpr std::int32_t sas = 4;
-        if (getInterfaceType() != sas) notSupported("Hard drive is not SAS", getInterfaceType());
+        if (getInterfaceType() != channelSAS) notSupported("Hard drive is not SAS", getInterfaceType());
         const Ret result = flashSasHarddrive(file, chunkSize, mode);
         if (result.getReturn() == retSuccess) QorTracePrintf(" scsiPassThruCommand- successful");
         return result;
@@ -352,7 +349,6 @@ Ret QorSES2EnclosureDevice::upgradeSASExpanderCPLDImage(const char* file, std::u
 Ret QorSES2EnclosureDevice::upgradeSES2EnclosureFirmware(const char* file, EnumSES2EnclosureUpgradeType type, std::uint32_t chunkSize,
                                                          unsigned char mode) {
     return guarded("QorSES2EnclosureDevice::upgradeSES2EnclosureFirmware", [&] {
-        constexpr EnumSES2EnclosureUpgradeType firmware{1}, manufacturingImage{2}, cpldImage{3};
         constexpr std::uint32_t bufferIdAt = 19; // of the first descriptor in the download status page
         const auto fail = [](Ret result, std::uint32_t status, const char* text) {
             QorErrorPrintf(__FILE__, __LINE__, "*** RIR API Error: %s rirStatus=%d ***", text, int(status));
@@ -360,22 +356,22 @@ Ret QorSES2EnclosureDevice::upgradeSES2EnclosureFirmware(const char* file, EnumS
             return result;
         };
         if (!strcasecmp(getModel(), "Virtual SGPIO")) return fail({}, 694, "Expander Upgrade is not Supported on Vitual SGPIO Device.");
-        if (type < firmware || type > cpldImage) {
+        if (type < sesUpgradeFirmware || type > sesUpgradeCpldImage) {
             const Ret refusal = fail({}, 695, "Invalid Upgrade Type specifed.");
             QorExtraErrorPrintf("Upgrade Type = %d", int(type));
             return refusal;
         }
         const Buffer status = getPage0E();
-        if (type == firmware && be16(status, 2) + 4 <= bufferIdAt) return fail({}, 696, "Buffer ID could be read from Page 0xE.");
-        const unsigned char bufferID = type == firmware ? status.getByte(bufferIdAt) : 1;
+        if (type == sesUpgradeFirmware && be16(status, 2) + 4 <= bufferIdAt) return fail({}, 696, "Buffer ID could be read from Page 0xE.");
+        const unsigned char bufferID = type == sesUpgradeFirmware ? status.getByte(bufferIdAt) : 1;
         QorTracePrintf("Upgrade Type = %d", int(type));
         if (const Ret result = readSESFirmwareFile(file, *getSESImageBuffer()); result.getReturn() != retSuccess)
             return fail(result, 697, "Error in reading the expander image file.");
-        const Ret result =
-            type == cpldImage ? upgradeSASExpanderCPLDImage(file, chunkSize) : upgradeSASExpanderFirmware(file, chunkSize, mode, bufferID);
+        const Ret result = type == sesUpgradeCpldImage ? upgradeSASExpanderCPLDImage(file, chunkSize)
+                                                       : upgradeSASExpanderFirmware(file, chunkSize, mode, bufferID);
         if (result.getReturn() == retSuccess) return Ret();
-        if (type == firmware) return fail(result, 698, "Failed to upgrade the expander firmware.");
-        if (type == manufacturingImage) return fail(result, 699, "Failed to upgrade manufacturing image on the expander.");
+        if (type == sesUpgradeFirmware) return fail(result, 698, "Failed to upgrade the expander firmware.");
+        if (type == sesUpgradeManufacturingImage) return fail(result, 699, "Failed to upgrade manufacturing image on the expander.");
         return fail(result, 707, "Failed to upgrade CPLD image on the expander.");
     });
 }

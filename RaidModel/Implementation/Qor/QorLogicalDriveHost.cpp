@@ -92,7 +92,7 @@ bool savesPower(const Info& info, const LogicalDrive& drive) {
     constexpr std::uint32_t stateIsValid = 0x2;
     const std::uint32_t state = info.extension[4];
     if (info.extension[0] & stateIsValid) return state != 0 && state != pmActive && state != pmStayAwake;
-    return std::ranges::any_of(drive.hardDrives, [](const HardDrive* member) { return member->getPMState() > pmActive; });
+    return std::ranges::any_of(drive.hardDrives, [](const HardDrive* member) { return member->getPMState() > driveFullSpeed; });
 }
 
 void setHostView(const Info& info, const QorAdapter& adapter, LogicalDrive& drive) {
@@ -124,15 +124,14 @@ void setCaches(const tag_RIR_CONTAINER_PARAMS& settings, const tag_RIR_CONTAINER
     drive.readCacheSetting = settings.read ? cacheOn : cacheOff;
     drive.writeCacheSetting = settings.write & whenProtected ? cacheOnWhenProtected : settings.write & writeBack ? cacheOn : cacheOff;
     const std::int32_t battery = adapter.getBatStatus();
-    const bool noBattery = (battery >= 1 && battery <= batteryNotInstalled) || battery == batteryFailed;
+    const bool noBattery = (battery >= batteryNotRead && battery <= batteryNotInstalled) || battery == batteryFailed;
     const bool writesBack = mode.write & whenProtected ? !(mode.write & unprotected) && !noBattery : (mode.write & writeBack) != 0;
     drive.writeCacheMode = writesBack ? cacheOn : cacheOff;
 }
 
 void setSsdCache(const Info& info, const Adapter& adapter, LogicalDrive& drive) {
     enum Word { readPreferred, readActive, writePreferred, writeActive, writeProtected, noBattery, notRedundant, isCacheItself };
-    enum : std::uint32_t { off = 1, on = 2 };
-    const auto setting = [&](Word word) -> std::uint32_t { return info.flagBits[word] ? on : off; };
+    const auto setting = [&](Word word) { return info.flagBits[word] ? tesselOn : tesselOff; };
     bool reads = adapter.getFeature(featTesselSupport), writes = adapter.getFeature(featTesselWriteCacheSupport);
     if (info.flagBits[isCacheItself]) {
         drive.isTessel = true;
@@ -143,11 +142,11 @@ void setSsdCache(const Info& info, const Adapter& adapter, LogicalDrive& drive) 
         drive.tesselWCNonRedundant = setting(notRedundant);
     } else if (adapter.getFeature(featTessel3Supported)) {
         reads = writes = true;
-        drive.tesselWCNoBattery = drive.tesselWCNonRedundant = 0;
+        drive.tesselWCNoBattery = drive.tesselWCNonRedundant = tesselNotReported;
     }
-    drive.tesselPreferredSetting = EnumTesselPreferredSetting(reads ? setting(readPreferred) : off);
-    drive.tesselSetting = reads ? setting(readActive) : off;
-    drive.tesselWriteCachePreferredSetting = EnumTesselWriteCachePreferredSetting(writes ? setting(writePreferred) : off);
+    drive.tesselPreferredSetting = EnumTesselPreferredSetting(reads ? setting(readPreferred) : tesselOff);
+    drive.tesselSetting = reads ? setting(readActive) : tesselOff;
+    drive.tesselWriteCachePreferredSetting = EnumTesselWriteCachePreferredSetting(writes ? setting(writePreferred) : tesselOff);
     if (!writes) {
         drive.tesselWriteCachePolicySetting = tesselPolicyUnset;
         return;

@@ -73,7 +73,7 @@ void setDriveProperties(HardDrive& drive, const RIR_STORAGE_DEVICE_INFO& info, c
         if (info.connector[i]) drive.setConnectorIDVec(i);
 
     // By the controller's setting; all but the last two are fixed.
-    static constexpr EnumHardDriveCacheMode cacheModes[] = {driveCacheUnknown, EnumHardDriveCacheMode{2}, EnumHardDriveCacheMode{3},
+    static constexpr EnumHardDriveCacheMode cacheModes[] = {driveCacheUnknown, EnumHardDriveCacheMode{2}, driveCacheNotSupported,
                                                             driveWriteBack, driveWriteThrough};
     const std::uint32_t cache = info.rirDiskCacheSetting;
     drive.writeCacheEnable = cache < std::size(cacheModes) ? cacheModes[cache] : driveCacheUnknown;

@@ -107,12 +107,12 @@ bool Replay::isSafe(const LogicalDrive& saved, Adapter& controller, const std::s
         }
         layout::Plan plan;
         switch (layout::plan(limitsOf(controller), policyFor(controller), request, plan)) {
-            case 0:
+            case layout::kNoError:
                 break;
-            case 1: // these are told as a lack of space
-            case 2:
-            case 3:
-            case 7:
+            case layout::kWrongDriveCount: // these are told as a lack of space
+            case layout::kNoSpace:
+            case layout::kTooSmall:
+            case layout::kTooLarge:
                 return false;
             default:
                 return unsafe("Error in creating logical drive", "Error in creating logical drive");

@@ -22,7 +22,7 @@ std::vector<const Chunk*> dataMembers(const LogicalDrive& saved) {
 std::optional<std::uint64_t> sizeInSectors(const LogicalDrive& saved) {
     constexpr std::uint64_t blocksPerMegabyte = 2048, padding = 10;
     const std::int32_t unit = saved.getUserSizeUnit();
-    if (unit < 0 || unit > 2) return std::nullopt;
+    if (unit < sizeUnitMB || unit > sizeUnitTB) return std::nullopt;
     constexpr std::uint64_t mostMegabytes = 1ull << 40; // fits on no controller, and does not wrap to a size that would
     return ((std::min(saved.getUserSize(), mostMegabytes >> 10 * unit) << 10 * unit) + padding) * blocksPerMegabyte;
 }
@@ -72,7 +72,7 @@ std::uint64_t scaled(std::uint64_t segment, const LogicalDrive& saved, const lay
     return static_cast<std::uint64_t>(static_cast<unsigned __int128>(segment) * now / before) / unit * unit;
 }
 
-bool isTooLarge(int code) { return code == 2 || code == 7; }
+bool isTooLarge(int code) { return code == layout::kNoSpace || code == layout::kTooLarge; }
 
 } // namespace
 
@@ -82,7 +82,7 @@ int Replay::buildLogicalDriveSpec(Adapter& controller, const LogicalDrive& saved
     const layout::Request request = requestFor(controller, saved);
     layout::Plan plan;
     int code = layout::plan(limits, policy, request, plan);
-    if (forcesLogicalDrives() && plan.unaligned && (code == 0 || isTooLarge(code))) {
+    if (forcesLogicalDrives() && plan.unaligned && (code == layout::kNoError || isTooLarge(code))) {
         plan.segment = scaled(plan.segment, saved, request);
         code = layout::findChunkSpace(limits, policy, request, plan);
         if (isTooLarge(code)) {
@@ -91,20 +91,20 @@ int Replay::buildLogicalDriveSpec(Adapter& controller, const LogicalDrive& saved
         }
     }
     spec.chunks = plan.chunks;
-    if (code == 0) spec.blockSize = request.drives.front()->blockSize; // in which the segments are counted
+    if (code == layout::kNoError) spec.blockSize = request.drives.front()->blockSize; // in which the segments are counted
     return code;
 }
 
 int Replay::buildRaidVolumeSpec(const Adapter& controller, const LogicalDrive& saved, LogicalDriveSpec& spec) const {
-    if (saved.secondLevelLogicals.size() < 2) return 1;
+    if (saved.secondLevelLogicals.size() < 2) return layout::kWrongDriveCount;
     std::uint64_t blocks = 0;
     for (const LogicalDrive* member : saved.secondLevelLogicals) {
         const LogicalDrive* present = made.contains(member) ? madeFor(*member, controller) : nullptr;
-        if (!present) return 4;
+        if (!present) return layout::kUnusableDrive;
         blocks += present->getDataSpace();
         spec.chunks.emplace_back().setLogicalID(present->getLogicalDriveID());
     }
-    return !controller.getFeature(feat64BitLBA) && blocks >> 32 ? 7 : 0;
+    return !controller.getFeature(feat64BitLBA) && blocks >> 32 ? layout::kTooLarge : layout::kNoError;
 }
 
 Ret Replay::createLogical(Adapter& controller, const LogicalDrive& saved) {
