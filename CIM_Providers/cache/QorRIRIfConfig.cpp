@@ -181,7 +181,8 @@ _FSAIF_Return FsaifResetConfig(std::uint16_t controller, Ret& result) {
         lib.getSystemConfig(); // the objects found so far are gone
         Adapter& adapter = needAdapter(controller);
         for (HardDrive* drive : each<HardDrive>(&adapter, false))
-            if (const auto state = drive->getState(); state != driveReady && state != driveRaw && state != driveRawVantix)
+            if (const auto state = drive->getState();
+                (state != driveReady || drive->IsTesselAssigned()) && state != driveRaw && state != driveRawVantix)
                 need(result, release(lib, adapter, *drive));
         return Ret();
     }));

@@ -50,10 +50,9 @@ void insertPhyInfo(const PhysicalDevice& d, View& v) {
     } port;
     if (QorPhysicalDeviceAttach* attachment = attachmentOf(d)) {
         const RIR_STORAGE_DEVICE_INFO& info = *attachment->getRirInfo();
-        constexpr int sasInterface = 4; // some SAS drives are of no type
         if (info.rirStorageDeviceType == 2)
             port = {92, "QOR_DiskDriveATAPort"};
-        else if (info.rirStorageDeviceType == 3 || d.getInterfaceType() == sasInterface)
+        else if (info.rirStorageDeviceType == 3)
             port = {94, "QOR_DiskDriveSASPort"};
         port.speed = u64{info.rirNegotiatedSpeedInMbps} << 23;
     }

@@ -3,7 +3,8 @@
 #include <string>
 #include <string_view>
 
-#include "RaidModel/Interface/RaidObject.h"
+#include "RaidModel/Interface/Adapter.h"
+#include "RaidModel/Interface/LogicalDrive.h"
 #include "storlib/util/XMLWriter.h"
 
 namespace {
@@ -15,11 +16,20 @@ void writeLineStart(XMLWriter& writer, std::uint32_t blanks, const char* mark, c
     writer.append(element);
 }
 
+// While it reconfigures a logical drive the controller keeps another for itself, which a replay would create for the user.
+bool isControllersOwn(const RaidObject& object) {
+    const RaidObject* parent = object.getParent();
+    if (!object.isInstanceOf("LogicalDrive") || !parent || !parent->isInstanceOf("Adapter")) return false;
+    const std::uint32_t limit = static_cast<const Adapter*>(parent)->getLogicalDriveLimit();
+    return limit && object.getLogicalDriveID() >= limit && !static_cast<const LogicalDrive&>(object).getIsTessel();
+}
+
 // `indentation` is that of the writer, `step` what a level adds to it.
 void writeNested(XMLWriter& writer, const RaidObject& object, std::uint32_t& indentation, std::uint32_t step, bool userConfig) {
     const char* element = object.serializedName();
     for (const std::string_view leftOut : {"SESEnclosureDevice", "SASPhy", "SASConnector"})
         if (userConfig && leftOut == element) return;
+    if (userConfig && isControllersOwn(object)) return;
     writeLineStart(writer, std::min(indentation, 62u), "<", element);
     userConfig ? object.writeToXML(&writer) : object.writeTo(&writer);
     if (!object.getChildCount()) return writer.append("/>\n");

@@ -26,7 +26,7 @@ Adapter& ResetFunction::refreshed(const Addr& address) {
 
 Ret ResetFunction::makeReady(Adapter& adapter, HardDrive& drive) {
     const int state = drive.getState();
-    if (state == driveReady || state == driveRaw || state == driveRawVantix) return Ret();
+    if ((state == driveReady && !drive.IsTesselAssigned()) || state == driveRaw || state == driveRawVantix) return Ret();
     if (state == driveHotSpare) return run.library->deleteHotSpare(drive.getAddr());
     if (drive.IsNonSpinning() && drive.IsTesselCapable() && drive.IsTesselAssigned()) {
         AddrCollection one{drive.getAddr()};

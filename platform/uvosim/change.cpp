@@ -73,6 +73,11 @@ void setFailed(LogDev& ld) {
     ld.info.faultState = 3;
 }
 
+// What a member's drive held is still on it, even when the controller has given the drive up.
+bool holdsItsData(const Controller& c, const Segment& s) {
+    return c.drive[s.source].here() && c.drive[s.source].kind == PhyDev::initialised;
+}
+
 // Where a dead member can live again: on its own drive, a dedicated or a global spare.
 bool revive(Controller& c, Segment& segment) {
     auto& ld = c.ld[visible(c, segment.number)];
@@ -91,6 +96,16 @@ bool revive(Controller& c, Segment& segment) {
             return true;
         }
     return false;
+}
+
+// A drive that was cleared is ready for use, an erased one is as new.
+void finishDriveJob(Controller& c, const Job& job) {
+    constexpr u32 clear = 2, erase = 7, ataErase = 9;
+    auto* d = driveAt(c, job.object);
+    if (!d || job.status != 1 || (job.type != clear && job.type != erase && job.type != ataErase)) return;
+    wipe(c, *d, job.type == clear);
+    if (job.type == ataErase) std::ranges::fill(d->password, '\0');
+    configurationChanged(c);
 }
 
 // ---- Commands ----
@@ -151,7 +166,7 @@ void createLogicalDrive(Call& call) {
 
 // Deletes one drive and tells so; the result of command 17.
 u32 deleteLogicalDrive(Controller& c, const LogDev* ld, bool force) {
-    if (!ld || ld->top != none) return noObject;
+    if (!ld || ld->top != none || ld->original) return noObject;
     if (ld->info.flags1 & 2 && !force) return locked;
     u32 number = numberOf(c, *ld);
     endJobs(c, logical, number);
@@ -218,8 +233,10 @@ u64 memberBlocks(u32 type, u64 data, u32 n, u32 legs) {
         case 11:
         case 12:
         case 13:
-        case 14:
-            return inLeg > 2 ? data / legs / (inLeg - 2) : 0; // two parity members a leg
+        case 14: {
+            const auto cycle = raid6Geometry(type >= 13, u32(inLeg));
+            return cycle.data ? data * (cycle.parity + cycle.data) / (u64{n} * cycle.data) : 0;
+        }
         default:
             return data / n;
     }
@@ -234,7 +251,8 @@ void tellCreation(Controller& c, u32 number) {
 LogDev* build(Controller& c, const Plan& plan) {
     u32 inLeg = plan.legs ? u32(plan.members.size()) / plan.legs : 0;
     u32 segments = u32(plan.members.size()) + plan.legs, legs = 0;
-    if (plan.number >= logDevCount || c.ld[plan.number].use || !plan.dataBlocks || (plan.legs && !inLeg)) return nullptr;
+    if (plan.number >= logDevCount || c.ld[plan.number].use || !plan.dataBlocks || plan.members.empty() || (plan.legs && !inLeg))
+        return nullptr;
     for (const auto& s : c.seg) segments -= segments && !s.inUse;
     for (u32 n = hostVisible + 1; n < logDevCount; ++n) legs += !c.ld[n].use && n != plan.number;
     if (segments || legs < plan.legs) return nullptr;
@@ -245,7 +263,11 @@ LogDev* build(Controller& c, const Plan& plan) {
         });
         if (!d || d->failed() || d->spare() || d->kind != PhyDev::initialised || twice || !isFree(c, m->slice, m->start, m->blocks))
             return nullptr;
+        const auto reshapesOntoIt = [&](const Morph& to) { return std::count(to.slice, to.slice + to.count, m->slice) != 0; };
+        const bool simpleVolume = plan.type == 1 && plan.members.size() == 1;
+        if (std::ranges::any_of(c.morph, reshapesOntoIt) || (d->jbod() && !simpleVolume)) return nullptr;
     }
+    c.drive[plan.members.front().slice].info.bits &= ~QORIO_PHYDEV_INFO_S::exposed; // no JBOD any more
 
     auto& top = newLogDev(c, plan.number, plan.type, plan.stripe, plan.dataBlocks);
     top.legs = plan.legs;
@@ -297,7 +319,8 @@ void destroy(Controller& c, u32 number) {
                   .age = 0,
                   .top = none,
                   .legs = 0,
-                  .userFlags = 0};
+                  .userFlags = 0,
+                  .original = 0};
 }
 
 u32 scrubJob(u32 raidType) { return kinds[redundancyOf(raidType)].buildJob; }
@@ -319,6 +342,36 @@ void breakMember(Controller& c, Segment& segment) {
     if (kind.failedCode) notify(c, 7, {shown, kind.failedCode});
 }
 
+u32 forceOnlineFlags(Controller& c, u32 number) {
+    constexpr u32 possible = 0x3, someMissing = 0x08000002, tooFew = 0x20000000, noneLeft = 0x40000000;
+    u32 there = 0, missing[logDevCount] = {}, most = 0; // by leg
+    eachDriveMember(c, number, [&](const Segment& s) {
+        if (holdsItsData(c, s))
+            ++there;
+        else
+            most = std::max(most, ++missing[s.number]);
+    });
+    return !most ? possible : !there ? noneLeft : most > kindOf(c, number).spareMembers ? tooFew : someMissing;
+}
+
+bool forceOnline(Controller& c, u32 number) {
+    constexpr u32 enoughMembers = 0x2, forced = 1U << 8;
+    if (!(forceOnlineFlags(c, number) & enoughMembers)) return false;
+    eachDriveMember(c, number, [&](Segment& s) {
+        if (!holdsItsData(c, s)) return;
+        s.dead = 0;
+        c.drive[s.source].info.flags[0] &= u8(~QORIO_PHYDEV_INFO_S::failed);
+    });
+    for (auto& ld : c.ld)
+        if (ld.use && (&ld == &c.ld[number] || ld.top == number)) {
+            ld.info.onlineState = ld.info.faultState = 0;
+            ld.info.flags1 |= forced;
+        }
+    configurationChanged(c);
+    notify(c, 4, {number});
+    return true;
+}
+
 void breakMembersOn(Controller& c, u32 slice) {
     for (auto& s : c.seg)
         if (s.inUse && !s.leg && !s.diskOnly && s.source == slice) breakMember(c, s);
@@ -326,6 +379,10 @@ void breakMembersOn(Controller& c, u32 slice) {
 
 void failDrive(Controller& c, PhyDev& drive) {
     drive.info.flags[0] |= QORIO_PHYDEV_INFO_S::failed;
+    if (c.deadDrives < std::size(c.deadDriveLog)) {
+        auto& entry = c.deadDriveLog[c.deadDrives++] = {drive.info.handle, u32(now(c) / 1000), {}};
+        std::ranges::copy(drive.info.serial, entry.serial);
+    }
     notify(c, 5, {drive.info.handle});
     breakMembersOn(c, sliceOf(c, drive));
     configurationChanged(c);
@@ -370,7 +427,8 @@ void failover(Controller& c) {
 
 void jobEnded(Controller& c, const Job& job) {
     if (job.type == 108) return finishMorph(c, job);
-    if (job.onDevice() || job.object >= logDevCount || c.ld[job.object].use != LogDev::used) return;
+    if (job.onDevice()) return finishDriveJob(c, job);
+    if (job.object >= logDevCount || c.ld[job.object].use != LogDev::used) return;
     const auto& kind = kindOf(c, job.object);
     bool rebuilt = job.type == kind.rebuildJob;
     if (!rebuilt && job.type != kind.buildJob) return;
@@ -378,6 +436,7 @@ void jobEnded(Controller& c, const Job& job) {
         if (s.building && rebuilt && job.status == 1) s.dead = 0;
         s.building = 0;
     });
+    if (job.status == 1) c.ld[job.object].info.performanceFlags = 0; // no longer only quickly initialised
     if (rebuilt && job.status == 1) {
         notify(c, kind.rebuiltNotification, {job.object});
         notify(c, 4, {job.object});

@@ -191,17 +191,14 @@ void onDevice(Call& call, Act act) {
         call.result = noObject;
 }
 
-// Wipes what a drive tells of logical drives; members that still live on it die.
-void wipe(Controller& c, PhyDev& d, bool initialise) {
-    u32 slice = sliceOf(c, d);
-    breakMembersOn(c, slice);
-    for (auto& s : c.seg)
-        if (s.inUse && s.diskOnly && s.source == slice) s = {};
-    std::ranges::fill(d.metadata, u8{0});
-    d.kind = initialise ? PhyDev::initialised : PhyDev::raw;
-    constexpr auto mark = QORIO_PHYDEV_INFO_S::initialised;
-    d.info.flags[0] = u8(initialise ? d.info.flags[0] | mark : d.info.flags[0] & ~mark);
-    c.changed = 1;
+// A slice without a drive, for a dead member whose own drive starts a new life; that drive's slice when none is left.
+u32 lostSlice(Controller& c, u32 slice) {
+    auto lost = std::ranges::find(c.drive, PhyDev::never, &PhyDev::presence);
+    if (lost == std::end(c.drive)) return slice;
+    lost->presence = PhyDev::gone;
+    lost->info.handle = lost->info.target = 0x100 + sliceOf(c, *lost);
+    lost->info.enclosure = 0xFF;
+    return sliceOf(c, *lost);
 }
 
 bool inUse(const Controller& c, u32 slice) {
@@ -224,7 +221,7 @@ void phyDevOperation(Call& call) {
         auto* d = driveOfSlice(call.c, slice);
         bool wipes = asked.operation == 0 || asked.operation == 3;
         if (!d && all) continue;
-        if (!d || asked.operation > 3 || (wipes && inUse(call.c, slice))) {
+        if (!d || asked.operation > 3 || (wipes && d->failed())) {
             call.result = d ? refused : noObject;
             failed.slice[failed.count++] = slice;
             continue;
@@ -244,6 +241,18 @@ void writeMbr(Call& call) {
         wipe(call.c, *d, true);
     else
         call.result = noObject;
+}
+
+void changeJbod(Call& call, bool make) {
+    auto& c = call.c;
+    auto* d = driveOfSlice(c, call.p(0));
+    const bool allowed = d && d->jbod() != make && !d->failed() && !d->spare() && !inUse(c, call.p(0));
+    call.result = !allowed ? noObject : make ? 403 : 405;
+    if (!allowed) return;
+    wipe(c, *d, make);
+    if (make) d->info.bits |= QORIO_PHYDEV_INFO_S::exposed;
+    configurationChanged(c);
+    notify(c, make ? 30 : 31, {d->info.handle});
 }
 
 void reconfigure(Call& call) {
@@ -266,7 +275,7 @@ void changeSpare(Call& call, bool assign) {
     LogDev* owner;
     auto* d = driveOfSlice(c, call.p(1));
     call.result = noObject;
-    if (!spareOwner(call, owner) || !d || (assign && (d->failed() || d->kind != PhyDev::initialised))) return;
+    if (!spareOwner(call, owner) || !d || (assign && (d->failed() || d->jbod() || d->kind != PhyDev::initialised))) return;
     constexpr auto mark = QORIO_PHYDEV_INFO_S::globalSpare;
     u32 object = owner ? numberOf(c, *owner) : globalSpares;
     if (owner) {
@@ -323,6 +332,11 @@ void deletePpiBundle(Call& call) {
         d->info.flags[0] &= u8(~QORIO_PHYDEV_INFO_S::globalSpare);
     else
         call.result = noObject;
+}
+
+void clearPpiTable(Call& call) {
+    for (auto& d : call.c.drive)
+        if (!d.here()) d.info.flags[0] &= u8(~QORIO_PHYDEV_INFO_S::globalSpare);
 }
 
 void readSector(Call& call) {
@@ -402,6 +416,8 @@ void copyback(Call& call) {
 void setControllerCache(Call& call) {
     call.c.cachePolicy = call.p(1) & 3;
     call.c.property.bytes[213] = 0;
+    for (auto& d : call.c.drive)
+        if (d.here() && !d.enclosure()) d.info.cacheSetting = call.p(1) & (d.info.kind == 2 ? 2 : 1) ? 3 : 4; // SATA, SAS
 }
 
 // ---- Rarely asked ----
@@ -433,11 +449,6 @@ void powerManagement(Call& call) {
 template <u32 Good, u32 Missing>
 void answerOnly(Call& call) {
     onDrive(call, Good, Missing, [](LogDev&) {});
-}
-
-template <u32 Good>
-void answerForDrive(Call& call) {
-    call.result = driveOfSlice(call.c, call.p(0)) ? Good : noObject;
 }
 
 template <u32 Result, u32 Length = 0>
@@ -497,7 +508,7 @@ const Rows rows{
     ct(192, "ALARM_ON_OFF", changes, [](Call& call) { setAlarm(call, 1); }),
     ct(196, "GET_PPI_ENTRIES", reads, ppiEntries),
     ct(197, "DELETE_PPI_BUNDLE", changes, deletePpiBundle),
-    ct(202, "CLEAR_PPI_TABLE", reads, nothing),
+    ct(202, "CLEAR_PPI_TABLE", changes, clearPpiTable),
     ct(203, "SET_DEVICE_CACHE_POLICY", changes, setDeviceCache),
     ct(204, "GET_DEVICE_CACHE_POLICY", reads, [](Call& call) { onDevice(call, [&](PhyDev& d) { call.w3 = d.info.cacheSetting == 3; }); }),
     ct(205, "SET_VERIFY_DELAY", changes, setVerifyDelay),
@@ -509,8 +520,8 @@ const Rows rows{
     ct(227, "GET_BST_INFO", reads, constant<218, 8>),
     ct(238, "SET_CONTROLLER_DEVICE_CACHE_POLICY", changes, setControllerCache),
     ct(239, "GET_CONTROLLER_DEVICE_CACHE_POLICY", reads, [](Call& call) { call.w3 = call.c.cachePolicy; }),
-    ct(242, "MAKE_JBOD", reads, answerForDrive<403>),
-    ct(243, "REMOVE_JBOD", reads, answerForDrive<405>),
+    ct(242, "MAKE_JBOD", changes, [](Call& call) { changeJbod(call, true); }),
+    ct(243, "REMOVE_JBOD", changes, [](Call& call) { changeJbod(call, false); }),
     ct(246, "PM_CONFIGURATION", changes, powerManagement),
     ct(251, "PHYDEV_OPERATION", changes, phyDevOperation),
     ct(254, "ITP_SUPPORT_RRC_POOL", changes, ssdCache),
@@ -519,6 +530,24 @@ const Rows rows{
 // clang-format on
 
 } // namespace
+
+void wipe(Controller& c, PhyDev& d, bool initialise) {
+    u32 slice = sliceOf(c, d);
+    breakMembersOn(c, slice);
+    for (auto& s : c.seg)
+        if (s.inUse && !s.leg && s.source == slice) {
+            if (s.diskOnly)
+                s = {};
+            else
+                s.source = lostSlice(c, slice);
+        }
+    for (auto& ld : c.ld) ld.spare[slice] = 0;
+    std::ranges::fill(d.metadata, u8{0});
+    d.kind = initialise ? PhyDev::initialised : PhyDev::raw;
+    d.info.flags[0] = u8((d.info.flags[0] & QORIO_PHYDEV_INFO_S::failed) | (initialise ? QORIO_PHYDEV_INFO_S::initialised : 0));
+    d.info.bits &= ~QORIO_PHYDEV_INFO_S::exposed;
+    c.changed = 1;
+}
 
 // Read caching is bits 13 and 14 of flags1, write caching 15 and 16; a policy above 4 leaves the present one.
 void setTessel(LogDev& ld, bool read, bool write, u32 policy) {

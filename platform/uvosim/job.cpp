@@ -13,7 +13,7 @@ enum JobStatus : u32 { completed = 1, aborted = 3, suspended = 101, running = 10
 enum AifResult : u32 { success = 1, badJob = 4, jobFinished = 5, alreadySuspended = 6, alreadyRunning = 7, reportTooBig = 8 };
 enum EventKind : u32 { notification = 1, jobProgress = 2, apiReport = 3 };
 
-constexpr u32 backgroundCheck = 400;
+constexpr u32 ssdCacheCheck = 119, backgroundCheck = 400;
 constexpr i64 keptAfterEnd = 60'000;
 constexpr u32 lastTenth = 10;
 
@@ -57,7 +57,8 @@ void endJob(Controller& c, Job& job, u32 status, i64 when) {
     tellProgress(c, job);
     const Job ended = job;
     jobEnded(c, ended);
-    if (ended.type == backgroundCheck && status == completed && c.verify) startJob(c, backgroundCheck, 0);
+    const bool repeats = ended.type == backgroundCheck ? c.verify : ended.type == ssdCacheCheck && c.property.bytes[215];
+    if (repeats && status == completed) startJob(c, ended.type, ended.object);
 }
 
 i64 nextTenth(const Job& job) { return job.started + job.duration * (job.told + 1) / lastTenth; }

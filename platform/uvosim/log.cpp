@@ -106,6 +106,10 @@ void clearErrors(Call& call) {
                 }
 }
 
+void deadDrives(Call& call) {
+    for (u32 i = 0; i < call.c.deadDrives; ++i) call.output(call.c.deadDriveLog[i]);
+}
+
 constexpr Row errors(u32 sub, const char* name, Effect effect, void (*answer)(Call&)) { return {500, 21, sub, name, effect, answer}; }
 
 // ---- Event log ----
@@ -166,11 +170,21 @@ void activeTunables(Call& call) {
 // ---- Battery by way of the file system command, CPLD ----
 
 void nvramStatus(Call& call) {
-    bool battery = call.c.battery;
-    call.output(std::array{0U, call.word(1) == 10 && !battery ? 1U : 0U, 0U, battery ? 3U : 0U});
+    enum Battery : u32 { dead = 0, good = 3, reconditioning = 4 };
+    auto& c = call.c;
+    const bool recondition = call.word(1) == 10;
+    if (recondition && c.battery) c.reconditioningUntil = now(c) + 60'000;
+    call.output(std::array<u32, 4>{0, recondition && !c.battery, 0,
+                                   !c.battery                       ? dead
+                                   : now(c) < c.reconditioningUntil ? reconditioning
+                                                                    : good});
 }
 
-void cpld(Call& call) { call.output(std::array{0U, 0U, call.word(2) <= 6 && call.word(3) <= 5 ? 218U : 219U}); }
+void cpld(Call& call) {
+    constexpr u32 flashUpdate = 0, loadedVersion = 257, versionInFlash = 258;
+    if (call.word(2) == flashUpdate) call.c.property.bytes[loadedVersion] = call.c.property.bytes[versionInFlash];
+    call.output(std::array{0U, 0U, call.word(2) <= 6 && call.word(3) <= 5 ? 218U : 219U});
+}
 
 // clang-format off
 const Rows rows{
@@ -182,10 +196,10 @@ const Rows rows{
     errors(1,  "ClearDriveErrors", changes, clearErrors),
     errors(2,  "DriveErrorCount", reads, [](Call& call) { call.output(u32(drivesWithErrors(call.c).size())); }),
     errors(3,  "DriveErrors", reads, errorEntries),
-    errors(5,  "ClearDeadDriveLog", reads, [](Call&) {}),
-    errors(6,  "DeadDriveLogCount", reads, [](Call& call) { call.output(0U); }),
-    errors(7,  "DeadDriveLogHeader", reads, [](Call& call) { call.output(std::array<u16, 16>{0, 0, 0, 0, 0, 0, 0, 0, 1}); }),
-    errors(8,  "DeadDriveLog", reads, [](Call&) {}),
+    errors(5,  "ClearDeadDriveLog", changes, [](Call& call) { call.c.deadDrives = 0; }),
+    errors(6,  "DeadDriveLogCount", reads, [](Call& call) { call.output(call.c.deadDrives); }),
+    errors(7,  "DeadDriveLogHeader", reads, [](Call& call) { call.output(std::array<u32, 8>{call.c.deadDrives, 0, 0, 0, 1}); }),
+    errors(8,  "DeadDriveLog", reads, deadDrives),
     errors(12, "DriveErrorTable", reads, errorTable),
     errors(14, "DriveErrorTableSize", reads, [](Call& call) { call.result = 8 + 12 * u32(drivesWithErrors(call.c).size()); }),
     {500, 23, 10, "ClearNvsram", reads, [](Call&) {}},
@@ -197,7 +211,7 @@ const Rows rows{
     {800, 0, anyCommand, "OnLineDiagnostic", reads, [](Call&) {}},
     {900, 0, anyCommand, "NvsramEventLog", reads, eventLog},
     {901, 0, anyCommand, "ResetNvsramEventLogPointers", changes, [](Call& call) { call.c.loggedEvents = 0; }},
-    {913, 0, anyCommand, "Cpld", reads, cpld},
+    {913, 0, anyCommand, "Cpld", changes, cpld},
 };
 // clang-format on
 

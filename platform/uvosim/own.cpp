@@ -62,6 +62,8 @@ u32 setProperty(Controller& c, const QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE& record
             c.property.bytes[i] = u8((c.property.bytes[i] & ~row.mask) | (record.bytes[i] & row.mask));
     if (property == 139 && !c.property.bytes[214])
         for (auto& ld : c.ld) setTessel(ld, ld.info.flags1 & 1U << 13, false, none);
+    if (property == 140 && c.property.bytes[215] && logDev(c, hostVisible) && !jobOn(c, logical, hostVisible))
+        startJob(c, 119, hostVisible);
     return accepted;
 }
 
@@ -202,7 +204,7 @@ void smp(Call& call) {
     reply[12] = 0x10; // an end device
     reply[13] = d && d->info.speed < 1200 ? rate6 : rate12;
     if (d)
-        reply[15] = d->info.kind == 1 ? sasProtocols : sataProtocols;
+        reply[15] = d->info.kind == 2 ? sataProtocols : sasProtocols;
     else
         reply[14] = sasProtocols;
     std::copy_n(d ? d->info.sasAddress[0] : attached, 8, reply.begin() + 24);

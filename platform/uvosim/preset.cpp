@@ -38,7 +38,10 @@ void raid6Options(Call& call) {
     record.majorCycle = 32;
     record.count = 29;
     record.flags = 1;
-    for (u32 i = 0; i < record.count; ++i) record.first[i] = record.second[i] = {0, 2, u16(i + 2)};
+    for (u32 i = 0; i < record.count; ++i) {
+        record.first[i] = raid6Geometry(false, i + 4);
+        record.second[i] = raid6Geometry(true, i + 4);
+    }
     call.output(record);
 }
 
@@ -54,7 +57,8 @@ void supplementInfo(Call& call) {
     _ADAPTER_SUPPLEMENT_INFO_STRUCT record{};
     copyText(record.text, "Velmora SIM12");
     record.version = 15;
-    record.features = call.c.features;
+    constexpr u32 hasHbaConnectors = 1U << 25;
+    record.features = call.c.features | (call.c.mode() == State::vantix ? hasHbaConnectors : 0);
     record.byte40 = 0xFF;
     record.featureMask = 0xF0F9B;
     record.supportedOptions = call.c.supported;
@@ -140,14 +144,15 @@ const Rows rows{
 
 // ---- Presets ----
 
+constexpr u8 sataKind = 2, sasKind = 3;
+
 struct DriveModel {
     const char* product;
-    u8 kind;
     u64 blocks, slice;
     u32 speed;
 };
-constexpr DriveModel sas{"SAS disk", 1, 1953525168, 1953000448, 1200};
-constexpr DriveModel ssd{"SATA SSD", 2, 937703088, 937500032, 600};
+constexpr DriveModel sas{"SAS disk", 1953525168, 1953000448, 1200};
+constexpr DriveModel ssd{"SATA SSD", 937703088, 937500032, 600};
 
 void setPlace(PhyDev& d, u32 target) {
     auto& info = d.info;
@@ -166,7 +171,7 @@ void setPlace(PhyDev& d, u32 target) {
 void fillEnclosure(PhyDev& d, u32 target, u32 number, u8 connector, u8 lane) {
     setPlace(d, target);
     copyText(d.info.product, "Enclosure");
-    d.info.kind = 1;
+    d.info.kind = sasKind;
     d.info.deviceType = 13;
     d.info.enclosure = u8(number);
     d.info.slot = 0xFF;
@@ -257,7 +262,7 @@ bool fillDrive(PhyDev& d, u32 target, const std::string& model, u64 blocks) {
     setPlace(d, target);
     auto& info = d.info;
     copyText(info.product, model == "sata" ? "SATA disk" : m.product);
-    info.kind = u8(sata ? 2 : 1);
+    info.kind = sata ? sataKind : sasKind;
     info.nonSpinning = model == "ssd";
     info.blockSize = 512;
     info.blocks = blocks ? blocks : m.blocks;
@@ -277,6 +282,14 @@ bool fillDrive(PhyDev& d, u32 target, const std::string& model, u64 blocks) {
     }
     d.kind = PhyDev::initialised;
     return true;
+}
+
+// With XOR parity one row of each cycle is parity.
+Raid6Geometry raid6Geometry(bool reedSolomon, u32 members) {
+    constexpr u32 fewest = 4, xorRows[] = {2, 2, 3, 3, 4, 4, 5, 5, 6, 6, 6, 7, 8};
+    if (members < fewest || (!reedSolomon && members - fewest >= std::size(xorRows))) return {};
+    if (reedSolomon) return {0, 2, u16(members - 2)};
+    return {0, u8(members), u16(members * (xorRows[members - fewest] - 1))};
 }
 
 bool isPreset(const std::string& name) { return name == "modern" || name == "small" || name == "empty" || name == "large"; }

@@ -193,7 +193,7 @@ void addToVolume(Call& call) {
 struct Target {
     u32 firmwareType, type, leastMembers;
 };
-constexpr Target targets[] = {{1, 1, 1}, {2, 3, 2}, {3, 2, 2}, {4, 7, 3}, {10, 4, 4}, {15, 9, 4}, {17, 5, 3}, {18, 11, 4}};
+constexpr Target targets[] = {{1, 1, 1}, {2, 3, 2}, {3, 2, 2}, {4, 7, 3}, {10, 4, 4}, {15, 9, 4}, {17, 5, 3}, {18, 13, 4}};
 
 // The data that members of this size hold.
 u64 dataBlocks(u32 type, u64 member, u32 count) {
@@ -205,7 +205,7 @@ u64 dataBlocks(u32 type, u64 member, u32 count) {
         case 7:
             return member * (count - 1);
         case 9:
-        case 11:
+        case 13:
             return member * (count - 2);
         default:
             return member * count;
@@ -233,12 +233,23 @@ bool applyMorph(Controller& c, const Morph& m) {
     return true;
 }
 
+// While a drive is reshaped its old form is a hidden drive of its own.
+void addMorphSource(Controller& c, LogDev& ld) {
+    auto& source = c.ld[freeLeg(c)] = ld;
+    std::ranges::fill(source.spare, u8{0});
+    source.open = 0;
+    source.original = ld.info.uid;
+    source.info.uid = c.nextUid++;
+    ld.info.hMorphSource = source.info.uid;
+    tellReshaped(c, numberOf(c, ld));
+}
+
 // `newMemberBlocks` is the new size of one member; 0: the drive keeps its size.
 u32 startMorph(Controller& c, Morph m, u32 firmwareType, u64 newMemberBlocks, u32 mode, std::span<const u8> added) {
     enum Refusal : u32 { noContainer = 256, tooSmall = 257, badType = 258, conflict = 259, noSpace = 331, badConfiguration = 332 };
     auto* ld = driveOfNumber(c, m.number);
     auto target = std::ranges::find(targets, firmwareType, &Target::firmwareType);
-    if (!ld || ld->top != none) return noContainer;
+    if (!ld || ld->top != none || ld->original) return noContainer;
     if (target == std::end(targets)) return badType;
     if (ld->offline() || jobOn(c, logical, m.number)) return conflict;
     m.type = target->type;
@@ -256,11 +267,12 @@ u32 startMorph(Controller& c, Morph m, u32 firmwareType, u64 newMemberBlocks, u3
     if (m.blocks < ld->info.numBlocks) return tooSmall;
     std::ranges::copy(slices, m.slice);
     auto place = std::ranges::find(c.morph, 0U, &Morph::job);
-    if (place == std::end(c.morph)) return conflict;
+    if (place == std::end(c.morph) || freeLeg(c) == none) return conflict;
     auto before = std::make_unique<State>(c);
     bool fits = applyMorph(c, m);
     static_cast<State&>(c) = *before;
     if (!fits) return noSpace;
+    addMorphSource(c, *ld);
     m.job = startJob(c, 108, m.number);
     *place = m;
     return 253;
@@ -285,7 +297,7 @@ struct ClassicKind {
 constexpr ClassicKind classicKinds[] = {
     {1, 1, 8, 0, 12, 28, 36, 420},   {2, 3, 8, 0, 16, 0, 32, 48},      {3, 2, 8, 12, 16, 32, 40, 1064},
     {4, 7, 8, 12, 20, 36, 40, 168},  {10, 4, 8, 12, 16, 32, 40, 1064}, {14, 8, 24, 28, 8, 32, 40, 1064},
-    {15, 9, 8, 12, 20, 36, 40, 168}, {17, 5, 12, 16, 20, 36, 44, 172}, {18, 11, 8, 12, 20, 36, 40, 296},
+    {15, 9, 8, 12, 20, 36, 40, 168}, {17, 5, 12, 16, 20, 36, 44, 172}, {18, 13, 8, 12, 20, 36, 40, 296},
 };
 
 using ClassicRecord = std::array<u32, 267>;
@@ -357,37 +369,13 @@ void createClassic(Call& call, bool older) {
 
 // ---- Failed drives ----
 
-// Members live again where their drives are sound, and with them the drive.
-void revive(Controller& c, u32 number) {
-    for (auto& s : c.seg)
-        if (s.inUse && !s.leg && (s.number == number || c.ld[s.number].top == number) && c.drive[s.source].sound()) s.dead = 0;
-    for (auto& ld : c.ld)
-        if (ld.use && (&ld == &c.ld[number] || ld.top == number)) {
-            ld.info.onlineState = ld.info.faultState = 0;
-            ld.info.flags1 |= 1U << 8;
-        }
-    tellReshaped(c, number);
+void enableEnhanced(Call& call) {
+    auto& c = call.c;
+    const auto* ld = logDev(c, call.word(3));
+    call.result = call.word(6) != c.age ? 390 : !ld ? 393 : !ld->offline() ? 395 : forceOnline(c, numberOf(c, *ld)) ? 287 : 392;
 }
 
-void forceOnline(Call& call) {
-    const auto* ld = logDev(call.c, call.word(3));
-    if (call.word(6) != call.c.age)
-        call.result = 390;
-    else if (!ld)
-        call.result = 393;
-    else if (!ld->offline())
-        call.result = 395;
-    else {
-        call.result = 287;
-        revive(call.c, numberOf(call.c, *ld));
-    }
-}
-
-void enableDeadMembers(Call& call) {
-    const auto* ld = driveOfNumber(call.c, call.p(0));
-    call.result = ld ? 287 : noObject;
-    if (ld) revive(call.c, call.p(0));
-}
+void enableDeadMembers(Call& call) { call.result = driveOfNumber(call.c, call.p(0)) && forceOnline(call.c, call.p(0)) ? 287 : noObject; }
 
 void setDead(Call& call) {
     auto members = membersOf(call.c, call.p(0));
@@ -401,7 +389,7 @@ void setDead(Call& call) {
 void dropEmptyDrives(Controller& c) {
     c.changed = 1;
     for (u32 n = logDevCount; n-- > 0;)
-        if (c.ld[n].use && membersOf(c, n).empty()) {
+        if (c.ld[n].use && !c.ld[n].original && membersOf(c, n).empty()) {
             endJobs(c, logical, n);
             destroy(c, n);
             for (auto& s : c.seg)
@@ -449,7 +437,7 @@ const Rows rows{
     ct(172, "CREATE_STRIPE_SET", changes, [](Call& call) { createSet(call, true); }),
     ct(179, "CREATE_CONTAINER", changes, [](Call& call) { createClassic(call, false); }),
     ct(221, "CREATE_CONTAINER_64", changes, [](Call& call) { createClassic(call, false); }),
-    ct(224, "ENABLE_RAID_ENHANCED", changes, forceOnline),
+    ct(224, "ENABLE_RAID_ENHANCED", changes, enableEnhanced),
     ct(250, "DELETE_SEGMENTS", changes, deleteSegments),
     ct(252, "GEN_MORPH64", changes, [](Call& call) { morph(call, true); }),
 };
@@ -460,14 +448,15 @@ const Rows rows{
 void finishMorph(Controller& c, const Job& job) {
     auto m = std::ranges::find(c.morph, job.id, &Morph::job);
     if (m == std::end(c.morph)) return;
-    const Morph asked = *m;
+    Morph asked = *m;
+    asked.number = job.object; // it may have been moved
     *m = {};
-    if (job.status != 1) return;
+    auto& info = c.ld[asked.number].info;
+    if (const auto* source = logDev(c, info.hMorphSource)) destroy(c, numberOf(c, *source));
+    info.hMorphSource = 0;
     auto before = std::make_unique<State>(c);
-    if (applyMorph(c, asked))
-        tellReshaped(c, asked.number);
-    else
-        static_cast<State&>(c) = *before; // the space went to another drive meanwhile
+    if (job.status == 1 && !applyMorph(c, asked)) static_cast<State&>(c) = *before; // the space went to another drive meanwhile
+    tellReshaped(c, asked.number);
 }
 
 } // namespace uvosim

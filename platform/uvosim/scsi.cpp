@@ -11,6 +11,7 @@ using Data = std::vector<u8>;
 struct Command {
     const UvoRawSrb& request;
     PhyDev& drive;
+    i64 now;
     Data reply{};
     bool good = true;
 
@@ -93,6 +94,33 @@ void readCapacity(Command& c) {
     }
 }
 
+// ---- Self-tests ----
+
+constexpr i64 selfTestLength = 60'000;
+
+bool testing(const Command& c) { return c.now < c.drive.selfTestEnd; }
+
+void sendDiagnostic(Command& c) {
+    constexpr u8 shortTest = 0x20, extendedTest = 0x40, abortTest = 0x80, aborted = 1;
+    auto& d = c.drive;
+    if (c.cdb(1) != abortTest)
+        d.selfTest = c.cdb(1) & 0xE0;
+    else if (testing(c))
+        d.selfTest |= aborted;
+    d.selfTestEnd = c.cdb(1) == shortTest || c.cdb(1) == extendedTest ? c.now + selfTestLength : 0;
+}
+
+void requestSense(Command& c) {
+    c.reply = {0x70, 0, 0, 0, 0, 0, 0, 10};
+    if (testing(c)) { // not ready, self-test in progress, and how far it is
+        c.reply = {0x70, 0, 2, 0, 0, 0, 0, 10, 0, 0, 0, 0, 0x04, 0x09, 0, 0x80};
+        big(c.reply, u64(0xFFFF - (c.drive.selfTestEnd - c.now) * 0xFFFF / selfTestLength), 2);
+    }
+    c.reply.resize(18);
+}
+
+// ---- Logs ----
+
 void parameter(Data& data, u16 code, u64 value, u8 width) {
     big(data, code, 2);
     data.insert(data.end(), {0x03, width});
@@ -121,6 +149,7 @@ void logSense(Command& c) {
                 body[body.size() - 9] = 16;
                 body.resize(body.size() + 8);
             }
+            body[4] = c.drive.selfTest | (testing(c) ? 0x0F : 0);
             break;
         case 0x18:
             break;
@@ -177,13 +206,12 @@ void ataPassThrough(Command& c) {
 void answer(Command& c) {
     switch (c.cdb(0)) {
         case 0x00: // TEST UNIT READY
-        case 0x1D: // SEND DIAGNOSTIC
         case 0x3B: // WRITE BUFFER: new firmware changes nothing that could be seen
             return;
-        case 0x03: // REQUEST SENSE
-            c.reply = {0x70, 0, 0, 0, 0, 0, 0, 10};
-            c.reply.resize(18);
-            return;
+        case 0x03:
+            return requestSense(c);
+        case 0x1D:
+            return sendDiagnostic(c);
         case 0x12:
             return inquiry(c);
         case 0x1A:
@@ -219,7 +247,7 @@ int rawScsi(Controller& c, void* argument) {
     if (!drive) {
         reply.firmwareStatus = 1;
     } else {
-        Command command{request, *drive};
+        Command command{request, *drive, now(c)};
         answer(command);
         if (command.good) {
             reply.srbStatus = 1;

@@ -51,11 +51,14 @@ struct PhyDev {
     u32 errors[6]; // parity, link, hardware, aborted, medium, SMART
     u8 smart[2][512];
     char password[32];
+    u8 selfTest;     // first byte of the newest entry in the log of self-tests: kind << 5 | outcome; 0: none
+    i64 selfTestEnd; // it runs until then
 
     bool enclosure() const { return info.deviceType == 13; }
     bool here() const { return presence == present; }
     bool failed() const { return info.flags[0] & QORIO_PHYDEV_INFO_S::failed; }
     bool spare() const { return info.flags[0] & QORIO_PHYDEV_INFO_S::globalSpare; }
+    bool jbod() const { return info.bits & QORIO_PHYDEV_INFO_S::exposed; }
     bool sound() const { return here() && !failed(); }
 };
 
@@ -72,6 +75,7 @@ struct LogDev {
     u32 top;  // number of the drive that a leg belongs to, else none
     u32 legs; // 0 for a drive of one level
     u32 userFlags;
+    u32 original; // of the hidden source of a reshaping: UID of the drive whose old form it is, and whose members it shows
 
     bool offline() const { return info.onlineState == 1 || info.faultState == 3; }
 };
@@ -107,6 +111,12 @@ struct LoggedEvent { // entry of the event log in NVRAM
     u32 zero;
     u32 time; // seconds
     AifEventNotify event;
+};
+
+struct DeadDrive { // entry of the log of failed drives
+    u32 handle;
+    u32 time; // seconds
+    char serial[48];
 };
 
 struct Morph { // a reshaping that takes effect when its job ends; job 0: free
@@ -146,6 +156,12 @@ struct State {
     u32 runningBuild; // of the firmware
     u32 loggedEvents;
     LoggedEvent eventLog[100];
+    u32 deadDrives;
+    DeadDrive deadDriveLog[64];
+    i64 reconditioningUntil; // of the battery
+
+    enum Mode : u8 { hideRaw = 0, vantix = 18 }; // in the last each connector is in RAID or in HBA mode
+    u8 mode() const { return property.bytes[121]; }
 };
 static_assert(std::is_trivially_copyable_v<State>);
 
@@ -331,6 +347,7 @@ bool isPreset(const std::string& name);
 void fillPreset(Controller& c, const std::string& preset, u32 index);
 // False when there is no such model (sas, sata, ssd). 0 blocks: the model's own size.
 bool fillDrive(PhyDev& drive, u32 target, const std::string& model, u64 blocks);
+Raid6Geometry raid6Geometry(bool reedSolomon, u32 members); // zeros where there is no such layout
 
 // ---- job.cpp: jobs, events, channels ----
 
@@ -371,6 +388,8 @@ u32 freeLeg(const Controller& c);                  // number for a hidden drive,
 void breakMember(Controller& c, Segment& segment); // a member dies, and its drive when the level does not bear that
 void destroy(Controller& c, u32 number);           // with its legs, without notifications
 u32 scrubJob(u32 raidType);                        // job that builds redundancy, 0 without any
+u32 forceOnlineFlags(Controller& c, u32 number);   // whether a failed drive can be forced online, or why not
+bool forceOnline(Controller& c, u32 number);       // false when too few of its members are there
 void breakMembersOn(Controller& c, u32 slice);
 void failDrive(Controller& c, PhyDev& drive);
 void pullDrive(Controller& c, PhyDev& drive);
@@ -387,6 +406,8 @@ void finishMorph(Controller& c, const Job& job);
 // ---- command.cpp ----
 
 void setTessel(LogDev& ld, bool read, bool write, u32 policy); // SSD caching of a logical drive
+// Wipes what a drive tells of logical drives; members that still live on it die.
+void wipe(Controller& c, PhyDev& drive, bool initialise);
 
 // ---- device.cpp ----
 

@@ -23,6 +23,31 @@ void segmentsOf(const Controller& c, u32 number, Each each) {
         if (s.inUse && s.number == number) each(s);
 }
 
+// The drive whose members this one shows.
+u32 ownerOfMembers(Controller& c, const LogDev& ld) {
+    const LogDev* original = ld.original ? logDev(c, ld.original) : nullptr;
+    return numberOf(c, original ? *original : ld);
+}
+
+// Unwritten data outlives a power failure.
+bool cacheProtected(const Controller& c) {
+    constexpr u32 backupUnit = 150, ready = 2;
+    return c.battery || (c.property.valid(backupUnit) && c.property.bytes[292] == ready);
+}
+
+bool hasSsdCache(const Controller& c) {
+    return c.ld[hostVisible].use == LogDev::used ||
+           std::ranges::any_of(c.drive, [](const PhyDev& d) { return d.info.bits & QORIO_PHYDEV_INFO_S::inPool; });
+}
+
+// How the host sees a drive in the present modes of controller and connector.
+u32 exposureOf(const Controller& c, const PhyDev& d) {
+    const u32 lane = 4U * d.info.connector + d.lane;
+    if (c.mode() == State::hideRaw || d.enclosure()) return 0;
+    return (d.kind == PhyDev::initialised ? 0U : QORIO_PHYDEV_INFO_S::exposed) |
+           (lane >= 32 || c.property.value(232, 4) >> lane & 1 ? 0U : QORIO_PHYDEV_INFO_S::onHbaLane);
+}
+
 u64 largestPiece(const Controller& c, u32 slice) {
     u64 largest = 0, at = dataStart, end = c.drive[slice].info.sliceSize + dataStart;
     while (at < end) {
@@ -45,6 +70,9 @@ void controllerCounts(Call& call) {
     call.w3 = hostVisible;
     call.w4 = segmentCount + 1;
     call.w5 = logDevCount;
+    // Version 1 of the extended limits: eight levels, drives (for RAID, in all, by connector mode), expanders, spares, segments a drive.
+    constexpr u16 limits[] = {1, 32, 32, 32, 32, 32, 32, 32, 32, 32, 256, 32, 256, 8, 64, 64, 64, 32};
+    if (call.c.mode() == State::vantix) call.output(limits);
     call.data.resize(46);
 }
 
@@ -67,10 +95,13 @@ QORIO_LOGDEV_INFO_S recordOf(Controller& c, u32 number) {
     record.containerNum = number;
     if (ld.offline()) record.raidType = levelOf(record.raidType).offlineType;
     record.hParentLogDev = ld.top == none ? none : c.ld[ld.top].info.uid;
-    segmentsOf(c, number, [&](const Segment&) { ++record.numChildren; });
-    record.writeCacheMode = record.writeCacheSetting == 2;
+    segmentsOf(c, ownerOfMembers(c, ld), [&](const Segment&) { ++record.numChildren; });
+    if (ld.offline()) record.forceOnlineFlags = forceOnlineFlags(c, number);
+    if (ld.info.raidType >= 13) record.flags1 |= 1U << 10; // Reed-Solomon parity
+    record.writeCacheMode = record.writeCacheSetting == 2 || (record.writeCacheSetting == 1 && cacheProtected(c));
     if (number == hostVisible && !scrubJob(ld.info.raidType)) record.flags1 |= 1U << 25; // nothing protects what is written to it
-    if (c.ld[hostVisible].use != LogDev::used) record.flags1 &= ~(1U << 14 | 1U << 16);  // SSD caching is wanted, but has no drive
+    constexpr u32 ssdCachingActive = 1U << 14 | 1U << 16;
+    if (record.flags1 & ssdCachingActive && !hasSsdCache(c)) record.flags1 &= ~ssdCachingActive;
     if (const Job* job = jobOn(c, logical, number)) {
         record.taskState = 1;
         record.taskType = job->type == 108 ? 3 : job->type == 112 ? 7 : job->type == 114 ? 8 : job->type == 113 ? 9 : 1;
@@ -93,7 +124,7 @@ void segmentList(Call& call) {
         return;
     }
     std::vector<QORIO_SEGMENT64_INFO_S> list;
-    segmentsOf(call.c, numberOf(call.c, *ld), [&](const Segment& s) {
+    segmentsOf(call.c, ownerOfMembers(call.c, *ld), [&](const Segment& s) {
         const auto& leg = call.c.ld[s.leg ? s.source : 0].info;
         list.push_back({.hPhyDev = s.leg ? none : call.c.drive[s.source].info.handle,
                         .hLogDev = s.leg ? u32{leg.uid} : none,
@@ -126,6 +157,7 @@ void phyDevInfo(Call& call) {
     auto record = d->info;
     record.slice = d->enclosure() ? none : sliceOf(call.c, *d);
     record.largestPiece = d->enclosure() ? 0 : largestPiece(call.c, sliceOf(call.c, *d));
+    record.bits |= exposureOf(call.c, *d);
     if (jobOn(call.c, physical, d->info.handle)) record.bits |= QORIO_PHYDEV_INFO_S::taskRunning;
     call.output(record);
 }
@@ -240,7 +272,7 @@ void containerInfo(Call& call) {
     call.result = ld ? firmwareType(ld->info.raidType) : 0;
     if (ld) {
         std::vector<const Segment*> members;
-        segmentsOf(call.c, call.p(0), [&](const Segment& s) { members.push_back(&s); });
+        segmentsOf(call.c, ownerOfMembers(call.c, *ld), [&](const Segment& s) { members.push_back(&s); });
         std::ranges::sort(members, {}, [](const Segment* s) { return s->member; });
         members.resize(std::min(members.size(), std::size(record.partition)));
         for (const auto* s : members) record.partition[record.entries++] = u32(s - call.c.seg) + 1;

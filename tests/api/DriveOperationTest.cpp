@@ -58,7 +58,7 @@ TEST_F(Drives, ListsAreRewrittenWithThoseThatFailed) {
     EXPECT_EQ(count, 0U);
     EXPECT_EQ(kindOf(14), 0U);
 
-    // The firmware leaves out the member, which only force brings so far.
+    does({"fail", "10"}); // the firmware leaves it out
     list[0] = at(10);
     count = 2;
     EXPECT_EQ(RirInitStorageDeviceSetForRir(handle, 1, 1, list, &count, 0, 0), 6U);

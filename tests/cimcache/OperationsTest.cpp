@@ -138,8 +138,7 @@ TEST_F(OperationsTest, SaveResetAndReplay) {
     EXPECT_NE(saved.find("\n        stripeSize                         = [16   - 16K\n"), std::string::npos);
     EXPECT_EQ(saved.find("-->\n<", saved.find("logical's member harddrive")) + 4, saved.rfind("-->\n") + 4);
 
-    fsaifCreateJBOD({0, 0, 14}, result);
-    result = Ret();
+    ASSERT_EQ(fsaifCreateJBOD({0, 0, 14}, result), FSAIF_SUCCESS);
     EXPECT_EQ(FsaifResetConfig(7, result), FSAIF_INVALID_OBJECT_REF);
     ASSERT_EQ(FsaifResetConfig(0, result), FSAIF_SUCCESS) << result.getReturn() << " " << result.getAPIReturn();
     refresh();
@@ -192,6 +191,14 @@ TEST_F(OperationsTest, LogsOfTheController) {
     ASSERT_FALSE(logs.empty());
     EXPECT_TRUE(logs[0].logFileName.starts_with("Controller 1 ")) << logs[0].logFileName;
     EXPECT_FALSE(logs[0].logFileBuffer.empty());
+}
+
+TEST_F(OperationsTest, AResetEmptiesTheSsdPool) {
+    uvosim::controller().supported &= ~0x20000U; // the SSD cache is a pool of drives, not a logical drive
+    auto& ssd = uvosim::driveByTarget(uvosim::controller(), 16)->info;
+    ssd.bits |= QORIO_PHYDEV_INFO_S::inPool;
+    ASSERT_EQ(FsaifResetConfig(0, result), FSAIF_SUCCESS) << result.getReturn() << " " << result.getAPIReturn();
+    EXPECT_FALSE(ssd.bits & QORIO_PHYDEV_INFO_S::inPool);
 }
 
 } // namespace

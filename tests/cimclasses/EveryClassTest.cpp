@@ -5,6 +5,7 @@
 
 #include "CIM_Providers/cache/QorRIRIfEventManager.h"
 #include "CIM_Providers/framework/CommonFunctions.h"
+#include "RaidLib/QorLib.h"
 #include "tests/cimclasses/ControllerProvider.h"
 
 namespace {
@@ -21,7 +22,8 @@ protected:
 
     static void refresh() { EXPECT_TRUE(RirIfEventManager::getInstance().eventUpdateCache(false, true)); }
 
-    // Adds to volumes, enclosures and battery: both kinds of spare and of generated setting, an SSD cache, a job that ended, one that runs.
+    // Adds to volumes, enclosures and battery: both kinds of spare and of generated setting, an SSD cache, a job that ended, one that runs,
+    // a reconfiguration.
     static void furnish(const std::string& n) {
         const auto one = [](const char* cls, const char* key, const std::string& id) { return object(smi, cls, {{key, id.c_str()}}); };
         const auto call = [](const CimObject& path, const char* method, const CimValues& in) {
@@ -58,6 +60,10 @@ protected:
         refresh();
         uvosim::control({"time", node, "200"});
         uvosim::control({"task", node, "107", "0", "100000"});
+        const Addr data(std::stoul(n), kUnset, 1, kUnset, kUnset, kUnset64, kUnset, kUnset);
+        QorLib library;
+        library.getSystemConfig();
+        EXPECT_EQ(library.setStripeSize(data, EnumStripeSize(64)), Ret());
         refresh();
     }
 
@@ -110,14 +116,14 @@ TEST_F(EveryClassTest, NamesInstancesAndGetsAgree) {
             EXPECT_EQ(CimValue(CMPI_instance, one.objects[0]).text(), CimValue(CMPI_instance, last).text());
         }
     }
-    const std::set<std::string> expected = {
-        // Never listed.
-        "QOR_EventIndication", "QOR_PerfModeProps", "QOR_RemainingStorageExtent", "QOR_StorageExtent",
-        // Nothing stands at one of their ends.
-        "QOR_AffectedJobElement", "QOR_AssociatedRemainingExtent", "QOR_FailoverMemberOfCollection", "QOR_GlobalIsSpare",
-        "QOR_HostComputerSystemConformsToProfile", "QOR_OwningJobElement", "QOR_ParentToChildPoolViewView",
-        // Here no logical drive lies beyond the controller's limit, and no drive has the number of its phy.
-        "QOR_SourceStoragePoolView", "QOR_SASInitiatorPhyConcreteComponent"};
+    const std::set<std::string> expected = {// Never listed.
+                                            "QOR_EventIndication", "QOR_PerfModeProps", "QOR_RemainingStorageExtent", "QOR_StorageExtent",
+                                            // Nothing stands at one of their ends.
+                                            "QOR_AffectedJobElement", "QOR_AssociatedRemainingExtent", "QOR_FailoverMemberOfCollection",
+                                            "QOR_GlobalIsSpare", "QOR_HostComputerSystemConformsToProfile", "QOR_OwningJobElement",
+                                            "QOR_ParentToChildPoolViewView",
+                                            // Here no drive has the number of its phy.
+                                            "QOR_SASInitiatorPhyConcreteComponent"};
     EXPECT_EQ(empty, expected);
 }
 

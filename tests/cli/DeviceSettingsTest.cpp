@@ -46,10 +46,13 @@ TEST_F(DeviceSettingsTest, RefusesStatesThatADriveCannotTake) {
 TEST_F(DeviceSettingsTest, ForcesALogicalDeviceOnline) {
     does({"pull", "8"});
     does({"pull", "9"});
+    expectRefusals(
+        {{"SETSTATE 1 LOGICALDRIVE 0 OPTIMAL", 2, "cannot find any disks that were part of this logical device.\n"},
+         {"SETSTATE 1 LOGICALDRIVE 0 OPTIMAL ADVANCED nocheck", 1, "could not be forced online using the advanced force option.\n"}});
     does({"insert", "8"});
-    does({"insert", "9"});
     expectRefusals({
-        {"SETSTATE 1 LOGICALDRIVE 0 OPTIMAL", 2, "an unsupported combination of force online flags 0x0.\n"},
+        {"SETSTATE 1 LOGICALDRIVE 0 OPTIMAL", 2, "cannot find all of the disks of this logical device present when it failed.\n"},
+        {"SETSTATE 1 LOGICALDRIVE 1 OPTIMAL", 2, "an unsupported combination of force online flags 0x0.\n"},
         {"SETSTATE 1 LOGICALDRIVE 0 OPTIMAL advanced NOCHECK", 3, "Usage"},
         {"SETCACHE 1 LOGICALDRIVE 0 wt", 2, "logical device 0 is in failed state. Cache"},
         {"SETNAME 1 LOGICALDRIVE 0 x", 2, "Logical device is in failed state. Setname"},
@@ -63,7 +66,12 @@ TEST_F(DeviceSettingsTest, ForcesALogicalDeviceOnline) {
     const Answer forced = line("SETSTATE 1 LOGICALDRIVE 0 OPTIMAL ADVANCED nocheck");
     EXPECT_EQ(forced.value, 0);
     EXPECT_TRUE(forced.text.starts_with("The logical device has been forced online.\n")) << forced.text;
-    EXPECT_EQ(line("SETNAME 1 LOGICALDRIVE 0 x").value, 0);
+    EXPECT_EQ(stateOfLogical(0), "Degraded");
+
+    for (const char* member : {"10", "11"}) does({"fail", member}); // all members are still there
+    EXPECT_EQ(stateOfLogical(1), "Failed");
+    EXPECT_EQ(line("SETSTATE 1 LOGICALDRIVE 1 OPTIMAL").value, 0);
+    EXPECT_EQ(stateOfLogical(1) + ", " + stateOfDrive(10), "Optimal, Online");
 }
 
 TEST_F(DeviceSettingsTest, ChangesCaches) {
@@ -75,10 +83,12 @@ TEST_F(DeviceSettingsTest, ChangesCaches) {
         {"SETCACHE 1 LOGICALDRIVE 0 ron", "Write Cache mode is already set to read.\n"},
         {"SETCACHE 1 DEVICEALL disable", "\nController Global Physical Devices Cache policy is already Disabled\n"},
         {"SETCACHE 1 DEVICEALL drivespecific", "\nController Global Physical Devices Cache policy is already Drive Specific\n"},
-        {"SETCACHE 1 DEVICE 0 8 wt", "Write Cache mode is already set to wt.\n"},
         {"SETCACHE 1 DEVICE 0 8 wb", "Write Cache mode is already set to wb.\n"},
+        {"SETCACHE 1 DEVICE 0 8 wt", "Write Cache mode is already set to wt.\n"},
     });
+    EXPECT_EQ(shown("GETCONFIG 1 PD", "Write Cache"), "Disabled (write-through)");
     EXPECT_EQ(line("SETCACHE 1 DEVICE SAS wb SATA wb").value, 0);
+    EXPECT_EQ(shown("GETCONFIG 1 PD", "Write Cache"), "Enabled (write-back)");
     EXPECT_EQ(line("SETCACHE 1 DEVICEALL drivespecific").value, 0); // the line before ended this policy
     expectRefusals({
         {"SETCACHE 1 DEVICE SAS wb SATA wb", 2,

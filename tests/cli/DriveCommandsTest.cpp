@@ -37,6 +37,21 @@ TEST_F(DriveCommands, TasksRunOnADrive) {
     }
 }
 
+TEST_F(DriveCommands, AWipedDriveLeavesItsLogicalDeviceAndIsFreeAgain) {
+    const struct {
+        int target, logical;
+        const char* task;
+    } cases[] = {{8, 0, "clear"}, {10, 1, "secureerase"}, {16, 2, "initialize force"}};
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.task);
+        const std::string drive = "0 " + std::to_string(one.target);
+        ASSERT_EQ(line("TASK START 1 DEVICE " + drive + " " + one.task).value, 0);
+        does({"time", "61"});
+        EXPECT_EQ(stateOfDrive(one.target) + ", " + stateOfLogical(one.logical), "Ready, Degraded");
+        EXPECT_EQ(line("CREATE 1 LOGICALDRIVE MAX volume " + drive).value, 0);
+    }
+}
+
 TEST_F(DriveCommands, APasswordErasesAndStaysSecret) {
     ASSERT_EQ(line("ATAPASSWORD 1 SET Se-cret 0 15").value, 2);
     const Answer set = line("ATAPASSWORD 1 set Se-cret 0 16");

@@ -45,6 +45,7 @@ TEST_F(FirmwareCommands, ControllerPartsAreUpdatedAfterAQuestion) {
         EXPECT_EQ(line(words).value, 0) << words;
         EXPECT_FALSE(log().empty());
     }
+    EXPECT_NE(line("CPLD 1 FLASHUPDATE", true).text.find("from version 13 to version 13"), std::string::npos);
 }
 
 TEST_F(FirmwareCommands, ADriveIsKeptQuietWhileItIsUpdated) {

@@ -85,6 +85,16 @@ TEST_F(LogCommands, ShowLogs) {
     }
 }
 
+TEST_F(LogCommands, KeepFailedDrivesUntilTheyAreCleared) {
+    for (const char* drive : {"10", "11"}) does({"fail", drive});
+    for (const auto& [log, entry] :
+         {std::pair<std::string, const char*>{"DEAD", "<deaddrive index=\"1\" data=\"0B000000"}, {"EVENT", "<event "}}) {
+        EXPECT_NE(line("GETLOGS 1 " + log).text.find(entry), std::string::npos) << log;
+        EXPECT_EQ(line("GETLOGS 1 " + log + " clear").value, 0);
+        EXPECT_EQ(line("GETLOGS 1 " + log).text.find(entry), std::string::npos) << log;
+    }
+}
+
 TEST_F(LogCommands, ClearErrorCounters) {
     const auto errors = [](std::uint32_t target) { return std::to_array(uvosim::driveByTarget(uvosim::controller(), target)->errors); };
     const auto set = [&] {

@@ -3,7 +3,7 @@
 
 namespace {
 
-constexpr std::uint32_t mirror = 3, raid5 = 7, raid6 = 11, raid6ReedSolomon = 13, raid50 = 8, volume = 1, stripe = 2, volumeOfDrives = 0;
+constexpr std::uint32_t mirror = 3, raid5 = 7, raid6ReedSolomon = 13, raid50 = 8, volume = 1, stripe = 2, volumeOfDrives = 0;
 constexpr std::uint64_t megabyte = 2048;          // blocks
 constexpr std::uint32_t hasPartitions = 1U << 11; // a flag of a logical device
 
@@ -57,12 +57,15 @@ TEST_F(LogicalDevices, OneIsCreatedExpandedMigratedAndDeleted) {
                     {"TASK START 1 LOGICALDRIVE 0 VERIFY", 2, "Task 'Build/Verify' is already running on this device.  Aborting \n"}});
     does({"time", "61"});
     expectDone("MODIFY 1 FROM 0 TO 2000 5 0 8 0 9 0 10", "Reconfiguring logical device: Data\n");
-    expectRefusals({{"TASK STOP 1 LOGICALDRIVE 0", 2, "Cannot stop a reconfiguration task.\n"}});
+    expectRefusals({{"TASK STOP 1 LOGICALDRIVE 0", 2, "Cannot stop a reconfiguration task.\n"},
+                    {"DELETE 1 LOGICALDRIVE 0", 1, "Logical device 0 is reconfiguring and cannot be deleted.\n"},
+                    {"DELETE 1 LOGICALDRIVE 63", 1, "Logical device 63 does not exist.\n"}}); // its old form, which the controller keeps
+    EXPECT_EQ(shown("GETCONFIG 1 AD", "Logical devices/Failed/Degraded"), "1/0/0");
     does({"time", "61"});
     expectDrive(0, raid5, 2000, 256);
     expectDone("MODIFY 1 FROM 0 TO 2000 6 0 8 0 9 0 10 0 11", "Reconfiguring logical device: Data\n");
     does({"time", "61"});
-    expectDrive(0, raid6, 2000, 256);
+    expectDrive(0, raid6ReedSolomon, 2000, 256);
     EXPECT_STREQ(drive(0).name, "Data");
 
     expectDone("DELETE 1 LOGICALDRIVE 0", "Deleting: logical device 0 (\"Data\")\n");
@@ -137,13 +140,26 @@ TEST_F(LogicalDevices, JbodsAreForControllersWithoutModes) {
     const Answer answer = line("CREATE 1 JBOD 0 8 0 9");
     EXPECT_EQ(answer.value, 1) << "the second success does not hide the first failure";
     EXPECT_NE(answer.text.find("Could not create JBOD: 0,8\nCreated JBOD: 0,9\n"), std::string::npos) << answer.text;
+    EXPECT_EQ(stateOfDrive(8) + ", " + stateOfDrive(9), "Ready, Online (JBOD)");
 
-    const Answer cutShort = arranged({"CREATE", "1", "JBOD", "0,8", "0,9"},
-                                     [](::Run& run) { each<Adapter>(run.library->getSystem(), false).front()->maxJBODs = 1; });
-    EXPECT_EQ(cutShort.text, "Controllers found: 1\nCreated JBOD: 0,8\nNo more JBODs may be created.\n\nCommand failed.\n");
-    const Answer mixed = arranged({"DELETE", "1", "JBOD", "0,9", "0,8"},
-                                  [](::Run& run) { each<HardDrive>(run.library->getSystem(), true).front()->jbod = true; });
-    EXPECT_EQ(mixed.text, "Controllers found: 1\n\nDevice 0,9 is not a JBOD.\nDeleting: JBOD 0,8\n\nCommand failed.\n");
+    const Answer cutShort = arranged({"CREATE", "1", "JBOD", "0,10", "0,11"},
+                                     [](::Run& run) { each<Adapter>(run.library->getSystem(), false).front()->maxJBODs = 2; });
+    EXPECT_EQ(cutShort.text, "Controllers found: 1\nCreated JBOD: 0,10\nNo more JBODs may be created.\n\nCommand failed.\n");
+    expectFailed("DELETE 1 JBOD 0,8 0,9", "Controllers found: 1\n\nDevice 0,8 is not a JBOD.\nDeleting: JBOD 0,9\n");
+    EXPECT_EQ(stateOfDrive(9) + ", " + stateOfDrive(10), "Ready, Online (JBOD)");
+}
+
+TEST_F(LogicalDevices, AJbodCanOnlyBecomeASimpleVolume) {
+    does({"prop", "25", "off"});
+    ASSERT_EQ(line("CREATE 1 JBOD 0 8 0 9").value, 0);
+    expectRefusals({{"CREATE 1 LOGICALDRIVE 100 1 0 8 0 10", 2, "One or more of the selected disks is a JBOD.\n"},
+                    {"CREATE 1 JBOD 0 8", 2, "A selected device is not available for use.\n"},
+                    {"SETSTATE 1 DEVICE 0 8 HSP", 2, "Cannot change device state from Online to Hot Spare\n"}});
+    ASSERT_EQ(line("CREATE 1 LOGICALDRIVE 100 Simple_volume 0 8").value, 0);
+    expectDrive(0, volume, 953613, 256); // the whole drive
+    EXPECT_EQ(stateOfDrive(8), "Online");
+    ASSERT_EQ(line("SETCONFIG 1 DEFAULT").value, 0);
+    EXPECT_EQ(stateOfDrive(8) + ", " + stateOfDrive(9), "Ready, Ready");
 }
 
 TEST_F(LogicalDevices, WrongRequestsCreateNothing) {

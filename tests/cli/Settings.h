@@ -25,6 +25,15 @@ protected:
         return answer;
     }
 
+    // The value of the last field of this name that a display shows before the text `before`.
+    std::string shown(const std::string& display, const std::string& field, const std::string& before = "\nCommand") {
+        const std::string text = line(display).text;
+        const std::size_t value = text.find(": ", text.rfind(field + "  ", text.find(before))) + 2;
+        return text.substr(value, text.find('\n', value) - value);
+    }
+    std::string stateOfDrive(int target) { return shown("GETCONFIG 1 PD", "State", ": 0," + std::to_string(target) + "("); }
+    std::string stateOfLogical(int number) { return shown("GETCONFIG 1 LD " + std::to_string(number), "Status of logical device"); }
+
     struct Change {
         const char* line;
         const char* again; // part of the refusal when the same is asked once more; that reads the setting back

@@ -179,8 +179,44 @@ TEST_F(SettingsTest, ChoosesConnectorModes) {
         {"SETCONTROLLERMODE 1 2", 2, "The requested feature is not enabled on this controller.\n"},
         {"SETTESSEL 1 CLEAR", 2, "The requested feature is not enabled on this controller.\n"},
     });
-    EXPECT_EQ(line("SETCONNECTORMODE 1 3 1").value, 0);
-    EXPECT_EQ(uvosim::controller().lanesWanted & 0xffff, 0x0fffU);
+    const auto modeOfConnector2 = [&] { return shown("GETCONFIG 1 CN", "Functional Mode", ": 3\n"); };
+    ASSERT_EQ(line("DELETE 1 LOGICALDRIVE 2").value, 0);
+    EXPECT_EQ(line("SETCONNECTORMODE 1 2 1").value, 0);
+    EXPECT_EQ(modeOfConnector2(), "RAID (Expose RAW)(Transit Mode)");
+    expectRefusals({{"TASK START 1 DEVICE 0 16 initialize", 2, "Initialize task is not allowed in Transist Mode.\n"}});
+
+    ASSERT_EQ(line("RESET 1").value, 0);
+    EXPECT_EQ(modeOfConnector2(), "HBA");
+    EXPECT_EQ(stateOfDrive(15), "Ready");
+    expectRefusals({{"CREATE 1 LOGICALDRIVE 100 1 0 15 0 16", 2, "A selected device is not available for use.\n"},
+                    {"SETSTATE 1 DEVICE 0 16 HSP", 2, "The action is not supported for Vantix device.\n"}});
+
+    EXPECT_EQ(line("SETCONNECTORMODE 1 2 0").value, 0);
+    ASSERT_EQ(line("RESET 1").value, 0);
+    EXPECT_EQ(stateOfDrive(16), "Ready");
+}
+
+TEST_F(SettingsTest, AnEmptyConnectorKeepsItsMode) {
+    does({"prop", modeProperty, vantix});
+    for (const char* drive : {"16", "17", "18", "19"}) does({"pull", drive}); // all of connector 2
+    ASSERT_EQ(line("DELETE 1 LOGICALDRIVE 1").value, 0);
+    ASSERT_EQ(line("SETCONNECTORMODE 1 1 1").value, 0);
+    ASSERT_EQ(line("RESET 1").value, 0);
+    does({"insert", "16"});
+    EXPECT_EQ(stateOfDrive(15), "Raw (Vantix)");
+    EXPECT_EQ(stateOfDrive(16), "Ready");
+}
+
+TEST_F(SettingsTest, GoesIntoHbaModeOnceAllDrivesAreRaw) {
+    ASSERT_EQ(line("SETCONTROLLERMODE 1 0").value, 0);
+    ASSERT_EQ(line("UNINIT 1 0 14").value, 0);
+    EXPECT_EQ(stateOfDrive(14) + ", " + stateOfDrive(15), "Raw (Pass Through), Ready");
+    expectRefusals({{"CREATE 1 LOGICALDRIVE 100 1 0 14 0 15", 2, "A selected device is not available for use.\n"},
+                    {"SETCONTROLLERMODE 1 1", 2, "Hot spare(s) detected!"}});
+    ASSERT_EQ(line("SETCONFIG 1 DEFAULT").value, 0);
+    expectRefusals({{"SETCONTROLLERMODE 1 2", 1, "Command failed.\n"}});
+    ASSERT_EQ(line("UNINIT 1 ALL").value, 0);
+    expectChanges({{"SETCONTROLLERMODE 1 2", "Controller 1 is already configured for HBA Mode.\n"}});
 }
 
 // ---- Settings that are kept in files ----
@@ -296,6 +332,18 @@ TEST_F(SsdCacheDeviceTest, HasASpareOfItsOwn) {
     });
 }
 
+TEST_F(SsdCacheDeviceTest, IsCheckedAgainAndAgainUntilThatIsStopped) {
+    ASSERT_EQ(line("CREATE 1 TESSEL METHOD build MAX 1 0 16 0 17").value, 0);
+    does({"time", "61"});
+    ASSERT_EQ(line("TASK START 1 TESSEL coherencycheck always").value, 0);
+    does({"time", "61"});
+    EXPECT_EQ(shown("GETSTATUS 1", "Logical device"), "Tessel");
+    EXPECT_EQ(line("TASK STOP 1 TESSEL").value, 0);
+    EXPECT_EQ(line("TASK START 1 TESSEL coherencycheck once").value, 0);
+    does({"time", "61"});
+    EXPECT_EQ(shown("GETSTATUS 1", "Current operation"), "None");
+}
+
 class SsdPoolTest : public Settings {
 protected:
     SsdPoolTest() : Settings("empty") {
@@ -324,6 +372,11 @@ TEST_F(SsdPoolTest, TakesAndReleasesDrives) {
     EXPECT_EQ(line("SETTESSEL 1 REMOVEFROMPOOL 0 16").value, 0);
     EXPECT_EQ(line("SETTESSEL 1 CLEAR").value, 0);
     EXPECT_EQ(line("SETTESSEL 1 ADDTOPOOL 0 17").value, 0);
+
+    EXPECT_EQ(line("CREATE 1 LOGICALDRIVE TESSELREADCACHE ion 100 1 0 8 0 9").value, 0);
+    EXPECT_EQ(shown("GETCONFIG 1 LD", "Tessel read cache status"), "On");
+    EXPECT_EQ(line("SETCONFIG 1 DEFAULT").value, 0);
+    EXPECT_EQ(shown("GETCONFIG 1 AD", "SSDs assigned to Tessel pool"), "0");
 }
 
 } // namespace

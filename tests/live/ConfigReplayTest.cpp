@@ -68,6 +68,7 @@ TEST_F(ConfigReplay, AllThatWasDeletedComesBack) {
     ASSERT_EQ(library.setLogicalDriveName(logical(1), "R&D \"east\""), Ret());
     const std::string before = save();
     ASSERT_THAT(before, HasSubstr("assignedTo=\"1\""));
+    ASSERT_THAT(before, HasSubstr("jbod=\"true\""));
     ASSERT_THAT(before, HasSubstr("pmEnabled=\"true\" pmStandbyTimer=\"3\" pmOffTimer=\"5\" pmVerifyTimer=\"1\""));
 
     deleteEverything();
@@ -89,6 +90,18 @@ TEST_F(ConfigReplay, AllThatWasDeletedComesBack) {
     EXPECT_EQ(plain(after), plain(before));
     EXPECT_THAT(sizes(after), ElementsAre(102410, 512010, 204810));
     EXPECT_THAT(read(replayLog), HasSubstr("   Controller 0   Logical Drive 1   Logical drive has been applied successfully. \n"));
+}
+
+TEST_F(ConfigReplay, ADriveThatWasBeingReconfiguredComesBackOnce) {
+    ASSERT_EQ(library.setStripeSize(logical(1), EnumStripeSize(64)), Ret());
+    const std::string saved = save();
+    ASSERT_EQ(controller().logicalDrives.size(), 4u) << "with the old form, which the controller keeps meanwhile";
+    does({"time", "60"});
+    renew();
+    deleteEverything();
+    EXPECT_EQ(replay(saved), Ret()) << read(replayLog);
+    renew();
+    EXPECT_EQ(controller().logicalDrives.size(), 3u);
 }
 
 TEST_F(ConfigReplay, WhatDoesNotFitChangesNothing) {
@@ -277,7 +290,7 @@ TEST_F(ReplayOnEmptyController, EachLevelComesBackInItsSize) {
         EnumRaidLevel level;
         std::uint32_t drives, legs = 1;
     } cases[] = {{raidLevelSimpleVolume, 1}, {raidLevelSpannedVolume, 3}, {raidLevel0, 2}, {raidLevel1E, 3},
-                 {raidLevel5EE, 4},          {raidLevel50, 9, 3},         {raidLevel6, 6}, {raidLevel6RS, 5},
+                 {raidLevel5EE, 4},          {raidLevel50, 9, 3},         {raidLevel6, 5}, {raidLevel6RS, 5},
                  {raidLevel60, 8, 2},        {raidLevel60RS, 8, 2}};
     for (const auto& one : cases) {
         SCOPED_TRACE(one.level);

@@ -129,6 +129,19 @@ TEST_F(ControllerSettings, WithCallsOfTheirOwnAreReadBack) {
     EXPECT_EQ(controller().getSasHDCacheMode(), driveWriteBack);
 }
 
+TEST_F(ControllerSettings, ABatteryThatNobodyManagesIsCalibrated) {
+    does({"set", "battery", "on"});
+    renew();
+    EXPECT_EQ(library.startBatteryCalibration(Addr(0)).getAPIReturn(), 602);
+    uvosim::controller().options &= ~0x200U;
+    EXPECT_EQ(library.startBatteryCalibration(Addr(0)), Ret());
+    renew();
+    EXPECT_EQ(controller().getBatStatus(), batteryMaintenance);
+    does({"time", "60"});
+    renew();
+    EXPECT_EQ(controller().getBatStatus(), batteryOptimal);
+}
+
 TEST_F(ControllerSettings, WithoutItsPropertySsdWriteCachingCanOnlyBeSwitchedOff) {
     does({"own", "off"});
     renew();

@@ -100,6 +100,25 @@ TEST_F(HardDriveOperations, TasksAreStartedAndShown) {
     EXPECT_EQ(list.getProgress(0).getStatus(), taskStateInProgress);
 }
 
+TEST_F(HardDriveOperations, SelfTestRunsToItsEndOrIsBrokenOff) {
+    constexpr std::uint32_t passed = 0, brokenOff = 1, running = 15;
+    constexpr EnumDiskDiagType shortTest{1};
+    DISK_DIAGNOSTIC_STATE test{};
+    const auto result = [&] { return library.getDiskDiagnosticResults(drive(14), test) == Ret() ? test.state : kUnset; };
+    ASSERT_EQ(library.startDiskDiagnostic(drive(14), shortTest), Ret());
+    does({"time", "30"});
+    ASSERT_EQ(library.getDiskDiagnosticProgress(drive(14), test), Ret());
+    EXPECT_EQ(test.state, running);
+    EXPECT_NEAR(test.completion, 600, 110);
+    EXPECT_EQ(library.abortDiskDiagnostic(drive(14)), Ret());
+    EXPECT_EQ(result(), brokenOff);
+
+    ASSERT_EQ(library.startDiskDiagnostic(drive(14), shortTest), Ret());
+    EXPECT_EQ(result(), running);
+    does({"time", "60"});
+    EXPECT_EQ(result(), passed);
+}
+
 TEST_F(HardDriveOperations, CachePolicyIsSwitched) {
     ASSERT_EQ(library.setPhysicalDriveCache(drive(14), driveWriteThrough), Ret());
     renew();

@@ -72,6 +72,14 @@ TEST_F(LogicalDriveChange, CacheSettings) {
     EXPECT_THAT(sent(500, 111), IsEmpty());
 }
 
+TEST_F(LogicalDriveChange, WritesBackOnlyWhileTheCacheIsProtected) {
+    ASSERT_EQ(logicalDrive(0).getWriteCacheSetting(), cacheOnWhenProtected);
+    EXPECT_EQ(logicalDrive(0).getWriteCacheMode(), cacheOn);
+    does({"prop", "150", "3"}); // the backup unit has failed
+    renew();
+    EXPECT_EQ(logicalDrive(0).getWriteCacheMode(), cacheOff);
+}
+
 TEST_F(LogicalDriveChange, NamesThatAreTooLongAreRefused) {
     const Ret result = library.setLogicalDriveName(logical(0), "seventeen letters");
     EXPECT_EQ(result.getReturn(), retBadParam);
@@ -134,6 +142,7 @@ TEST_F(LogicalDriveChange, LostMembersShowInTheState) {
     EXPECT_EQ(library.setLogicalDriveState(logical(1), logicalOptimal, forceOnlineNormal, 0), Ret());
     renew();
     EXPECT_TRUE(logicalDrive(1).isForcedOnline());
+    EXPECT_EQ(logicalDrive(1).getState(), logicalOptimal);
     EXPECT_EQ(library.setLogicalDriveState(logical(2), logicalOptimal, EnumLogicalDeviceFOCmd(0), 0), Ret()) << "one of its legs is sound";
 }
 

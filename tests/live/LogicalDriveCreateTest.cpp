@@ -63,6 +63,7 @@ TEST_F(LogicalDriveCreate, EachLevelIsMadeRenamedAndDeleted) {
         {"RAID 10", specOf(raidLevel10, {8, 9, 10, 11}), 2 * blocks, 2 * blocks},
         {"RAID 50", specOf(raidLevel50, {8, 9, 10, 11, 12, 13}, 2), 4 * blocks, 2 * blocks},
         {"RAID 6", specOf(raidLevel6, {8, 9, 10, 11}), 2 * blocks, 2 * blocks},
+        {"RAID 6 of five", specOf(raidLevel6, {8, 9, 10, 11, 12}), 5 * blocks / 2, 5 * blocks / 2},
         {"RAID 60", specOf(raidLevel60, {8, 9, 10, 11, 12, 13, 14, 15}, 2), 4 * blocks, 4 * blocks},
         {"RAID 6 with Reed-Solomon parity", specOf(raidLevel6RS, {8, 9, 10, 11, 12}), 3 * blocks, 2 * blocks},
         {"RAID 60 with Reed-Solomon parity", specOf(raidLevel60RS, {8, 9, 10, 11, 12, 13, 14, 15}, 2), 4 * blocks, 4 * blocks},
@@ -168,7 +169,8 @@ TEST_F(LogicalDriveCreate, ARefusedRequestChangesNothing) {
                  [](LogicalDriveSpec& s) { s.tesselWriteCachePolicySetting = EnumTesselWriteCachePolicySetting(5); }),
          retNotSupported, 5},
     };
-    driveAt(15).jbod = true;
+    ASSERT_EQ(library.createJBOD(drive(15)), Ret());
+    renew();
     const std::uint32_t age = uvosim::controller().age;
     for (const Case& one : cases) {
         const Ret result = library.createLogicalDrive(controllerAddress, one.spec, true);

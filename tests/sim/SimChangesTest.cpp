@@ -86,7 +86,8 @@ TEST_P(EveryLevel, TakesItsSpaceAndGivesItBack) {
 
 INSTANTIATE_TEST_SUITE_P(Types, EveryLevel,
                          testing::Values(Level{1, 2, 1, 2}, Level{2, 3, 1, 3}, Level{3, 2, 1, 1}, Level{4, 6, 3, 3}, Level{5, 4, 1, 2},
-                                         Level{7, 3, 1, 2}, Level{8, 6, 2, 4}, Level{9, 4, 1, 2}, Level{11, 5, 1, 3}, Level{12, 8, 2, 4}),
+                                         Level{7, 3, 1, 2}, Level{8, 6, 2, 4}, Level{9, 4, 1, 2}, Level{11, 6, 1, 4}, Level{12, 8, 2, 4},
+                                         Level{13, 5, 1, 3}),
                          [](const auto& p) { return "Type" + std::to_string(p.param.type); });
 
 TEST_F(Changes, CreationIsToldAndItsJobRunsOnTheClock) {

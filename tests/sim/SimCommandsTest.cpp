@@ -56,7 +56,10 @@ TEST_F(Commands, ResultsFollowTheState) {
         {205, {30}, 0},
         {254, {14}, 431},
         {254, {3, 0}, 218},
-        {243, {3}, 405},
+        {242, {3}, 219}, // a member
+        {243, {7}, 219},
+        {242, {7}, 403},
+        {243, {7}, 405},
         {104, {}, 250},
         {17, {5, 1, 2}, 219},       // a number where the last word promises a UID
         {17, {0x00010000, 1}, 219}, // and the other way round

@@ -22,23 +22,24 @@ struct LogDevType {
     std::uint32_t leastMembers;
     Slots slots;
     Data data;
+    bool xorParity = false; // whatever layout the controller prefers for RAID 6
 };
 // By the number of the type.
 constexpr LogDevType types[] = {
-    {0, Slots::unchecked, Data::all},       // RAID volume
-    {0, Slots::members, Data::all},         // members of any size
-    {2, Slots::members, Data::all},         // RAID 0
-    {2, Slots::members, Data::half},        // RAID 1
-    {4, Slots::andTop, Data::half},         // RAID 10
-    {3, Slots::members, Data::half},        // RAID 1E
-    {5, Slots::andTop, Data::half},         // reserved: mirrored
-    {3, Slots::members, Data::lessOneALeg}, // RAID 5
-    {6, Slots::andLegs, Data::lessOneALeg}, // RAID 50
-    {4, Slots::members, Data::lessTwo},     // RAID 5EE
-    {8, Slots::andLegs, Data::lessTwo},     // reserved: RAID 5EE in legs
-    {4, Slots::members, Data::raid6},       // RAID 6
-    {8, Slots::andLegs, Data::raid6Legs},   // RAID 60
-    {4, Slots::members, Data::raid6},       // both with Reed-Solomon parity
+    {0, Slots::unchecked, Data::all},           // RAID volume
+    {0, Slots::members, Data::all},             // members of any size
+    {2, Slots::members, Data::all},             // RAID 0
+    {2, Slots::members, Data::half},            // RAID 1
+    {4, Slots::andTop, Data::half},             // RAID 10
+    {3, Slots::members, Data::half},            // RAID 1E
+    {5, Slots::andTop, Data::half},             // reserved: mirrored
+    {3, Slots::members, Data::lessOneALeg},     // RAID 5
+    {6, Slots::andLegs, Data::lessOneALeg},     // RAID 50
+    {4, Slots::members, Data::lessTwo},         // RAID 5EE
+    {8, Slots::andLegs, Data::lessTwo},         // reserved: RAID 5EE in legs
+    {4, Slots::members, Data::raid6, true},     // RAID 6
+    {8, Slots::andLegs, Data::raid6Legs, true}, // RAID 60
+    {4, Slots::members, Data::raid6},           // both with Reed-Solomon parity
     {8, Slots::andLegs, Data::raid6Legs},
 };
 constexpr std::uint8_t volumeType = 1; // the only one whose members have sizes of their own
@@ -59,13 +60,25 @@ void checkSlots(FSAAPI_CONTEXT& c, Slots slots, std::uint32_t members, std::uint
     CT_CheckMaxNumberOfPartitions(c, members + (slots != Slots::members) + (slots == Slots::andLegs ? legs : 0));
 }
 
-std::uint64_t dataBlocks(const FSAAPI_CONTEXT& c, Data rule, std::uint32_t legs, std::span<const RIR_STORAGE_DEVICE_SPACE> members,
-                         std::uint32_t blockSize) {
+std::uint64_t raid6Blocks(const FSAAPI_CONTEXT& c, bool xorParity, std::uint32_t members, std::uint64_t memberBytes,
+                          std::uint32_t blockSize) {
+    constexpr std::uint32_t fewest = 4, blocksOfUnit = 2048;
+    const auto& table = (c.raid6.flags & 1) != 0 && !xorParity ? c.raid6.second : c.raid6.first;
+    if (members < fewest || members - fewest >= std::size(table)) throw RIR_STS_GENERAL_FAILURE;
+    const Raid6Geometry& geometry = table[members - fewest];
+    const std::uint64_t cycle = std::uint64_t{geometry.parity} + geometry.data, unit = cycle / members * blocksOfUnit;
+    if (unit == 0) throw RIR_STS_GENERAL_FAILURE;
+    const std::uint64_t usable = memberBytes / blockSize / unit * unit;
+    return usable * members * geometry.data / cycle;
+}
+
+std::uint64_t dataBlocks(const FSAAPI_CONTEXT& c, const LogDevType& type, std::uint32_t legs,
+                         std::span<const RIR_STORAGE_DEVICE_SPACE> members, std::uint32_t blockSize) {
     const std::uint64_t firstBytes = members.empty() ? 0 : members[0].size, first = firstBytes / blockSize;
     const std::uint64_t sum = std::accumulate(members.begin(), members.end(), std::uint64_t{0},
                                               [&](std::uint64_t total, const auto& member) { return total + member.size / blockSize; });
     const auto count = std::uint32_t(members.size());
-    switch (rule) {
+    switch (type.data) {
         case Data::all:
             return sum;
         case Data::half:
@@ -75,9 +88,9 @@ std::uint64_t dataBlocks(const FSAAPI_CONTEXT& c, Data rule, std::uint32_t legs,
         case Data::lessTwo:
             return sum - 2 * first;
         case Data::raid6:
-            return CT_GetRaid6Size(c, count, firstBytes, blockSize);
+            return raid6Blocks(c, type.xorParity, count, firstBytes, blockSize);
         case Data::raid6Legs:
-            return legs * CT_GetRaid6Size(c, count / legs, firstBytes, blockSize);
+            return legs * raid6Blocks(c, type.xorParity, count / legs, firstBytes, blockSize);
     }
     throw RIR_STS_BAD_PARAMETER;
 }
@@ -146,14 +159,7 @@ _ContainerCreationInfo CT_GenCreateInfo(FSAAPI_CONTEXT& c) {
 }
 
 std::uint64_t CT_GetRaid6Size(const FSAAPI_CONTEXT& c, std::uint32_t members, std::uint64_t memberBytes, std::uint32_t blockSize) {
-    constexpr std::uint32_t fewest = 4, blocksOfUnit = 2048;
-    const auto& table = (c.raid6.flags & 1) != 0 ? c.raid6.second : c.raid6.first;
-    if (members < fewest || members - fewest >= std::size(table)) throw RIR_STS_GENERAL_FAILURE;
-    const Raid6Geometry& geometry = table[members - fewest];
-    const std::uint64_t cycle = std::uint64_t{geometry.parity} + geometry.data, unit = cycle / members * blocksOfUnit;
-    if (unit == 0) throw RIR_STS_GENERAL_FAILURE;
-    const std::uint64_t usable = memberBytes / blockSize / unit * unit;
-    return usable * members * geometry.data / cycle;
+    return raid6Blocks(c, false, members, memberBytes, blockSize);
 }
 
 bool CT_PhantomOrRealExists(FSAAPI_CONTEXT& c, std::uint32_t number, bool localOnly, std::uint32_t uid) {
@@ -222,7 +228,7 @@ RIR_STATUS RirCreateLogicalDrive(void* handle, tag_RIR_CONTAINER* container, std
         record.stripe = std::uint16_t(stripeSize / blockSize);
         record.legs = std::uint16_t(legs != 1 ? legs : 0);
         record.segments = std::uint16_t(memberCount);
-        record.dataBlocks = dataBlocks(c, layout.data, legs, spaces, blockSize);
+        record.dataBlocks = dataBlocks(c, layout, legs, spaces, blockSize);
         if (name) std::memcpy(record.name, name, strnlen(name, sizeof record.name));
         putCacheSettings(c, *cache, tesselPolicy, record);
         CT_QorIoCreateLogicalDrive(c, creationInput(record, spaces, blockSize));

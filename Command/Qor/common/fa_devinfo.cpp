@@ -115,6 +115,9 @@ void readRecord(const Record& record, RIR_STORAGE_DEVICE_INFO& info) {
     info.tesselCapable = bit(Record::poolCapable);
     info.tesselAssigned = bit(Record::inPool);
     info.rirUnsupportedDeviceReason = bit(Record::unsupported) << 1;
+    info.deviceFlags = bit(Record::exposed);
+    info.vantixMode[0] = info.vantixMode[1] = bit(Record::onHbaLane);
+    info.directExposure = !bit(Record::onHbaLane); // 0 makes the drive a raw one
     info.reservedAtBeginning = record.reservedBlocks;
     if (record.connector < std::size(info.connector)) info.connector[record.connector] = 1;
 }

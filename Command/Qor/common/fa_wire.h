@@ -206,7 +206,7 @@ struct QORIO_PHYDEV_INFO_S {
     std::uint64_t lun;
     std::uint32_t blockSize;
     std::uint8_t nonSpinning; // bit 0
-    std::uint8_t kind;        // 1 SAS, 2 SATA
+    std::uint8_t kind;        // 2 SATA, 3 SAS
     std::uint8_t bytes38[2];
     std::uint64_t blocks;
     std::uint64_t sliceSize;
@@ -247,6 +247,8 @@ struct QORIO_PHYDEV_INFO_S {
         poolCapable = 32,
         inPool = 64,
         unsupported = 128,
+        exposed = 256,   // the host sees the drive itself: a JBOD when it is initialised, else a raw drive
+        onHbaLane = 512, // of a connector in HBA mode
     };
     static constexpr std::uint8_t failed = 0x01, globalSpare = 0x04, initialised = 0x50; // in flags[0]
 };

@@ -10,6 +10,7 @@
 #include "RaidModel/Implementation/Qor/QorHelpers.h"
 #include "RaidModel/Implementation/Qor/QorProperties.h"
 #include "RaidModel/Interface/HardDrive.h"
+#include "RaidModel/Interface/SASConnector.h"
 #include "storlib/util/SMPCommand.h"
 
 namespace {
@@ -88,7 +89,13 @@ Ret QorAdapter::setPerformanceMode(EnumPerformanceMode mode) {
 }
 
 Ret QorAdapter::setConnectorFunctionalMode(std::uint32_t mask) {
-    return change({"QorAdapter::setConnectorFunctionalMode()", lanesInUse, {featVantixSupport}}, {mask});
+    // A connector that nothing is plugged into has no lanes and so reads as in HBA mode: a caller that hands this back wants no change.
+    QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE now{};
+    const bool told = RirGetAdapterProperties(getAdapterHandle(), &now) == RIR_STS_SUCCESS;
+    std::uint32_t unseen = told ? now.value(rowsOf(lanesInUse).front().offset, 4) : 0;
+    for (const SASConnector* lane : sasConnectors)
+        if (lane->getConnectorID() < 8) unseen &= ~(0xFU << 4 * lane->getConnectorID());
+    return change({"QorAdapter::setConnectorFunctionalMode()", lanesInUse, {featVantixSupport}}, {mask | unseen});
 }
 
 Ret QorAdapter::setSataNCQ(bool on) {
