@@ -7,7 +7,9 @@
 #include <string>
 #include <string_view>
 
+#include "RaidModel/Implementation/Qor/QorAdapter.h"
 #include "RaidModel/Implementation/Qor/QorSystem.h"
+#include "RaidModel/Interface/FilterCollection.h"
 #include "RaidModel/Interface/System.h"
 #include "storlib/os/HostFile.h"
 #include "storlib/util/SimpleXmlParser.h"
@@ -134,6 +136,9 @@ Ret StorLib::getUserConfig(char** pXmlOUT) {
     return guarded([&](Ret& result) {
         if (!pXmlOUT) badParam("pXmlOUT==NULL");
         takeSnapshot([&](System& system) { system.buildChildren(this, result); });
+        // A controller that could not be opened would be saved as one without drives.
+        for (const QorAdapter* controller : each<QorAdapter>(getSystem(), false))
+            if (result.getReturn() == retSuccess) result = controller->getReadResult();
         handOver(pXmlOUT, [&](XMLWriter& writer) { writer.writeUserConfigTree(getSystem()); });
         StorConfigPrintf(storLibType, *pXmlOUT);
     });

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "RaidModel/Implementation/Qor/QorAdapter.h"
 #include "cli/Questions.h"
 #include "storlib/util/StorTypes.h"
 
@@ -25,6 +26,7 @@ LogicalDrive& ZentFunction::logicalDrive(Adapter& adapter, std::uint32_t number,
                                 : bound == Bound::TopLevel ? adapter.getMaxTopLevelLogicalDrives()
                                                            : adapter.getLogicalDriveLimit();
     LogicalDrive* found = number < limit ? find<LogicalDrive>(at(adapter, number)) : nullptr;
+    if (!found) needAllLogicalDrives(adapter);
     if (!found) refuse("Logical device %u does not exist.\n", number);
     return *found;
 }
@@ -45,6 +47,18 @@ std::vector<DeviceId> ZentFunction::drives(Words& words, const char* repeated) {
         if (run.debug) print("Loaded segment: %u,%u\n", id.channel, id.device);
     }
     return list;
+}
+
+Ret ZentFunction::readResult(const Adapter& adapter) {
+    return adapter.isInstanceOf(QorAdapter::kClass.name) ? static_cast<const QorAdapter&>(adapter).getReadResult() : Ret();
+}
+
+Ret ZentFunction::logicalDrivesReadResult(const Adapter& adapter) {
+    return adapter.isInstanceOf(QorAdapter::kClass.name) ? static_cast<const QorAdapter&>(adapter).getLogicalDrivesReadResult() : Ret();
+}
+
+void ZentFunction::needAllLogicalDrives(const Adapter& adapter) {
+    if (const Ret read = logicalDrivesReadResult(adapter); read.getReturn() != retSuccess) throw Stop{done(read)};
 }
 
 void ZentFunction::needRaidMode(Adapter& adapter) {

@@ -36,6 +36,11 @@ protected:
     std::optional<Progress> runningTask(const Addr& address);         // the first task of the device, while it is in progress
     std::vector<DeviceId> drives(Words& words, const char* repeated); // to the end of the line; one named twice is invalid
 
+    // A snapshot holds what could be read. Who reports on it, or works through all its drives, hands this to `done`.
+    static Ret readResult(const Adapter& adapter);
+    static Ret logicalDrivesReadResult(const Adapter& adapter);
+    void needAllLogicalDrives(const Adapter& adapter); // 5 with the failure when some of them may be missing from it
+
     // Guards: each refuses with its own line.
     void needRaidMode(Adapter& adapter);
     void needRaidConnector(Adapter& adapter);

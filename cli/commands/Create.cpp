@@ -357,27 +357,30 @@ private:
         }
         if (run.debug && sync) print("sync set\n");
         const Ret result = run.library->createLogicalDrive(address, spec, verifyWithOs);
-        if (sync && result.getReturn() == retSuccess) syncWait(address);
-        return done(result);
+        return done(sync && result.getReturn() == retSuccess ? syncWait(address) : result);
     }
 
-    // Until no initialisation runs on the controller.
-    void syncWait(const Addr& address) {
-        constexpr std::int32_t pause = 15000;
+    // Until no initialisation runs on the controller, or it has failed to tell several times in a row.
+    Ret syncWait(const Addr& address) {
+        constexpr std::int32_t pause = 15000, mostFailures = 4;
         const auto isAwaited = [](EnumTaskType type) {
             return type == taskClear || type == taskFormat || type == taskBuildVerify || type == taskVerify || type == taskFlush;
         };
-        for (;;) {
+        for (int failures = 0;;) {
             bool runs = false;
             run.library->getSystemConfig();
             Adapter* adapter = find<Adapter>(address);
             if (run.debug && !adapter) print("no adapter?!?\n");
+            Ret read = adapter ? logicalDrivesReadResult(*adapter) : Ret(retFailure);
             for (LogicalDrive* drive : each<LogicalDrive>(adapter, false)) {
                 Progress task;
-                if (drive->getProgress(task).getReturn() == retSuccess && task.getStatus() == taskStateInProgress)
+                if (const Ret asked = drive->getProgress(task); asked.getReturn() != retSuccess)
+                    read = asked;
+                else if (task.getStatus() == taskStateInProgress)
                     runs |= isAwaited(task.getType());
             }
-            if (!runs) return;
+            failures = runs || read.getReturn() == retSuccess ? 0 : failures + 1;
+            if (!runs && (failures == 0 || failures == mostFailures)) return read;
             MilliSleep(pause);
         }
     }

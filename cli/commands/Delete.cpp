@@ -40,6 +40,8 @@ private:
         const bool preserve = (all || ids.size() > 1) && words.take("PRESERVEPARTITION");
         words.end();
         Adapter& adapter = controller(number);
+        const auto isKnown = [&](std::uint32_t id) { return find<LogicalDrive>(at(adapter, id)); };
+        if (all || preserve || !std::ranges::all_of(ids, isKnown)) needAllLogicalDrives(adapter);
         return adapter.getFeature(featDeleteContainerAll) == 1 ? deleteSet(adapter, ids, all, preserve)
                                                                : deleteEach(adapter, ids, all, preserve);
     }
@@ -151,6 +153,7 @@ private:
         for (const DeviceId& id : list)
             if (run.debug) print("JBOD %u,%u scheduled for deletion.\n", id.channel, id.device);
         if (list.empty()) refuse("No JBODs scheduled for deletion.\n");
+        if (all) done(readResult(adapter));
         for (const DeviceId& id : list) {
             const Addr address = at(adapter, id);
             const HardDrive* drive = find<HardDrive>(address);

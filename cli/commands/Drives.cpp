@@ -22,6 +22,7 @@ struct Uninit : ZentFunction {
         words.end();
 
         if (adapter.getFunctionalMode() == modeHBA) refuse("Uninitialize task is not allowed on HBA Connector.\n");
+        needAllLogicalDrives(adapter);
         if (all)
             for (const HardDrive* drive : each<HardDrive>(&adapter, true)) ids.push_back({drive->getChannelID(), drive->getDeviceID()});
         AddrCollection drives;
@@ -42,6 +43,7 @@ struct Uninit : ZentFunction {
             const int state = device<HardDrive>(address, notReady).getState();
             if (state != driveReady && state != driveRaw) refuse("%s", notReady);
         }
+        if (all) done(readResult(adapter));
         return done(run.library->uninitializeHardDriveSet(adapter.getAddr(), drives));
     }
 };

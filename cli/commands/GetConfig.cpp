@@ -46,14 +46,13 @@ struct GetConfig : ZentFunction {
         if (section == tessel && adapter.getFeature(featTessel3Supported) != 1) refuse("The controller does not support Tessel \n");
         if (wants(tessel)) printTesselSection(run, run.out, adapter);
         warnOfBackupUnit(run.out, adapter);
-        if (!wants(connectors)) return cmdCompleted;
-        if (adapter.getFeature(featVantixSupport) == 1) {
+        if (wants(connectors) && adapter.getFeature(featVantixSupport) == 1) {
             printHeading(run.out, "Connector");
             printConnectors(run, run.out, adapter);
         } else if (section == connectors) {
             refuse("CN option is not allowed in this controller.\n");
         }
-        return cmdCompleted;
+        return done(readResult(adapter));
     }
 };
 

@@ -1,4 +1,6 @@
 // GETSTATUS lists running tasks, GETVERSION the versions of all controllers.
+#include <algorithm>
+
 #include "RaidModel/Implementation/Qor/QorAdapter.h"
 #include "cli/ZentFunction.h"
 #include "cli/display/Texts.h"
@@ -22,14 +24,18 @@ struct GetStatus : ZentFunction {
         for (HardDrive* drive : each<HardDrive>(&adapter, true))
             for (const Progress& task : tasksOf(drive->getAddr()))
                 if (task.getLogicalDrive() == kUnset) any |= displayProgress(task); // the others came with their logical device
-        if (!any) Fields{run.out, 1, 35}("Current operation", "None");
-        return cmdCompleted;
+        done(readResult(adapter));
+        if (!any && run.returnCodes->getReturn() == retSuccess) Fields{run.out, 1, 35}("Current operation", "None");
+        return cmdLibraryResult;
     }
 
 private:
     std::vector<Progress> tasksOf(const Addr& address) {
         ProgressCollection tasks;
         const Ret result = run.library->getTasks(address, tasks);
+        // A missing drive cannot be asked, and a task or its device may have gone since the list was made.
+        constexpr int gone[] = {RIR_STS_CONTAINER_NOT_FOUND, RIR_STS_DEVICE_NOT_FOUND, 100, 111};
+        if (result.getReturn() == retApiError && !std::ranges::count(gone, result.getAPIReturn())) done(result);
         return result.getReturn() == retSuccess ? tasks.getCollection() : std::vector<Progress>();
     }
 

@@ -6,15 +6,20 @@ void ResetFunction::confirmLoss() {
 
 Ret ResetFunction::removeConfiguration(Adapter& adapter) {
     const Addr address = adapter.getAddr();
+    needAllLogicalDrives(adapter);
+    Ret passedOver;
     for (const LogicalDrive* drive : each<LogicalDrive>(&adapter, false)) {
         const Ret ret = run.library->deleteLogicalDrive(drive->getAddr());
         const bool isGone = ret.getAPIReturn() == 11 || ret.getAPIReturn() == 17; // with the logical device above it
         if (ret.getReturn() != retSuccess && !isGone) return ret;
+        if (isGone) passedOver = ret;
     }
     Adapter& cleared = refreshed(address);
+    needAllLogicalDrives(cleared);
+    if (passedOver.getReturn() != retSuccess && !cleared.logicalDrives.empty()) return passedOver; // it was not gone
     for (HardDrive* drive : each<HardDrive>(&cleared, false))
         if (const Ret ret = makeReady(cleared, *drive); ret.getReturn() != retSuccess) return ret;
-    return Ret();
+    return readResult(cleared);
 }
 
 Adapter& ResetFunction::refreshed(const Addr& address) {

@@ -144,9 +144,10 @@ private:
         const Addr address = target.getAddr();
         const int code = done(run.library->setPMLogicalDriveTimers(address, standby, off, check));
         if (run.returnCodes->getReturn() != retSuccess) return code;
-        run.library->getSystemConfig();
+        const Ret read = run.library->getSystemConfig();
         const LogicalDrive* changed = find<LogicalDrive>(address);
-        return changed && !changed->getPMEnabled() ? done(run.library->setPMLogicalDriveEnabled(address, true)) : code;
+        if (!changed) return done(read);
+        return !changed->getPMEnabled() ? done(run.library->setPMLogicalDriveEnabled(address, true)) : code;
     }
 };
 

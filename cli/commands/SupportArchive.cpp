@@ -157,9 +157,14 @@ private:
         }
     }
 
+    void tellFailure(const std::string& file, const char* keyword) {
+        print("There was an error in capturing %s %s log file.\n", file.c_str(), keyword);
+    }
+
     void saveConfiguration() {
         char* text = nullptr;
-        if (run.library->getSystemConfig(&text).getReturn() == retSuccess && text) FileOut(folder + "qorconfig.xml").write(text);
+        if (run.library->getSystemConfig(&text).getReturn() != retSuccess) tellFailure("qorconfig.xml", "Storlib");
+        if (text) FileOut(folder + "qorconfig.xml").write(text); // the archive of a sick controller is the one that is needed
         run.library->freeBuffer(text);
     }
 
@@ -175,10 +180,11 @@ private:
             if (fetchLog(run, adapter.getAddr(), type, text).getReturn() == retSuccess)
                 saveLog(adapter, type, text, folder + title + name);
             else
-                print("There was an error in capturing %s%s %s log file.\n", title.c_str(), name, "Firmware");
+                tellFailure(title + name, "Firmware");
         }
         saveSmartStats(adapter);
         report("Config.txt", [&](Out& out) { reportConfiguration(out, adapter); });
+        if (readResult(adapter).getReturn() != retSuccess) tellFailure(title + "Config.txt", "Firmware");
         report("Phy_log.txt", [&](Out& out) { reportPhys(out, adapter); });
         savePerformanceMode(adapter);
     }

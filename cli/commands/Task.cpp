@@ -163,6 +163,9 @@ private:
         const auto task = std::ranges::find_if(driveTasks, [&](const DriveTask& row) { return same(name, row.word); });
         if (prepares && adapter.getFeature(featVantixSupport) == 1 && !initializeInVantixEnable(adapter))
             refuse("%s task is not allowed for more than 32 drives on a vantix device.\n", task->title);
+        // The checks and warnings go by the drive's state, and a member of an unread logical device looks ready.
+        const bool erases = prepares || same(name, "clear") || same(name, "secureerase");
+        if (erases && !force) needAllLogicalDrives(adapter);
         if (all) return prepareAll(adapter, *task, force);
 
         const Addr address = at(adapter, id);
@@ -275,6 +278,7 @@ private:
         if (drives.empty()) refuse("%s task can only be performed on a READY or RAW device.\n", task.title);
         for (const Addr& drive : drives) print("%s Channel %u, Device %u.\n", task.progress, drive.getChannelID(), drive.getDeviceID());
         const std::size_t count = drives.size();
+        done(readResult(adapter));
         const int code = prepare(adapter, drives, back);
         print("%zu device(s) %sd.\n", count - drives.size(), task.name);
         listFailed(drives, task);

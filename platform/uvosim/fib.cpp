@@ -50,7 +50,8 @@ Sent& startLog(Controller& c, u32 request, u32 size) {
 // The first override that names this request and is due now. Its times are counted.
 const Override* overrideFor(Controller& c, u32 request, u32 vm, u32 sub) {
     for (auto& o : c.overrides) {
-        if (!o.request || o.request != request || (o.vm != anyCommand && o.vm != vm) || (o.sub != anyCommand && o.sub != sub)) continue;
+        const auto names = [](u32 wanted, u32 given) { return wanted == anyCommand || wanted == given; };
+        if (!o.request || !names(o.request, request) || !names(o.vm, vm) || !names(o.sub, sub)) continue;
         if (o.skip) {
             --o.skip;
             continue;

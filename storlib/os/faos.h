@@ -129,8 +129,9 @@ public:
     void attach(int descriptor); // takes the descriptor over
     void close();
 
-    std::string adapterName; // lower case, for example uvo0
-    std::uint32_t scsiHost = 0;
+    std::string adapterName;                                // lower case, for example uvo0
+    static constexpr std::uint32_t noScsiHost = 0xFFFFFFFF; // not 0, which may be the host of any other driver
+    std::uint32_t scsiHost = noScsiHost;
     bool lockTaken = false;
 
     std::mutex eventMutex;

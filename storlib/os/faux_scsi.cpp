@@ -189,5 +189,5 @@ RIR_STATUS faos_ResetController(FAUX_COMM_CONTEXT& channel) {
         close(descriptor);
         return written < 0 ? RIR_STS_NO_RESET_FILE : RIR_STS_SUCCESS;
     }
-    return RIR_STS_SUCCESS;
+    return RIR_STS_NO_RESET_FILE;
 }

@@ -102,3 +102,12 @@ TEST_F(HostDisksTest, ResetsTheControllerThroughTheKernel) {
     EXPECT_EQ(faos_ResetController(context().channel), 1U);
     EXPECT_EQ(read(host + "/reset_host"), std::string("!\0", 2));
 }
+
+TEST_F(HostDisksTest, LeavesHostZeroAloneWhenTheControllersHostIsUnknown) {
+    std::filesystem::remove_all(folder + "/sys/bus/pci/drivers/uvoraid");
+    std::filesystem::create_directories(folder + "/sys/class/scsi_host/host0");
+    write("/sys/class/scsi_host/host0/reset_host", "");
+    reopen();
+    EXPECT_EQ(faos_ResetController(context().channel), RIR_STS_NO_RESET_FILE);
+    EXPECT_EQ(read("/sys/class/scsi_host/host0/reset_host"), "");
+}

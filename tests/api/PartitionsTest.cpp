@@ -104,8 +104,11 @@ TEST_F(PartitionsTest, OlderFirmwareHasShorterEntries) {
     const Partition present = CT_GetPartitionInMemory(context(), 1);
     EXPECT_EQ(present.serial[0], context().serial());
     answers("500/2/213", "w0=10004");
-    const Partition older = CT_GetPartitionInMemory(context(), 1);
+    Partition older = CT_GetPartitionInMemory(context(), 1);
     EXPECT_EQ(std::memcmp(&older, &present, 196), 0);
+    EXPECT_EQ(older.start, present.start) << "from the 32-bit fields";
+    EXPECT_EQ(older.count, present.count);
+    older.start = older.count = 0;
     EXPECT_TRUE(std::ranges::all_of(bytesOf(older).subspan(196), [](std::uint8_t byte) { return byte == 0; }));
     answers("500/2/199", "w2=1");
     EXPECT_EQ(attempt([&] { CT_GetPartitionInMemory(context(), 1); }), 39U);

@@ -252,6 +252,16 @@ TEST_F(ConfigReplay, DrivesAreFoundBySlot) {
     EXPECT_THAT(controller().logicalDrives, IsEmpty());
 }
 
+TEST_F(ConfigReplay, ForceTakesNoDriveInPlaceOfOneWhoseSlotIsGone) {
+    const std::string gone = with(save(), "slotID=\"[45]\"", "slotID=\"44\""); // a member of logical drive 1, and the spare
+    deleteEverything();
+    EXPECT_EQ(replay(gone, forceAll, true).getReturn(), retFailure);
+    renew();
+    EXPECT_EQ(controller().logicalDrives.size(), 2U);
+    EXPECT_EQ(driveAt(12).getState(), driveReady);
+    EXPECT_EQ(driveAt(13).getSpareType(), spareNone);
+}
+
 TEST_F(ConfigReplay, ForceScalesLogicalDrivesToTheDrives) {
     const std::string whole = save();
     deleteEverything();

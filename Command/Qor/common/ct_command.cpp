@@ -53,6 +53,7 @@ bool CT_GetContainer(FSAAPI_CONTEXT& c, std::uint32_t number, cttype& record, st
         return attempt([&] { type = CT_SendReceiveFIB(c, command, {number}, {}, data).result; });
     };
     RIR_STATUS status = read(CT_GET_CONTAINER_INFO, bytesOf(record));
+    if (status == RIR_STS_UX_IOCTL_FAILED) throw status; // no answer is not the answer that there is no such drive
     if (status != RIR_STS_SUCCESS && c.feature(0x10)) return false;
     if (status == badPacket) {
         std::array<std::uint32_t, 177> older{};

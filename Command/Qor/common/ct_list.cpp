@@ -24,6 +24,7 @@ struct ListState {
 struct NumberedList {
     std::uint32_t age = 0;
     std::vector<std::uint32_t> entries;
+    RIR_STATUS unread = RIR_STS_SUCCESS; // else the SSD cache's drive may be missing
 };
 
 // `cached` are the logical drives that the SSD cache serves. The list of the firmware leaves out the cache's own drive, which is added
@@ -40,15 +41,20 @@ NumberedList readList(FSAAPI_CONTEXT& c, QORIO_COMMANDS_T kind, std::optional<st
     const std::size_t count = std::min<std::size_t>(reply[1], most);
     NumberedList list{reply[0], {reply.begin() + 2, reply.begin() + 2 + count}};
 
+    const auto answered = [&](auto&& query) { // a refusal says that there is no such drive
+        const RIR_STATUS answer = attempt(query);
+        if (answer == RIR_STS_UX_IOCTL_FAILED) list.unread = answer;
+        return answer == RIR_STS_SUCCESS;
+    };
     if (!cached) {
         cached.emplace();
-        attempt([&] { cached = CT_GetTesselContainerList(c); });
+        answered([&] { cached = CT_GetTesselContainerList(c); });
     }
     std::erase_if(*cached, [&](std::uint32_t number) {
         trace.logToFileV("Looking for Tessel %d ", number);
         QORIO_LOGDEV_INFO_S record{};
-        const bool found = list.entries.size() < most && attempt([&] { record = readLogDev(c, number, kind); }) == RIR_STS_SUCCESS &&
-                           record.flags1 & isSsdCache;
+        const bool found =
+            list.entries.size() < most && answered([&] { record = readLogDev(c, number, kind); }) && record.flags1 & isSsdCache;
         if (!found) return false;
         list.entries.push_back(number);
         trace.logToFileV("Tessel %d found in %s", number,
@@ -144,7 +150,9 @@ RIR_STATUS CT_UpdateContainerLists(FSAAPI_CONTEXT& c) {
         NumberedList online = readList(c, QORIO_CMD_GET_LOGDEV_LIST, cached);
         lists->onlineAge = online.age;
         lists->online = std::move(online.entries);
-        lists->offline = readList(c, QORIO_CMD_GET_OFFLINE_LOGDEV_LIST, cached).entries;
+        NumberedList offline = readList(c, QORIO_CMD_GET_OFFLINE_LOGDEV_LIST, cached);
+        lists->offline = std::move(offline.entries);
+        lists->unread = online.unread != RIR_STS_SUCCESS ? online.unread : offline.unread;
         for (const std::uint32_t number : lists->online) {
             std::uint32_t uid = 0;
             attempt([&] { uid = CT_GetContainerSerialNumber(c, number); });
@@ -156,6 +164,7 @@ RIR_STATUS CT_UpdateContainerLists(FSAAPI_CONTEXT& c) {
             const RIR_STATUS status = attempt([&] { record = readLogDev(c, handle, QORIO_CMD_GET_OFFLINE_LOGDEV_LIST); });
             trace.logToFileV("CT_GET_LOGDEV_INFO  rirStatus:%d  status:%d", status, status == RIR_STS_SUCCESS ? 218 : 0);
             if (status == RIR_STS_SUCCESS) traceRecord(trace, lists->offlineRecords.size(), record);
+            if (status != RIR_STS_SUCCESS && status != RIR_STS_DEVICE_NOT_FOUND) lists->unread = status;
             lists->offlineRecords.push_back(record);
         }
         renumberOffline(*lists);

@@ -48,7 +48,7 @@ std::vector<Partition> readPartitions(FSAAPI_CONTEXT& c, const PartitionCommands
     for (std::size_t i = 0; i < count; ++i) {
         Partition& partition = partitions[i];
         std::copy_n(data.begin() + i * entrySize, entrySize, bytesOf(partition).begin());
-        if (c.supported(slices64)) continue;
+        if (c.supported(slices64) && entrySize == sizeof partition) continue; // the shorter entries end before the 64-bit fields
         partition.start = partition.start32;
         partition.count = partition.count32;
     }

@@ -2,6 +2,7 @@
 #include "Command/Qor/common/fa_config.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "Command/Qor/common/ct_command.h"
 #include "Command/Qor/common/fa_context.h"
@@ -27,12 +28,14 @@ public:
     bool run(Step&& step) {
         const RIR_STATUS status = attempt(step);
         if (status != RIR_STS_SUCCESS && last_ != RIR_STS_UX_IOCTL_FAILED) last_ = status;
+        if (status != RIR_STS_SUCCESS && status != RIR_STS_DEVICE_NOT_FOUND) unread_ = status;
         return status == RIR_STS_SUCCESS;
     }
     RIR_STATUS last() const { return last_; }
+    RIR_STATUS takeUnread() { return std::exchange(unread_, RIR_STS_SUCCESS); } // a failure for something that is still there
 
 private:
-    RIR_STATUS last_ = RIR_STS_SUCCESS;
+    RIR_STATUS last_ = RIR_STS_SUCCESS, unread_ = RIR_STS_SUCCESS;
 };
 
 template <class Info>
@@ -73,6 +76,7 @@ void attachSegments(FSAAPI_CONTEXT& c, const RirQorIoAdapterConfig& config, RirQ
 void readLogDevs(FSAAPI_CONTEXT& c, RirQorIoAdapterConfig& config, Steps& steps) {
     if (!steps.run([&] { must(CT_UpdateContainerLists(c)); })) config.listStatus = steps.last();
     const auto lists = ctLists(c);
+    steps.run([&] { must(lists->unread); });
     auto& devices = config.logDevs;
     for (const std::uint32_t number : lists->online) {
         steps.run([&] { devices.push_back({.record = readLogDev(c, number), .segments = {}}); });
@@ -118,7 +122,9 @@ RIR_STATUS GetQorIoConfig(FSAAPI_CONTEXT& c) {
     auto config = std::make_shared<RirQorIoAdapterConfig>();
     Steps steps;
     readPhyDevs(c, *config, steps);
+    config->unreadPhyDevs = steps.takeUnread();
     readLogDevs(c, *config, steps);
+    config->unreadLogDevs = steps.takeUnread();
     c.part<ConfigState>().config.set(std::move(config));
     return steps.last();
 }

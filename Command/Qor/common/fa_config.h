@@ -20,6 +20,7 @@ struct CtLists {
     std::vector<std::uint32_t> onlineUids;
     std::vector<std::uint32_t> offline;              // handles
     std::vector<QORIO_LOGDEV_INFO_S> offlineRecords; // all 0xFF where a record could not be read
+    RIR_STATUS unread = RIR_STS_SUCCESS;             // else why a logical drive may be missing
 };
 
 struct RirQorIoSegmentInfo {
@@ -46,6 +47,8 @@ struct RirQorIoAdapterConfig {
     std::vector<RirQorIoPhyDevInfo> phyDevs;
     std::vector<RirQorIoLogDevInfo> logDevs;
     RIR_STATUS listStatus = RIR_STS_SUCCESS; // else why one of the two lists could not be read
+    // Else why a list, a record or the segments of a logical drive are missing. What went away while it was read is not missed.
+    RIR_STATUS unreadPhyDevs = RIR_STS_SUCCESS, unreadLogDevs = RIR_STS_SUCCESS;
 
     // The device with this handle, or null.
     const RirQorIoPhyDevInfo* RirGetPhyDevFromHandle(std::uint32_t handle) const;

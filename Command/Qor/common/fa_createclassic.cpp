@@ -269,9 +269,8 @@ void CT_GenerateSecondary(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint32_t
     if (attempt(send) != RIR_STS_SUCCESS) throw rirStatus(210);
 }
 
-// Moves the drives to the highest free numbers, where the host does not see them, and returns those.
-std::vector<std::uint32_t> moveAside(FSAAPI_CONTEXT& c, std::span<const tag_RIR_CONTAINER> sources) {
-    std::vector<std::uint32_t> numbers;
+// Moves the drives to the highest free numbers, where the host does not see them, and adds those to `numbers`.
+void moveAside(FSAAPI_CONTEXT& c, std::span<const tag_RIR_CONTAINER> sources, std::vector<std::uint32_t>& numbers) {
     for (const tag_RIR_CONTAINER& source : sources) {
         withoutHost(c, source.number, false, [&] {
             const std::uint32_t free = CT_GetNextFreeContainer(c, true, true);
@@ -279,7 +278,16 @@ std::vector<std::uint32_t> moveAside(FSAAPI_CONTEXT& c, std::span<const tag_RIR_
             numbers.push_back(std::max(source.number, free));
         });
     }
-    return numbers;
+}
+
+// Where they are, the drives of a set that was not made could be neither used nor deleted.
+void moveBack(FSAAPI_CONTEXT& c, std::span<const tag_RIR_CONTAINER> sources, std::span<const std::uint32_t> numbers) {
+    for (std::size_t i = 0; i < numbers.size(); ++i) {
+        attempt([&] {
+            if (numbers[i] != sources[i].number) CT_MoveContainer(c, numbers[i], sources[i].number);
+            RirExposeCtrToOs(c, sources[i].number);
+        });
+    }
 }
 
 void checkUsage(FSAAPI_CONTEXT& c, std::uint32_t number) {
@@ -307,9 +315,15 @@ void FinishCreateSecondaryContainer(FSAAPI_CONTEXT& c, tag_RIR_CONTAINER& contai
         PCK_ThrowIfContainerIs(c, source.number, locked | snapshot | taskRunning | partOfMultilevel | multilevel);
     }
     const std::uint32_t lowest = std::ranges::min(sources, {}, &tag_RIR_CONTAINER::number).number;
-    const auto members = moveAside(c, sources);
-    const std::uint32_t number = std::min(CT_GetNextFreeContainer(c, false, false), lowest);
-    CT_GenerateSecondary(c, number, type, members, stripeSize);
+    std::vector<std::uint32_t> members;
+    std::uint32_t number = 0;
+    const RIR_STATUS status = attempt([&] {
+        moveAside(c, sources, members);
+        number = std::min(CT_GetNextFreeContainer(c, false, false), lowest);
+        CT_GenerateSecondary(c, number, type, members, stripeSize);
+    });
+    if (status != RIR_STS_SUCCESS) moveBack(c, sources, members);
+    must(status);
     if (!skip) CT_ClearFileSystem(c, number, false);
     if (name) CT_SetName(c, number, {name, strnlen(name, 16)});
     if (expose) RirExposeCtrToOs(c, number);

@@ -39,6 +39,7 @@ bool containerInfo(FSAAPI_CONTEXT& c, bool next, const tag_RIR_CONTAINER* contai
     std::uint32_t number = container ? container->number + next : 0;
     const RirQorIoLogDevInfo* device = findNumber(*config, number);
     while (!device && next && ++number <= c.info.highestContainerNumber) device = findNumber(*config, number);
+    if (!device && !next) must(config->unreadLogDevs); // it may be one of those
     if (!device) return false;
 
     if (device->offline()) {

@@ -1,4 +1,7 @@
 // The remaining operations on one logical drive, and a few that reset parts of the controller.
+#include <utility>
+#include <vector>
+
 #include "Command/Qor/common/ct_command.h"
 #include "Command/Qor/common/fa_config.h"
 #include "Command/Qor/common/fa_container.h"
@@ -39,13 +42,23 @@ RIR_STATUS RirContainerForceOnline(void* handle, const tag_RIR_CONTAINER* contai
 RIR_STATUS RirContainerSwapDrives(void* handle, const tag_RIR_CONTAINER* container) {
     return entry<Gate::Write>("RirContainerSwapDrives", handle, [&](FSAAPI_CONTEXT& c) {
         if (!container) throw RIR_STS_BAD_PARAMETER;
+        std::vector<std::pair<std::uint32_t, std::uint32_t>> moved;
+        const auto move = [&](std::uint32_t from, std::uint32_t to) {
+            CT_MoveContainer(c, from, to);
+            moved.emplace_back(from, to);
+        };
         const RIR_STATUS status = attempt([&] {
             const std::uint32_t free = CT_GetNextFreeContainer(c, true, true);
-            CT_MoveContainer(c, 0, free);
-            CT_MoveContainer(c, container->number, 0);
-            CT_MoveContainer(c, free, container->number);
+            move(0, free);
+            move(container->number, 0);
+            move(free, container->number);
         });
-        if (status != RIR_STS_SUCCESS) throw rirStatus(37);
+        if (status == RIR_STS_SUCCESS) return;
+        // The host does not see the free number: the drive that it starts from must not stay there.
+        attempt([&] {
+            for (; !moved.empty(); moved.pop_back()) CT_MoveContainer(c, moved.back().second, moved.back().first);
+        });
+        throw rirStatus(37);
     });
 }
 

@@ -26,7 +26,7 @@ void resume(FSAAPI_CONTEXT& c, bool isPaused) {
         c.paused = true;
         CT_PauseIo(c, 150, 1, false);
     }
-    CT_ReleaseIo(c);
+    if (attempt([&] { CT_ReleaseIo(c); }) != RIR_STS_SUCCESS) CT_ReleaseIo(c); // else the host's disks stand still until the pause runs out
     RirDebugPrintf("internalPauseResumeIo: Begin wait for adapter to become unpaused\n");
     unsigned waited = 0;
     for (; c.paused && waited < limit; waited += step) {

@@ -15,20 +15,22 @@ constexpr unsigned controllerModeProperty = 25;
 
 // Asks the firmware again; with flags not 0 for the properties only.
 void refresh(FSAAPI_CONTEXT& c, std::uint32_t flags) {
+    RIR_STATUS policyStatus = RIR_STS_SUCCESS;
     if (flags == 0) {
         RirReadFirmwareInformation(c);
         c.info.deviceCachePolicy = 0;
         if (c.feature(0x8000)) {
-            attempt([&] {
+            policyStatus = attempt([&] {
                 const DeviceCachePolicy policy = CT_GetControllerDeviceCachePolicy(c);
                 c.info.deviceCachePolicy = 2u * policy.first + policy.second;
             });
         }
     }
-    if (attempt([&] { SendGetDynamicAdapterPropertiesFib(c, c.properties); }) == RIR_STS_SUCCESS &&
-        c.properties.valid(controllerModeProperty)) {
+    const RIR_STATUS status = attempt([&] { SendGetDynamicAdapterPropertiesFib(c, c.properties); });
+    if (status == RIR_STS_SUCCESS && c.properties.valid(controllerModeProperty)) {
         c.info.controllerMode = judge(c.properties.bytes[121], {{0, 3}, {3, 2}, {6, 1}, {8, 4}, {18, 5}}, 0);
     }
+    if (policyStatus == RIR_STS_UX_IOCTL_FAILED || status == RIR_STS_UX_IOCTL_FAILED) throw RIR_STS_UX_IOCTL_FAILED;
 }
 
 // For a handle that names no open controller: what the host knows of itself.

@@ -68,7 +68,8 @@ void faux_FillAdapterInfoStruct(FAUX_COMM_CONTEXT& channel, const std::string& n
     copyText(info.hostName, faos_GetHostName());
 }
 
-// False for a node that is missing, cannot be opened or is no controller.
+// False for a node that is missing, forbidden or no controller. A controller that the driver has and that does not answer is reported
+// by its name alone: callers number controllers in this order, and the next one must not get its number.
 bool faos_GetAdapterInfo(unsigned index, const ScsiHosts& hosts, _tagRIR_ADAPTER_ENUM_INFO& info) {
     const std::string name = RirUxGetDeviceNamePrefix() + std::to_string(index);
     const std::string path = faux_mbFullAdapterName(name);
@@ -76,13 +77,18 @@ bool faos_GetAdapterInfo(unsigned index, const ScsiHosts& hosts, _tagRIR_ADAPTER
     if (!faux_CheckDeviceNode(path, channel, hosts)) return false;
     const int descriptor = open(hostPath(path).c_str(), O_RDONLY | O_CLOEXEC);
     if (descriptor < 0) {
-        if (errno != ENOENT)
-            RirUxDbgFilePrintf(DebugModule::DRIVER, 3, "-- failed to open adapter %s, open [ERR:%d:%s]\n", name.c_str(), errno,
-                               std::strerror(errno));
-        return false;
+        const int error = errno;
+        if (error != ENOENT)
+            RirUxDbgFilePrintf(DebugModule::DRIVER, 3, "-- failed to open adapter %s, open [ERR:%d:%s]\n", name.c_str(), error,
+                               std::strerror(error));
+        if (error == ENOENT || error == EACCES) return false;
+    } else {
+        channel.attach(descriptor);
+        if (attempt([&] { faux_FillAdapterInfoStruct(channel, name, info); }) == RIR_STS_SUCCESS) return true;
     }
-    channel.attach(descriptor);
-    return attempt([&] { faux_FillAdapterInfoStruct(channel, name, info); }) == RIR_STS_SUCCESS;
+    info = {};
+    copyText(info.adapterName, FA_mbstowcs(name));
+    return channel.scsiHost != FAUX_COMM_CONTEXT::noScsiHost;
 }
 
 RIR_STATUS LocalEnumAdapters(void* context, RirEnumCallback callback) {

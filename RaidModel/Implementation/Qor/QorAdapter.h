@@ -35,6 +35,13 @@ public:
     void buildChildren(Ret& result); // the first failure is left in the Ret; the rest is built all the same
     void readInformation();          // fields, limits and capabilities, as the firmware gives them now
     void updatePhysicalDeviceProperties();
+
+    // What could not be read is missing from the tree, or has its default. Without all logical drives, used space looks free.
+    enum class Unread { logicalDrives, other };
+    void noteUnread(Unread what, const Ret& failure);
+    Ret getReadResult() const { return readResult; } // the first failure
+    Ret getLogicalDrivesReadResult() const { return logicalDrivesReadResult; }
+    void needsAllLogicalDrives() const;                                            // throws that failure
     const std::optional<std::string>& getMountTable() const { return mountTable; } // of the host, when the tree was built
     Ret updateVantixDeviceProperties() override;
     Ret updateControllerSASPhyErrorLogInfo() override;
@@ -181,7 +188,9 @@ private:
     void readIdentity();
     void readLimits();
     void askState();
+    bool answered(const char* call, RIR_STATUS status); // notes a request that did not reach the controller
 
+    void noteUnreadRecords();
     void buildContainerRecords(Ret& result);
     void buildDevices(Ret& result);
     void buildPhysAndConnectors(Ret& result);
@@ -220,6 +229,7 @@ private:
     Ret changePool(AddrCollection& drives, bool add);
     RIR_TASK_DESCRIPTOR taskOf(std::uint32_t taskID) const; // throws when it does not run
 
+    Ret readResult, logicalDrivesReadResult;
     std::string adapterName;
     std::shared_ptr<QorHandle> handle;
     RIR_GENERAL_INFO2 info{};

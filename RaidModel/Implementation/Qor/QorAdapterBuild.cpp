@@ -5,6 +5,8 @@
 #include <set>
 #include <string>
 
+#include "Command/Qor/common/fa_config.h"
+#include "Command/Qor/common/fa_entry.h"
 #include "Command/Qor/common/rir_api.h"
 #include "RaidModel/Implementation/Qor/QorAdapter.h"
 #include "RaidModel/Implementation/Qor/QorBasicLogicalDrive.h"
@@ -147,19 +149,41 @@ SESElement* slotOf(SES2EnclosureDevice& enclosure, HardDrive& drive) {
 
 void QorAdapter::buildChildren(Ret& result) {
     const Ret built = guarded("QorAdapter::buildChildren()", [&] {
-        note(result, "RirStartGetConfig()", RirStartGetConfig(getAdapterHandle())); // the handle may be that of an older snapshot
+        note(readResult, "RirStartGetConfig()", RirStartGetConfig(getAdapterHandle())); // the handle may be that of an older snapshot
+        noteUnreadRecords();
         readInformation();
-        buildContainerRecords(result);
-        buildDevices(result);
-        buildPhysAndConnectors(result);
+        Ret records;
+        buildContainerRecords(records);
+        noteUnread(Unread::logicalDrives, records);
+        buildDevices(readResult);
+        buildPhysAndConnectors(readResult);
         numberEnclosures();
         updatePhysicalDeviceProperties();
         buildLogicalDrives();
-        assignSpares(result);
-        buildPreserved(result);
+        assignSpares(readResult);
+        buildPreserved(readResult);
         summarise();
     });
-    if (built.getReturn() != retSuccess && result.getReturn() == retSuccess) result = built;
+    noteUnread(Unread::logicalDrives, built);
+    if (result.getReturn() == retSuccess && readResult.getReturn() != retSuccess) result = readResult;
+}
+
+void QorAdapter::noteUnread(Unread what, const Ret& failure) {
+    if (readResult.getReturn() == retSuccess) readResult = failure;
+    if (what == Unread::logicalDrives && logicalDrivesReadResult.getReturn() == retSuccess) logicalDrivesReadResult = failure;
+}
+
+void QorAdapter::needsAllLogicalDrives() const {
+    if (logicalDrivesReadResult.getReturn() != retSuccess) throw logicalDrivesReadResult;
+}
+
+// The walks through the controller's drives pass over these without a word.
+void QorAdapter::noteUnreadRecords() {
+    const auto context = UtilGetContextFromHandle(getAdapterHandle());
+    const auto config = context ? qorIoConfig(*context) : nullptr;
+    if (!config) return;
+    noteUnread(Unread::other, apiResult("reading the physical devices", config->unreadPhyDevs));
+    noteUnread(Unread::logicalDrives, apiResult("reading the logical drives", config->unreadLogDevs));
 }
 
 void QorAdapter::buildContainerRecords(Ret& result) {

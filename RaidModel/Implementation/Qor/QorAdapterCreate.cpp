@@ -241,6 +241,7 @@ Ret QorAdapter::createLogicalDrive(const LogicalDriveSpec& spec, bool exposeToOs
             QorTracePrintf("Eligible for hybrid RAID, Attempting chunk List reordering:");
             printChunkSpec(spec.chunks);
         }
+        needsAllLogicalDrives();
         Creation creation(*this, spec, exposeToOs);
         const bool volume = spec.raidLevel == raidLevelRaidVolume;
         Ret result;
@@ -312,6 +313,7 @@ Ret QorAdapter::deleteMultipleLogicalDrives(std::vector<std::uint32_t>& ids, Enu
         if (getFeature(featDeleteContainerAll) != 1) notSupported("FeatDeleteContainerAll is not supported on this controller.", 0);
         if (forceOption < deleteForceAll || forceOption > deletePreservePartitions)
             refused("Invalid forceOption passed in deleteMultipleLogicalDrives()", 712);
+        if (deleteAll || forceOption == deletePreservePartitions) needsAllLogicalDrives();
 
         const bool simpleVolumes = (getFunctionalMode() == modeSimpleVolume || getFunctionalMode() == modeAutoVolume) &&
                                    (!deleteAll || getFeature(featSimpleVolumeMode));

@@ -179,6 +179,7 @@ Ret QorAdapter::changePool(AddrCollection& drives, bool add) {
 Ret QorAdapter::addDriveToTesselPool(AddrCollection& drives) {
     return guarded("QorAdapter::addDriveToTesselPool()", [&] {
         if (drives.getAddrCount() > 1) notSupported("more than one drive", static_cast<std::int32_t>(drives.getAddrCount()));
+        needsAllLogicalDrives();
         return changePool(drives, true);
     });
 }

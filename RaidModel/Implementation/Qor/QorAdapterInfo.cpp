@@ -7,6 +7,7 @@
 #include "Command/Qor/common/fa_entry.h"
 #include "Command/Qor/common/rir_api.h"
 #include "RaidModel/Implementation/Qor/QorAdapter.h"
+#include "RaidModel/Implementation/Qor/QorFrame.h"
 #include "RaidModel/Implementation/Qor/QorHelpers.h"
 #include "RaidModel/Implementation/Qor/QorProperties.h"
 #include "RaidModel/Interface/AdapterFeatures.h"
@@ -292,7 +293,8 @@ void deriveFeatures(AdapterFeatures& features, const RIR_GENERAL_INFO2& info, co
 void QorAdapter::readInformation() {
     StorDebugTracer trace(storLibQor, 0x20, "QorAdapter::readInformation()");
     void* const open = getAdapterHandle();
-    RirGetGeneralInformation2(open, &info, 0);
+    if (!answered("RirGetGeneralInformation2Ex()", RirGetGeneralInformation2Ex(open, 0, &info, 0)))
+        RirGetGeneralInformation2(open, &info, 1); // what it said last
     const Properties properties(open);
     if (const auto context = UtilGetContextFromHandle(open)) raid6Options = context->raid6;
 
@@ -336,6 +338,10 @@ void QorAdapter::readIdentity() {
     };
     setTypeText(info.adapterTypeText);
     serialNumber = serialText(info.serialNumber).c_str();
+    if (!serialNum0 && !serialNum1) { // it did not answer the enumeration
+        serialNum0 = info.serialNumber[0];
+        serialNum1 = info.serialNumber[1];
+    }
     longSerialNum = info.rirSupportedOptions & manufacturingSerial ? info.manufacturingWord : 0;
     version(info.firmwareRevision, firmwareVersion, firmwareBuildNum);
     version(info.miniportDriverRevision, driverVersion, driverBuildNum);
@@ -388,12 +394,19 @@ void QorAdapter::readLimits() {
     readExtendedLimits(*this, info.containerCountData);
 }
 
+// A refusal is no failure: not every controller knows every query.
+bool QorAdapter::answered(const char* call, RIR_STATUS status) {
+    constexpr RIR_STATUS verifyPeriodUnread = rirStatus(520); // stands for the driver's failure too
+    if (status == RIR_STS_UX_IOCTL_FAILED || status == verifyPeriodUnread) noteUnread(Unread::other, apiResult(call, status));
+    return status == RIR_STS_SUCCESS;
+}
+
 // What has a query of its own. One that fails leaves the field as it was.
 void QorAdapter::askState() {
     void* const open = getAdapterHandle();
     std::uint32_t enabled = 0;
     constexpr std::uint32_t askAlarm = 0;
-    alarmState = RirAlarm(open, askAlarm, &enabled) != RIR_STS_SUCCESS ? alarmNotAvailable : enabled ? alarmOn : alarmOff;
+    alarmState = !answered("RirAlarm()", RirAlarm(open, askAlarm, &enabled)) ? alarmNotAvailable : enabled ? alarmOn : alarmOff;
     functionalMode = static_cast<EnumFunctionalMode>(info.controllerMode);
     controllerModeSupportsTessel = functionalMode == modeRaidExposeRaw || functionalMode == modeRaidHideRaw;
     heatSensorTemperature = static_cast<std::int16_t>(info.environment[0]);
@@ -401,18 +414,22 @@ void QorAdapter::askState() {
     heatSensorThresholdHi = static_cast<std::int16_t>(info.environment[2]);
 
     std::uint32_t on = 0;
-    if (RirGetAutomaticFailover(open, &on) == RIR_STS_SUCCESS) autoFailoverEnabled = on != 0;
-    if (getFeature(featCopyBack) && RirGetCopyback(open, &on) == RIR_STS_SUCCESS) copyBackEnabled = on != 0;
+    if (answered("RirGetAutomaticFailover()", RirGetAutomaticFailover(open, &on))) autoFailoverEnabled = on != 0;
+    if (getFeature(featCopyBack) && answered("RirGetCopyback()", RirGetCopyback(open, &on))) copyBackEnabled = on != 0;
     RIR_BG_VERIFY_INFO verify{};
     RIR_BG_VERIFY_PARAMS period{};
-    if (RirVerifyContainerGetInfo2(open, &verify, &period) == RIR_STS_SUCCESS) {
+    if (answered("RirVerifyContainerGetInfo2()", RirVerifyContainerGetInfo2(open, &verify, &period))) {
         dataScrubbingActive = verify.running != 0;
         dataScrubRate = period.days;
     }
 
     const bool tessel3 = getFeature(featTessel3Supported);
     constexpr RIR_STATUS dirty = rirStatus(639);
-    tesselDirty = (tessel3 || getFeature(featTesselWriteCacheSupport)) && RirHasDirtyData(open) == dirty;
+    if (tessel3 || getFeature(featTesselWriteCacheSupport)) {
+        const RIR_STATUS status = RirHasDirtyData(open);
+        answered("RirHasDirtyData()", status);
+        tesselDirty = status == dirty;
+    }
     TesselFeatures tessel{};
     tesselCapacitySupported = tessel3 && RirGetTesselFeatures(open, &tessel) == RIR_STS_SUCCESS;
     tesselCapacity = tesselCapacitySupported ? tessel.maxCacheSize : 0;

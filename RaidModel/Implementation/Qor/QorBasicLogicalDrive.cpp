@@ -155,6 +155,9 @@ bool QorBasicLogicalDrive::addSegment(QorLogicalDriveInfo& record, std::uint32_t
     HardDrive* drive = driveOf(*qorAdapter, member, record.getContainerInfo()->blockSize);
     RIR_PARTITION_INFO partition{};
     const RIR_STATUS status = RirGetRirPartitionInfo(qorAdapter->getAdapterHandle(), 0, &member, &partition);
+    // The member counts as lost then, which is true only when the controller does not have it.
+    if (constexpr RIR_STATUS noSuchPartition = rirStatus(14); status != noSuchPartition && status != RIR_STS_DEVICE_NOT_FOUND)
+        qorAdapter->noteUnread(QorAdapter::Unread::logicalDrives, apiResult("RirGetRirPartitionInfo()", status));
     const std::uint32_t type = partition.rirPartitionType;
     if (type == partitionDead && !qorAdapter->IsAutoFailoverEnabled()) {
         markMissing(member);
@@ -413,6 +416,7 @@ Ret QorBasicLogicalDrive::identifyDevice(bool on) {
 Ret QorBasicLogicalDrive::increaseSize(const std::vector<ChunkSpec>& chunks, EnumPriorityLevel priority) {
     return guarded("QorBasicLogicalDrive::increaseSize()", [&] {
         if (chunks.empty()) badParam("no members specified", 0);
+        qorAdapter->needsAllLogicalDrives();
         Ret result;
         RirStorageDeviceArrayGrabber devices(qorAdapter, chunks, &result);
         if (result.getReturn() != retSuccess) return result;
@@ -474,6 +478,7 @@ void setMorphPriority(void* handle, const tag_RIR_CONTAINER& original, EnumPrior
 Ret QorBasicLogicalDrive::modify(const LogicalDriveSpec& spec) {
     return guarded("QorBasicLogicalDrive::modify()", [&] {
         constexpr std::uint32_t typeMirror = 1, typeVolume = 3;
+        qorAdapter->needsAllLogicalDrives();
         for (const ChunkSpec& chunk : spec.chunks) checkPlace(*this, chunk);
         const std::uint32_t type = getRirRaidLevel(spec.raidLevel, initBuild);
         if (!type) badParam("invalid RAID level", spec.raidLevel);

@@ -467,6 +467,7 @@ Ret QorHardDrive::deleteAssignedHotSpare(const AddrCollection& addresses) {
 Ret QorHardDrive::createJBOD() {
     return guarded("QorHardDrive::createJBOD()", [&] {
         const RIR_STORAGE_DEVICE* device = needAttachment(*this, "pAttach==NULL").getStorageDevice();
+        qorAdapter->needsAllLogicalDrives();
         return writeCall(*this, "RirCreateJBOD()", [&](void* handle) { return RirCreateJBOD(handle, device); });
     });
 }

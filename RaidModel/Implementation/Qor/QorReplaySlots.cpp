@@ -27,6 +27,17 @@ void moveTo(RaidObject& saved, const HardDrive& drive) {
     saved.getAddr().setDeviceID(drive.getDeviceID());
 }
 
+// For a saved drive or segment whose slot has no drive to offer. Its number may be that of a drive in another slot by now, which a
+// forced replay must not take in its place.
+template <class Saved>
+void unpair(Saved& saved, const Adapter& controller) {
+    constexpr std::uint32_t noChannel = 0xFFFF;
+    if (const HardDrive* present = inSlotOf(saved, controller, false))
+        moveTo(saved, *present);
+    else if (saved.getEnclosureID() != kUnset && saved.getSlotID() != kUnset)
+        saved.getAddr().setChannelID(noChannel);
+}
+
 } // namespace
 
 void Replay::slotMissing(std::uint32_t enclosure, std::uint32_t slot, const char* separator, const std::string& unspecified,
@@ -49,20 +60,24 @@ void Replay::assignDeviceIDfromSlotID(System& saved) {
         for (HardDrive* drive : from->hardDrives) {
             if (from->getNumHardDrives() != controller->getNumHardDrives()) break;
             const std::string unspecified = "The EnclosureID/SlotID is not specified in Input XML";
-            if (const HardDrive* present = inSlotOf(*drive, *controller, false))
+            if (const HardDrive* present = inSlotOf(*drive, *controller, false)) {
                 moveTo(*drive, *present);
-            else
+            } else {
                 slotMissing(drive->getEnclosureID(), drive->getSlotID(), "  ", unspecified, unspecified + " \n");
+                unpair(*drive, *controller);
+            }
         }
         for (const LogicalDrive* logicalDrive : from->logicalDrives) {
             const std::string unspecified =
                 "The EnclosureID/SlotID is not specified in Input XML for a physical device under the logical device ";
             const std::string number = std::to_string(logicalDrive->getLogicalDriveID());
             for (Chunk* chunk : logicalDrive->hardDriveChunks) {
-                if (const HardDrive* present = inSlotOf(*chunk, *controller, true))
+                if (const HardDrive* present = inSlotOf(*chunk, *controller, true)) {
                     moveTo(*chunk, *present);
-                else
+                } else {
                     slotMissing(chunk->getEnclosureID(), chunk->getSlotID(), " ", unspecified + number + " ", unspecified + number + "\n");
+                    unpair(*chunk, *controller);
+                }
             }
         }
     }

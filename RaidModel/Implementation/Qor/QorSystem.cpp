@@ -62,17 +62,21 @@ void QorSystem::childRemoved(RaidObject* child) {
 void QorSystem::addController(StorLib* library, std::uint32_t adapter, const _tagRIR_ADAPTER_ENUM_INFO& record, Ret& result) {
     constexpr RIR_STATUS openedWithWarning = rirStatus(418);
     EnumControllerStatus status = controllerOptimal;
+    Ret failure;
     std::shared_ptr<QorHandle> open = openHandle(library, record);
     if (!open) {
         void* handle = nullptr;
         const RIR_STATUS opened =
             RirOpenAdapter2A(narrow(record.adapterName).c_str(), "", rirBuild, RIR_ACC_READ_ONLY, 1, nullptr, nullptr, &handle, nullptr);
-        if (opened == RIR_STS_SUCCESS || opened == openedWithWarning)
+        if (opened == RIR_STS_SUCCESS || opened == openedWithWarning) {
             open = std::make_shared<QorHandle>(handle);
-        else
+        } else {
             status = statusOf(opened);
+            failure.setApiError(opened);
+        }
     }
     auto controller = std::make_unique<QorAdapter>(adapter, record, open, status);
+    controller->noteUnread(QorAdapter::Unread::logicalDrives, failure); // not in the result: the tree shows it by the status
     if (open) controller->buildChildren(result);
     addChild(controller.release());
 }

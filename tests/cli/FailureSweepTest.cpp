@@ -1,0 +1,161 @@
+// Command lines that are run again and again, each time with the next of their requests to the controller failing. Whichever it is,
+// a line that succeeds has done and shown all, and one that fails leaves nothing that it was not asked for.
+#include <memory>
+
+#include "tests/cli/CommandLine.h"
+
+namespace {
+
+// Every line starts with the same snapshot. It is swept only for lines that go by what it may lack.
+enum Part { all, afterSnapshot, lastTen };
+
+struct Row {
+    const char* name;
+    const char* line;
+    Part part = all;
+    std::vector<const char*> before = {}; // lines that prepare the controller
+    unsigned controllers = 1;             // the line is meant for the first
+    int value = 0;                        // when nothing fails
+};
+
+void PrintTo(const Row& row, std::ostream* out) { *out << row.line; }
+
+const Row rows[] = {
+    {"Report", "GETCONFIG 1"},
+    {"Tasks", "GETSTATUS 1", afterSnapshot, {"TASK START 1 LOGICALDRIVE 1 verify_fix", "TASK START 1 DEVICE 0 14 verify"}},
+    {"SavedFile", "SAVECONFIG /tmp/saved.xml /tmp/saved.log", afterSnapshot},
+    {"DeleteAll", "DELETE 1 LOGICALDRIVE ALL", all, {}, 2},
+    {"InitialiseMember", "TASK START 1 DEVICE 0 10 initialize", all, {}, 1, 2},
+    {"CreateOnFullDrives", "CREATE 1 LOGICALDRIVE 100 0 0 14 0 15", all, {"CREATE 1 LOGICALDRIVE MAX 0 0 14 0 15"}, 1, 2},
+    {"RemoveSpare", "SETSTATE 1 DEVICE 0 14 RDY", all, {"SETSTATE 1 DEVICE 0 14 HSP LOGICALDRIVE 0 1"}},
+    {"Reset", "SETCONFIG 1 DEFAULT", afterSnapshot, {"DELETE 1 LOGICALDRIVE 0 2"}},
+    {"Renumber", "BOOTDEVICE 1 LOGICALDRIVE 1", lastTen},
+    {"Combine",
+     "CREATE 1 LOGICALDRIVE RVOLUME 0 1",
+     afterSnapshot,
+     {"DELETE 1 LOGICALDRIVE ALL", "CREATE 1 LOGICALDRIVE 100 0 0 8 0 9", "CREATE 1 LOGICALDRIVE 100 0 0 14 0 15"}},
+    {"Rescan", "RESCAN 1", lastTen},
+};
+
+// How often a report or a saved file names drives, logical devices, segments, tasks and their states. All else is optional.
+std::vector<std::size_t> essentials(const std::string& text) {
+    std::vector<std::size_t> counts;
+    for (const char* word : {"Hard drive", "Logical device number", "Segment", "Degraded", "Failed", "Online", "Hot Spare", "Task ID",
+                             "<HardDrive", "<LogicalDrive", "<Chunk", "state=\"1\""}) {
+        counts.push_back(0);
+        for (std::size_t at = 0; (at = text.find(word, at)) != text.npos; ++at) ++counts.back();
+    }
+    return counts;
+}
+
+class FailureSweep : public CommandLine, public testing::WithParamInterface<Row> {
+protected:
+    struct Outcome {
+        int value;
+        std::string text;
+        std::vector<std::string> objects; // one for each place of a drive or logical drive in a controller
+        std::size_t changes;              // requests that are meant to change something
+    };
+
+    FailureSweep() {
+        std::filesystem::remove_all(folder);
+        uvosim::control({"new", folder, std::to_string(GetParam().controllers)});
+        for (const char* one : GetParam().before) EXPECT_EQ(line(one).value, 0) << one;
+        for (unsigned i = 0; i < GetParam().controllers; ++i) start.push_back(std::make_unique<uvosim::State>(uvosim::controller(i)));
+        startTime = uvosim::now(uvosim::controller());
+    }
+
+    std::vector<std::string> objects() const {
+        std::vector<std::string> list;
+        for (unsigned i = 0; i < start.size(); ++i) {
+            const uvosim::Controller& c = uvosim::controller(i);
+            list.push_back(c.pausedUntil > uvosim::now(c) ? "paused" : "running");
+            for (const uvosim::PhyDev& drive : c.drive)
+                list.push_back("drive " + std::to_string(drive.kind) + (drive.spare() ? " spare" : ""));
+            for (const uvosim::LogDev& ld : c.ld) {
+                list.push_back(ld.use ? "logical drive " + std::to_string(ld.info.uid) + " of " + std::to_string(ld.info.numBlocks) : "");
+                list.push_back(std::to_string(ld.use ? std::ranges::count(ld.spare, 1) : 0) + " spares");
+            }
+        }
+        return list;
+    }
+
+    // The line, on controllers as they were at the start.
+    Outcome runLine() {
+        for (unsigned i = 0; i < start.size(); ++i) static_cast<uvosim::State&>(uvosim::controller(i)) = *start[i];
+        uvosim::passTime(uvosim::controller(), startTime - uvosim::now(uvosim::controller()));
+        write("/tmp/saved.xml", "");
+        const Answer answer = line(GetParam().line);
+        std::size_t changes = 0;
+        for (std::uint64_t number = seen; number < uvosim::controller().requests; ++number) {
+            const uvosim::Row* command = uvosim::findRow(request(number).fib);
+            changes += command && command->effect == uvosim::changes;
+        }
+        return {answer.value, answer.text + read("/tmp/saved.xml"), objects(), changes};
+    }
+
+    static const uvosim::Sent& request(std::uint64_t number) {
+        const auto& log = uvosim::controller().log;
+        return log[number % std::size(log)];
+    }
+
+    std::vector<std::unique_ptr<uvosim::State>> start;
+    std::int64_t startTime = 0;
+};
+
+TEST_P(FailureSweep, EndsAsAFailureOrDoesAll) {
+    line("GETVERSION 1");
+    const std::uint64_t snapshot = uvosim::controller().requests - seen;
+    const std::vector<std::string> before = objects();
+    const Outcome good = runLine();
+    const std::uint64_t requests = uvosim::controller().requests - seen;
+    ASSERT_EQ(good.value, GetParam().value) << good.text;
+
+    constexpr std::uint64_t counting = 4; // the last requests of the snapshot count the controllers
+    const std::uint64_t first[] = {0, snapshot - counting, requests - 10};
+    for (std::uint64_t k = first[GetParam().part]; k < requests && !HasFailure(); ++k) {
+        for (const char* failure : {"errno=EIO", "w0=5"}) { // by the driver, by the firmware
+            answersAgain();
+            does({"override", std::to_string(uvosim::anyCommand), "skip=" + std::to_string(k), "times=1", failure});
+            const Outcome outcome = runLine();
+            const uvosim::Sent& failed = request(seen + k);
+            SCOPED_TRACE(testing::Message() << "request " << k << ", " << uvosim::nameOfRequest(failed) << ", " << failure);
+            if (outcome.value == 0) {
+                EXPECT_EQ(good.value, 0) << outcome.text;
+                EXPECT_TRUE(outcome.objects == good.objects) << outcome.text;
+                EXPECT_EQ(essentials(outcome.text), essentials(good.text)) << outcome.text;
+            }
+            for (std::size_t i = 0; i < before.size(); ++i)
+                EXPECT_TRUE(outcome.objects[i] == before[i] || outcome.objects[i] == good.objects[i]) << i << ": " << outcome.objects[i];
+            EXPECT_TRUE(good.changes > 0 || outcome.changes == 0) << outcome.text;
+            if (failed.fib.command != 500) break; // only container commands have a status in word 0
+        }
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Lines, FailureSweep, testing::ValuesIn(rows), [](const auto& row) { return row.param.name; });
+
+using SickController = CommandLine;
+
+TEST_F(SickController, IsShownAndRepairedAsFarAsItCanBeRead) {
+    answers("500/2/249", "w4=226"); // no logical drive tells its segments
+    const Answer report = line("GETCONFIG 1");
+    EXPECT_EQ(report.value, 1);
+    EXPECT_NE(report.text.find("Device #11"), std::string::npos);
+    for (const char* repair :
+         {"RESCAN 1", "SETSTATE 1 DEVICE 0 14 HSP", "TASK START 1 DEVICE 0 15 initialize force", "DELETE 1 LOGICALDRIVE 1"})
+        EXPECT_EQ(line(repair).value, 0) << repair;
+}
+
+TEST_F(SickController, DoesNotEndTheWaitForATaskAsASuccess) {
+    does({"override", "500/2/229", "skip=6", "errno=EIO"}); // two opens and a snapshot read both lists before the creation
+    EXPECT_EQ(line("CREATE 1 LOGICALDRIVE METHOD clear SYNC 1000 1 0 14 0 15").value, 1);
+    EXPECT_TRUE(uvosim::controller().ld[3].use);
+}
+
+TEST_F(SickController, IsNotOneWhoseLogicalDriveWentAwayWhileItWasRead) {
+    answers("500/2/234", "w4=219");
+    EXPECT_EQ(line("GETCONFIG 1").value, 0);
+}
+
+} // namespace
