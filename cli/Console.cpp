@@ -7,6 +7,7 @@
 #include "RaidLib/QorLib.h"
 #include "cli/Engine.h"
 #include "cli/Failure.h"
+#include "storlib/os/rir_status.h"
 
 namespace {
 
@@ -52,14 +53,14 @@ int closeConsole(Run& run, int code) {
             run.out.print("%s\n\nCommand failed.\n", getErrorTunableErrorMessage(run, ret).c_str());
             return exitFailed;
         }
-        if (status == 637 || status == 638) return exitFailed;
-        if (status == 642) {
+        if (status == RIR_STS_POOL_ADD_DIRTY || status == RIR_STS_POOL_REMOVE_DIRTY) return exitFailed;
+        if (status == RIR_STS_TESSEL_LIST_EMPTY) {
             run.out.write(
                 "\nFailed to enable Tessel write cache on the controller. Please make sure controller has the backup unit before enabling "
                 "Tessel write caching\n");
             return exitFailed;
         }
-        if (status == 669) {
+        if (status == RIR_STS_RESCAN_RUNNING) {
             run.out.write("\nCommand aborted.\n");
             return exitAborted;
         }

@@ -6,6 +6,7 @@
 
 #include "RaidLib/QorLib.h"
 #include "cli/Failure.h"
+#include "storlib/os/rir_status.h"
 
 namespace {
 
@@ -45,8 +46,9 @@ Ret resultOf(const Run& run) { return run.returnCodes.value_or(Ret(retNotSupport
 // Of cmdLibraryResult.
 Closing closingOfCall(const Ret& ret) {
     const int status = ret.getAPIReturn();
-    if (ret.getReturn() == retSuccess || status == 505 || status == 506) return closings[0];
-    if (status == 96 || status == 609) {
+    if (ret.getReturn() == retSuccess || status == RIR_STS_VERIFY_ALREADY_RUNNING || status == RIR_STS_VERIFY_NOT_RUNNING)
+        return closings[0];
+    if (status == RIR_STS_SCRUB_NO_MEMORY || status == RIR_STS_CLEAR_NO_MEMORY) {
         return {cmdLibraryResult,
                 "The initialization task on the logical device failed to start due to insufficient controller resources.\n"
                 "You must start the task manually at a later time.\n"
@@ -54,7 +56,8 @@ Closing closingOfCall(const Ret& ret) {
                 "you must allow the task to finish before storing any data on the logical device\n",
                 exitCompleted, "success", 0};
     }
-    const bool nothingToDo = status == 587 || status == 590 || status == 745;
+    const bool nothingToDo =
+        status == RIR_STS_FLASH_DIFFERS || status == RIR_STS_FLASH_WRONG_CONTROLLER || status == RIR_STS_FLASH_IMAGE_NOT_SUPPORTED;
     return {cmdLibraryResult, failed, exitFailed, "failure", nothingToDo ? 0x10u : 1u};
 }
 

@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "cli/display/Texts.h"
+#include "storlib/os/rir_status.h"
 #include "storlib/util/StatusTexts.h"
 
 namespace {
@@ -13,7 +14,8 @@ std::string sentenceOf(const Ret& ret) {
     if (ret.getReturn() == retIOCTL && ret.getIOCTLReturn() == 0) return " ";
     if (const char* text = ret.getReturn() == retApiError ? statusText(status) : nullptr) {
         std::string sentence = text;
-        if (status == 730) sentence.replace(sentence.find("%d"), 2, std::to_string(static_cast<std::int32_t>(ret.getUnsignedReturn())));
+        if (status == RIR_STS_PASSTHROUGH_TOO_LARGE)
+            sentence.replace(sentence.find("%d"), 2, std::to_string(static_cast<std::int32_t>(ret.getUnsignedReturn())));
         return sentence;
     }
     char message[400] = {};
@@ -39,15 +41,15 @@ std::string getErrorTunableErrorMessage(Run& run, const Ret& ret) {
     const char* name = getErrorTunableParamString(ret.getErrorTunableCode3());
     std::string sentence = "There was an error in executing the requested error tunable operation.";
     switch (ret.getAPIReturn()) {
-        case 691:
+        case RIR_STS_TUNABLE_INVALID_PROFILE:
             sentence = formatted("The profile id (%d: %s) requested in the error tunable command is not supported on this controller.",
                                  first, getErrorTunableProfileString(first));
             break;
-        case 692:
+        case RIR_STS_TUNABLE_INVALID_PARAMETER:
             sentence = formatted("The parameter (%s) requested in the error tunable command is not supported on this controller.",
                                  getErrorTunableParamString(first));
             break;
-        case 693:
+        case RIR_STS_TUNABLE_OUT_OF_RANGE:
             sentence = first != second ? formatted("The value for parameter (%s) can be in the range of %d and %d.", name, first, second)
                                        : formatted("The value for parameter (%s) can only take one value (%d).", name, first);
             break;

@@ -71,10 +71,9 @@ _FSAIF_Return fsaifScanForDrives(std::uint16_t controller, bool asynchronous, Re
     return RescanDeviceBus(controller, asynchronous, result);
 }
 _FSAIF_Return fsaifUpgradeControllerFirmware(std::uint16_t controller, const std::string& image, Ret& result) {
-    constexpr int wrongBoard = 745;
     const _FSAIF_Return code = callLibrary(
         __func__, result, [&](StorLibPlugin& lib) { return lib.upgradeControllerFirmware(Addr(controller), image.c_str(), false, false); });
-    return code == FSAIF_FW_FAILURE && result.getAPIReturn() == wrongBoard ? FSAIF_IMAGE_REFUSED : code;
+    return code == FSAIF_FW_FAILURE && result.getAPIReturn() == RIR_STS_FLASH_IMAGE_NOT_SUPPORTED ? FSAIF_IMAGE_REFUSED : code;
 }
 _FSAIF_Return fsaifExGetMaxNumTesselAssignedDrives(std::uint16_t controller, std::uint64_t& count, Ret&) {
     return readCount(__func__, controller, count, &Adapter::getMaxNumTesselAssignedDrives);

@@ -10,6 +10,7 @@
 #include "RaidModel/Interface/FilterCollection.h"
 #include "RaidModel/Interface/HardDrive.h"
 #include "RaidModel/Interface/LogicalDrive.h"
+#include "storlib/os/rir_status.h"
 
 using u16 = std::uint16_t;
 using u32 = std::uint32_t;
@@ -69,9 +70,9 @@ void insertVolumeDetails(const LogicalDrive& d, const string& id, const LogicalS
 void insertDirtyStatus(LogicalDrive& d, View& v) {
     const Adapter* adapter = d.getAdapter();
     if (!adapter || adapter->getFeature(featTessel3Supported) == 0 || d.getTesselWriteCacheSetting() != 2) return;
-    constexpr int dirty = 639, clean = 640;
     const int status = d.isTesselHasDirtyData().getAPIReturn();
-    if (status == dirty || status == clean) v.add<bool>("SPTesselDirtyStatus", status == dirty);
+    if (status == RIR_STS_TESSEL_DIRTY || status == RIR_STS_TESSEL_CLEAN)
+        v.add<bool>("SPTesselDirtyStatus", status == RIR_STS_TESSEL_DIRTY);
 }
 
 void insertPoolDetails(LogicalDrive& d, View& v) {
@@ -121,7 +122,7 @@ void insertPoolDetails(LogicalDrive& d, View& v) {
     v.add<u32>("SPLogicalDriveID", d.getLogicalDriveID());
     v.add<u16>("SPReadCacheModeFlag", cache.read);
     v.add<u16>("SPWriteCacheModeFlag", cache.write);
-    v.add<bool>("SPIsQuickInit", record && record->getContainerInfo() && record->getContainerInfo()->performanceFlag);
+    v.add<bool>("SPIsQuickInit", record && record->getContainerInfo() && record->getContainerInfo()->quickInit);
     v.add<bool>("SPIsSkipInit", d.isCreatedWithNoBuild());
     v.add<u16>("SPReadCacheMode", cacheMode(d.getReadCacheSetting(), 1, 0, 2, 2));
     v.add<u16>("SPWriteCacheSettings", cacheMode(d.getWriteCacheSetting(), 2, 0, 1, 3));

@@ -38,10 +38,9 @@ _FSAIF_Return FsaifExSetTesselWriteDisableAll(Call& call) { return fsaifSetTesse
 
 // The controller gives either answer as an error.
 _FSAIF_Return FsaifExHasTesselDirtyData(Call& call) {
-    constexpr int dirty = 639, clean = 640;
     _FSAIF_Return result = fsaifIsTesselHasDirtyData(call.controller(true), call.ret);
     const int status = call.ret.getAPIReturn();
-    if (result == FSAIF_FW_FAILURE && (status == dirty || status == clean)) result = FSAIF_SUCCESS;
+    if (result == FSAIF_FW_FAILURE && (status == RIR_STS_TESSEL_DIRTY || status == RIR_STS_TESSEL_CLEAN)) result = FSAIF_SUCCESS;
     if (result == FSAIF_SUCCESS) call.out<u32>("DirtyDataStatus", status);
     return result;
 }
@@ -164,7 +163,7 @@ _FSAIF_Return FsaifExGetPerfModeParams(Call& call) {
         if (valid(i)) call.out<bool>(flags[i], found.flags >> i & 1);
     for (std::size_t i = 0; i < std::size(values); ++i)
         if (valid(firstValue + i)) call.out<u8>(values[i], found.values[i]);
-    if (valid(firstValue + std::size(values))) call.out<u32>("R1SeqDetectionThreshold", found.value13);
+    if (valid(firstValue + std::size(values))) call.out<u32>("R1SeqDetectionThreshold", found.r1SeqDetectionThreshold);
     return FSAIF_SUCCESS;
 }
 

@@ -4,6 +4,7 @@
 #include "RaidModel/Interface/SES2EnclosureDevice.h"
 #include "cli/ZentFunction.h"
 #include "cli/display/Texts.h"
+#include "storlib/os/rir_status.h"
 
 namespace {
 
@@ -196,9 +197,8 @@ private:
         if (adapter.getDataScrubRate() == days) refuse("Consistency check period already set to %d days.", days);
         print("Setting the period will automatically turn on background consistency check.\n");
         confirm();
-        constexpr int runsAlready = 505;
         const Ret ret = run.library->setDataScrubActive(adapter.getAddr(), true);
-        if (ret.getReturn() != retSuccess && ret.getAPIReturn() != runsAlready) return done(ret);
+        if (ret.getReturn() != retSuccess && ret.getAPIReturn() != RIR_STS_VERIFY_ALREADY_RUNNING) return done(ret);
         return done(run.library->setDataScrubRate(adapter.getAddr(), days));
     }
 };

@@ -56,7 +56,7 @@ bool has(const PERF_MODE_PARAMS& params, const Parameter& parameter) { return pa
 
 std::uint32_t valueOf(const PERF_MODE_PARAMS& params, const Parameter& parameter) {
     if (parameter.kind == flag) return params.flags >> parameter.bit & 1;
-    return parameter.bit == 44 ? params.value13 : params.values[parameter.bit - 32];
+    return parameter.bit == 44 ? params.r1SeqDetectionThreshold : params.values[parameter.bit - 32];
 }
 
 void store(PERF_MODE_PARAMS& params, const Parameter& parameter, std::uint32_t value) {
@@ -64,7 +64,7 @@ void store(PERF_MODE_PARAMS& params, const Parameter& parameter, std::uint32_t v
     if (parameter.kind == flag)
         params.flags = (params.flags & ~(1U << parameter.bit)) | value << parameter.bit;
     else if (parameter.bit == 44)
-        params.value13 = value;
+        params.r1SeqDetectionThreshold = value;
     else
         params.values[parameter.bit - 32] = static_cast<std::uint8_t>(value);
 }

@@ -8,6 +8,7 @@
 #include "cli/Engine.h"
 #include "cli/Failure.h"
 #include "cli/ZentFunction.h"
+#include "storlib/os/rir_status.h"
 #include "storlib/util/HostPath.h"
 
 namespace {
@@ -90,7 +91,8 @@ private:
             print("You must restart the system for firmware updates to take effect.\n");
         } else {
             const std::int32_t status = result.getAPIReturn();
-            const bool unfit = status == 587 || status == 590 || status == 745;
+            const bool unfit =
+                status == RIR_STS_FLASH_DIFFERS || status == RIR_STS_FLASH_WRONG_CONTROLLER || status == RIR_STS_FLASH_IMAGE_NOT_SUPPORTED;
             notMeant |= unfit;
             failed |= !unfit && result.getReturn() != retNotSupported;
             print("Failed\n%s\n", getErrorMessage(run, result).c_str());

@@ -5,6 +5,7 @@
 #include "cli/Failure.h"
 #include "cli/ZentFunction.h"
 #include "cli/display/Texts.h"
+#include "storlib/os/rir_status.h"
 
 namespace {
 
@@ -175,8 +176,7 @@ private:
             refuse("The requested operation is allowed only if both Tessel read cache and Tessel write cache are enabled.\n");
         if (adapter.getNumTesselAssignedDrives() == 0) refuse("\nThe requested operation needs a Tessel pool configured. \n");
         const Ret ret = adapter.clearTesselPool();
-        constexpr int stillDirty = 639;
-        if (ret.getAPIReturn() != stillDirty) return done(ret);
+        if (ret.getAPIReturn() != RIR_STS_TESSEL_DIRTY) return done(ret);
         print("%s", dirtyData);
         return cmdFailed;
     }
@@ -334,8 +334,7 @@ struct TesselWrite : ZentFunction {
         const bool on = words.choice({"Off", "On"});
         words.end();
         const Ret ret = run.library->setTesselWrite(controller(number).getAddr(), on);
-        constexpr int alreadySo = 645;
-        if (ret.getAPIReturn() == alreadySo) refuse("Tessel is already turned %s.\n", on ? "On" : "Off");
+        if (ret.getAPIReturn() == RIR_STS_WRITE_CACHE_UNCHANGED) refuse("Tessel is already turned %s.\n", on ? "On" : "Off");
         return done(ret);
     }
 };

@@ -13,6 +13,7 @@
 #include "cli/TextTools.h"
 #include "cli/display/Show.h"
 #include "cli/display/Texts.h"
+#include "storlib/os/rir_status.h"
 #include "storlib/util/Progress.h"
 
 namespace {
@@ -197,9 +198,9 @@ void printLogicalDrive(Run& run, Out& out, LogicalDrive& drive) {
     }
     if (level == raidLevel5EE) line("Status of RAID 5EE", "%s", getRaid5EEState(drive.getRaid5EEState()));
     if (!isInVolumeMode(adapter) && adapter.getFeature(featTessel3Supported) && drive.getTesselWriteCacheSetting() == tesselOn) {
-        constexpr int dirty = 639, clean = 640;
         const int answer = drive.isTesselHasDirtyData().getAPIReturn();
-        if (answer == dirty || answer == clean) line("Tessel Status", "%s", answer == dirty ? "Dirty" : "Clean");
+        if (answer == RIR_STS_TESSEL_DIRTY || answer == RIR_STS_TESSEL_CLEAN)
+            line("Tessel Status", "%s", answer == RIR_STS_TESSEL_DIRTY ? "Dirty" : "Clean");
     }
     printSpace(line, drive);
     printCaches(line, drive);

@@ -4,7 +4,7 @@
 namespace uvosim {
 namespace {
 
-constexpr u32 noObject = 219, locked = 3, globalSpares = 0x80000000;
+constexpr u32 globalSpares = 0x80000000;
 
 enum Redundancy : u8 { noRedundancy, mirror, raid5, raid6 };
 
@@ -115,7 +115,7 @@ void createLogicalDrive(Call& call) {
     auto h = call.input<QORIO_CREATE_HEADER_S>();
     bool sized = h.type == 1, cacheDrive = h.flags & 4;
     u32 entry = sized ? sizeof(CreateSizedSegment) : sizeof(CreateSegment), room = call.sent - 64 - u32{sizeof h};
-    call.result = noObject;
+    call.result = CT_RES_BAD_ARGUMENT;
     if (!h.segments || h.segments * entry > room) return;
     u32 legs = h.legs ? h.legs : 1;
     if (h.type == 4 || h.type == 6) legs = h.legs > 1 ? h.legs : h.segments / 2;
@@ -136,7 +136,7 @@ void createLogicalDrive(Call& call) {
     }
     auto* ld = build(c, plan);
     if (!ld) return;
-    call.result = 297;
+    call.result = CT_RES_CREATED;
 
     auto& info = ld->info;
     std::memcpy(info.name, h.name, sizeof info.name);
@@ -166,21 +166,21 @@ void createLogicalDrive(Call& call) {
 
 // Deletes one drive and tells so; the result of command 17.
 u32 deleteLogicalDrive(Controller& c, const LogDev* ld, bool force) {
-    if (!ld || ld->top != none || ld->original) return noObject;
-    if (ld->info.flags1 & 2 && !force) return locked;
+    if (!ld || ld->top != none || ld->original) return CT_RES_BAD_ARGUMENT;
+    if (ld->info.flags1 & 2 && !force) return CT_RES_LOCKED;
     u32 number = numberOf(c, *ld);
     endJobs(c, logical, number);
     destroy(c, number);
     configurationChanged(c);
     notify(c, 16, {number});
-    return 59;
+    return CT_RES_DESTROYED;
 }
 
 void destroyContainer(Call& call) {
     const bool byUid = call.p(2) == 2;
     const auto* ld = logDev(call.c, call.p(0));
     call.result = deleteLogicalDrive(call.c, (call.p(0) >= firstUid) == byUid ? ld : nullptr, call.p(1));
-    if (call.result == 59) notify(call.c, 3);
+    if (call.result == CT_RES_DESTROYED) notify(call.c, 3);
 }
 
 void deleteSeveral(Call& call) {
@@ -192,7 +192,7 @@ void deleteSeveral(Call& call) {
             left.status[left.count++] = 2;
         }
     if (left.count < count) notify(call.c, 3);
-    call.result = left.count ? noObject : 59;
+    call.result = left.count ? CT_RES_BAD_ARGUMENT : CT_RES_DESTROYED;
     call.output(left);
 }
 

@@ -4,7 +4,6 @@
 namespace uvosim {
 namespace {
 
-constexpr u32 noObject = 219, refused = 226, lockedDrive = 3;
 constexpr u32 globalSpares = 0x80000000, olderGlobalSpares = 99;
 
 // The logical drive that parameter 0 names by number or UID: `act` changes it, then the result is `good`.
@@ -24,7 +23,7 @@ void tellChange(Call& call, const LogDev& ld) {
 }
 
 void setFlag(Call& call, u32 good, u32 flag, bool on) {
-    onDrive(call, good, noObject, [&](LogDev& ld) {
+    onDrive(call, good, CT_RES_BAD_ARGUMENT, [&](LogDev& ld) {
         ld.info.flags1 = on ? ld.info.flags1 | flag : ld.info.flags1 & ~flag;
         tellChange(call, ld);
     });
@@ -36,35 +35,39 @@ constexpr u32 readOnly = 1 << 0, locked = 1 << 1;
 
 void mirrorDelay(Call& call) {
     if (call.p(1) > 100)
-        call.result = noObject;
+        call.result = CT_RES_BAD_ARGUMENT;
     else
         onDrive(call, 0, 1, [&](LogDev& ld) { ld.info.taskPriority = call.p(1); });
 }
 
 void zeroSpace(Call& call) {
     bool whole = call.p(1) == none;
-    onDrive(call, whole ? 159 : 153, whole ? 161 : 154, [&](LogDev& ld) {
-        if (whole) startJob(call.c, 101, numberOf(call.c, ld));
-    });
+    onDrive(call, whole ? CT_RES_CLEAR_STARTED : CT_RES_FILE_SYSTEM_ERASED, whole ? CT_RES_CLEAR_NO_MEMORY : CT_RES_ERASE_INVALID,
+            [&](LogDev& ld) {
+                if (whole) startJob(call.c, 101, numberOf(call.c, ld));
+            });
 }
 
 void writeName(Call& call) {
-    onDrive(call, 218, noObject, [&](LogDev& ld) {
+    onDrive(call, CT_RES_OK, CT_RES_BAD_ARGUMENT, [&](LogDev& ld) {
         std::memcpy(ld.info.name, call.fib.payload.data() + 32, sizeof ld.info.name);
         tellChange(call, ld);
     });
 }
 
 void readName(Call& call) {
-    onDrive(call, 218, noObject, [&](LogDev& ld) { call.output(ld.info.name); });
+    onDrive(call, CT_RES_OK, CT_RES_BAD_ARGUMENT, [&](LogDev& ld) { call.output(ld.info.name); });
 }
 
 void moveContainer(Call& call) {
     auto& c = call.c;
     u32 from = call.p(0), to = call.p(1);
     auto* ld = from < logDevCount ? logDev(c, from) : nullptr;
-    call.result = !ld || ld->top != none ? 60 : to >= logDevCount || c.ld[to].use ? 61 : ld->info.flags1 & locked ? lockedDrive : 64;
-    if (call.result != 64) return;
+    call.result = !ld || ld->top != none              ? CT_RES_MOVE_NO_SOURCE
+                  : to >= logDevCount || c.ld[to].use ? CT_RES_MOVE_INVALID
+                  : ld->info.flags1 & locked          ? CT_RES_LOCKED
+                                                      : CT_RES_MOVED;
+    if (call.result != CT_RES_MOVED) return;
     c.ld[to] = *ld;
     c.ld[to].open = c.ld[to].deleted = 0;
     *ld = {};
@@ -80,12 +83,12 @@ void moveContainer(Call& call) {
 
 void scrub(Call& call) {
     auto& c = call.c;
-    onDrive(call, 163, 168, [&](LogDev& ld) {
+    onDrive(call, CT_RES_SCRUB_STARTED, CT_RES_SCRUB_INVALID, [&](LogDev& ld) {
         u32 number = numberOf(c, ld), job = scrubJob(ld.info.raidType);
         if (!job)
-            call.result = 168;
+            call.result = CT_RES_SCRUB_INVALID;
         else if (jobOn(c, logical, number) || ld.offline())
-            call.result = 176;
+            call.result = CT_RES_SCRUB_WRONG_STATE;
         else
             startJob(c, job, number);
     });
@@ -95,7 +98,7 @@ void cacheSet(Call& call) {
     auto& c = call.c;
     auto asked = call.input<std::array<u32, 3>>();
     auto* ld = asked[0] < logDevCount ? logDev(c, asked[0]) : nullptr;
-    call.result = ld ? 264 : noObject;
+    call.result = ld ? CT_RES_CACHE_SET : CT_RES_BAD_ARGUMENT;
     if (!ld) return;
     for (auto& each : c.ld)
         if (&each == ld || (each.use && each.top == asked[0])) {
@@ -112,7 +115,7 @@ void pool(Call& call) {
     auto list = call.input<PoolDriveList>();
     bool add = call.p(0) == 1;
     if (c.supported & 0x20000) {
-        call.result = refused;
+        call.result = CT_RES_REFUSED;
         return;
     }
     for (auto& d : c.drive) {
@@ -126,7 +129,9 @@ void writeCaching(Call& call) {
     auto& c = call.c;
     u32 operation = call.p(0), number = call.p(1);
     if (number != none && !(number < logDevCount && logDev(c, number))) {
-        call.result = operation == 8 ? 414 : operation == 9 ? 416 : 418;
+        call.result = operation == 8   ? CT_RES_WRITE_CACHE_NOT_ENABLED
+                      : operation == 9 ? CT_RES_WRITE_CACHE_NOT_DISABLED
+                                       : CT_RES_POLICY_NOT_SET;
         return;
     }
     for (auto& ld : c.ld)
@@ -150,7 +155,7 @@ void ssdCache(Call& call) {
         case 3:
         case 4:
             if (!ld) {
-                call.result = operation == 3 ? 410 : 412;
+                call.result = operation == 3 ? CT_RES_READ_CACHE_NOT_ENABLED : CT_RES_READ_CACHE_NOT_DISABLED;
                 return;
             }
             setTessel(*ld, operation == 3, ld->info.flags1 & 1U << 15, none);
@@ -161,7 +166,7 @@ void ssdCache(Call& call) {
         case 10:
             return writeCaching(call);
         case 11:
-            call.result = 429; // nothing is ever left unwritten
+            call.result = CT_RES_CLEAN; // nothing is ever left unwritten
             return;
         case 12:
             call.output(std::array<u64, 2>{0, 0x80000000});
@@ -173,11 +178,11 @@ void ssdCache(Call& call) {
             call.output(u32{0});
             return;
         case 14:
-            call.result = cacheDrive ? 163 : 431;
+            call.result = cacheDrive ? CT_RES_SCRUB_STARTED : CT_RES_NO_TESSEL;
             if (cacheDrive) startJob(c, 119, hostVisible);
             return;
         default:
-            call.result = noObject;
+            call.result = CT_RES_BAD_ARGUMENT;
     }
 }
 
@@ -188,7 +193,7 @@ void onDevice(Call& call, Act act) {
     if (auto* d = driveAt(call.c, call.p(0)))
         act(*d);
     else
-        call.result = noObject;
+        call.result = CT_RES_BAD_ARGUMENT;
 }
 
 // A slice without a drive, for a dead member whose own drive starts a new life; that drive's slice when none is left.
@@ -212,7 +217,7 @@ void phyDevOperation(Call& call) {
     } asked = call.input<decltype(asked)>(), failed{1, asked.operation, {}, 0, {}};
     bool all = asked.count == none;
     if (!all && asked.count > std::size(asked.slice)) {
-        call.result = noObject;
+        call.result = CT_RES_BAD_ARGUMENT;
         return;
     }
     bool anyDone = false;
@@ -222,7 +227,7 @@ void phyDevOperation(Call& call) {
         bool wipes = asked.operation == 0 || asked.operation == 3;
         if (!d && all) continue;
         if (!d || asked.operation > 3 || (wipes && d->failed())) {
-            call.result = d ? refused : noObject;
+            call.result = d ? CT_RES_REFUSED : CT_RES_BAD_ARGUMENT;
             failed.slice[failed.count++] = slice;
             continue;
         }
@@ -240,14 +245,14 @@ void writeMbr(Call& call) {
     if (auto* d = driveOfSlice(call.c, call.p(0)))
         wipe(call.c, *d, true);
     else
-        call.result = noObject;
+        call.result = CT_RES_BAD_ARGUMENT;
 }
 
 void changeJbod(Call& call, bool make) {
     auto& c = call.c;
     auto* d = driveOfSlice(c, call.p(0));
     const bool allowed = d && d->jbod() != make && !d->failed() && !d->spare() && !inUse(c, call.p(0));
-    call.result = !allowed ? noObject : make ? 403 : 405;
+    call.result = !allowed ? CT_RES_BAD_ARGUMENT : make ? CT_RES_JBOD_CREATED : CT_RES_JBOD_DELETED;
     if (!allowed) return;
     wipe(c, *d, make);
     if (make) d->info.bits |= QORIO_PHYDEV_INFO_S::exposed;
@@ -274,7 +279,7 @@ void changeSpare(Call& call, bool assign) {
     auto& c = call.c;
     LogDev* owner;
     auto* d = driveOfSlice(c, call.p(1));
-    call.result = noObject;
+    call.result = CT_RES_BAD_ARGUMENT;
     if (!spareOwner(call, owner) || !d || (assign && (d->failed() || d->jbod() || d->kind != PhyDev::initialised))) return;
     constexpr auto mark = QORIO_PHYDEV_INFO_S::globalSpare;
     u32 object = owner ? numberOf(c, *owner) : globalSpares;
@@ -285,7 +290,7 @@ void changeSpare(Call& call, bool assign) {
         if (!assign && !d->spare()) return;
         d->info.flags[0] = u8(assign ? d->info.flags[0] | mark : d->info.flags[0] & ~mark);
     }
-    call.result = 82;
+    call.result = CT_RES_FAILOVER_CHANGED;
     configurationChanged(c);
     notify(c, 55, {d->info.handle, assign ? (owner ? 2U : 1U) : 0U, object});
     failover(c);
@@ -293,9 +298,9 @@ void changeSpare(Call& call, bool assign) {
 
 void failoverData(Call& call) {
     LogDev* owner;
-    call.result = spareOwner(call, owner) ? 86 : noObject;
+    call.result = spareOwner(call, owner) ? CT_RES_FAILOVER_READ : CT_RES_BAD_ARGUMENT;
     FailoverData list{};
-    for (u32 slice = 0; call.result == 86 && slice < driveCount && list.count < std::size(list.slice); ++slice)
+    for (u32 slice = 0; call.result == CT_RES_FAILOVER_READ && slice < driveCount && list.count < std::size(list.slice); ++slice)
         if (owner ? owner->spare[slice] : call.c.drive[slice].spare() && call.c.drive[slice].here()) list.slice[list.count++] = i32(slice);
     call.output(list);
 }
@@ -331,7 +336,7 @@ void deletePpiBundle(Call& call) {
     if (d && d->spare() && !d->here())
         d->info.flags[0] &= u8(~QORIO_PHYDEV_INFO_S::globalSpare);
     else
-        call.result = noObject;
+        call.result = CT_RES_BAD_ARGUMENT;
 }
 
 void clearPpiTable(Call& call) {
@@ -374,8 +379,8 @@ void setAlarm(Call& call, u8 bits) {
 
 void pauseIo(Call& call) {
     auto& c = call.c;
-    call.result = c.rescanUntil ? 432 : c.pausedUntil ? noObject : 173;
-    if (call.result != 173) return;
+    call.result = c.rescanUntil ? CT_RES_RESCAN_RUNNING : c.pausedUntil ? CT_RES_BAD_ARGUMENT : CT_RES_PAUSED;
+    if (call.result != CT_RES_PAUSED) return;
     c.pausedUntil = now(c) + i64{call.p(0)} * 1000;
     c.rescanWanted = !call.p(2);
     c.changedSincePause = 0;
@@ -384,7 +389,7 @@ void pauseIo(Call& call) {
 
 void releaseIo(Call& call) {
     auto& c = call.c;
-    call.result = !c.pausedUntil ? noObject : c.changedSincePause ? 175 : 174;
+    call.result = !c.pausedUntil ? CT_RES_BAD_ARGUMENT : c.changedSincePause ? CT_RES_RELEASED_AND_CHANGED : CT_RES_RELEASED;
     if (!c.pausedUntil) return;
     c.pausedUntil = 0;
     notify(c, 10);
@@ -404,7 +409,7 @@ void verify(Call& call) {
 void setVerifyDelay(Call& call) {
     u32 delay = call.p(0);
     bool good = (delay >= 1 && delay <= 3) || (delay >= 10 && delay <= 365);
-    call.result = good ? 0 : noObject;
+    call.result = good ? CT_RES_ZERO : CT_RES_BAD_ARGUMENT;
     if (good) call.c.verifyDelay = delay;
 }
 
@@ -436,12 +441,12 @@ void powerManagement(Call& call) {
     const auto asked = call.input<std::array<u32, 5>>();
     auto* ld = call.p(1) < logDevCount ? logDev(call.c, call.p(1)) : nullptr;
     if (!ld) {
-        call.result = 12;
+        call.result = CT_RES_NO_CONTAINER;
         return;
     }
     constexpr u32 known = 2, spinning = 1;
     const u32 words[] = {asked[1] | known, asked[2], asked[3], asked[4], spinning};
-    std::ranges::copy(words, ld->info.extension);
+    ld->info.power = std::bit_cast<QORIO_POWER_MANAGEMENT_S>(words);
     notify(call.c, 57, {call.p(1)});
 }
 
@@ -468,35 +473,35 @@ const Rows rows{
     ct(41,  "ASSIGN_FAILOVER", changes, [](Call& call) { changeSpare(call, true); }),
     ct(42,  "CLEAR_FAILOVER", changes, [](Call& call) { changeSpare(call, false); }),
     ct(43,  "GET_FAILOVER_DATA", reads, failoverData),
-    ct(48,  "COPY", reads, answerOnly<24, 16>),
+    ct(48,  "COPY", reads, answerOnly<CT_RES_COPY_STARTED, 16>),
     ct(49,  "UNLOCK_CONTAINER", changes, [](Call& call) { setFlag(call, 13, locked, false); }),
     ct(50,  "LOCK_CONTAINER", changes, [](Call& call) { setFlag(call, 11, locked, true); }),
     ct(51,  "MAKE_READ_ONLY", changes, [](Call& call) { setFlag(call, 141, readOnly, true); }),
     ct(52,  "MAKE_READ_WRITE", changes, [](Call& call) { setFlag(call, 141, readOnly, false); }),
-    ct(58,  "GET_DELAY", reads, [](Call& call) { onDrive(call, 218, noObject, [&](LogDev& ld) { call.w3 = ld.info.taskPriority; }); }),
+    ct(58,  "GET_DELAY", reads, [](Call& call) { onDrive(call, CT_RES_OK, CT_RES_BAD_ARGUMENT, [&](LogDev& ld) { call.w3 = ld.info.taskPriority; }); }),
     ct(59,  "ZERO_CONTAINER_SPACE", changes, zeroSpace),
     ct(61,  "SCRUB", changes, scrub),
     ct(65,  "PAUSE_IO", changes, pauseIo),
     ct(66,  "RELEASE_IO", changes, releaseIo),
     ct(67,  "SCRUB2", changes, scrub),
-    ct(71,  "PROMOTE", reads, answerOnly<186, 188>),
-    ct(90,  "READ_DATA", reads, constant<208, 512>),
-    ct(98,  "ADD_LEVEL", reads, answerOnly<216, noObject>),
+    ct(71,  "PROMOTE", reads, answerOnly<CT_RES_PROMOTED, 188>),
+    ct(90,  "READ_DATA", reads, constant<CT_RES_DATA_READ, 512>),
+    ct(98,  "ADD_LEVEL", reads, answerOnly<CT_RES_LEVEL_ADDED, CT_RES_BAD_ARGUMENT>),
     ct(104, "MAKE_SNAPSHOT", reads, constant<250>),
     ct(105, "REMOVE_SNAPSHOT", reads, constant<250>),
-    ct(106, "WRITE_USER_FLAGS", changes, [](Call& call) { onDrive(call, 236, noObject, [&](LogDev& ld) { ld.userFlags = call.p(1); }); }),
-    ct(107, "READ_USER_FLAGS", reads, [](Call& call) { onDrive(call, 237, noObject, [&](LogDev& ld) { call.w3 = ld.userFlags; }); }),
+    ct(106, "WRITE_USER_FLAGS", changes, [](Call& call) { onDrive(call, CT_RES_USER_FLAGS_WRITTEN, CT_RES_BAD_ARGUMENT, [&](LogDev& ld) { ld.userFlags = call.p(1); }); }),
+    ct(107, "READ_USER_FLAGS", reads, [](Call& call) { onDrive(call, CT_RES_USER_FLAGS_READ, CT_RES_BAD_ARGUMENT, [&](LogDev& ld) { call.w3 = ld.userFlags; }); }),
     ct(110, "GET_SNAPSHOT_INFO", reads, constant<250>),
     ct(111, "CACHE_SET", changes, cacheSet),
     ct(112, "CACHE_STAT", reads, cacheStatistics),
     ct(130, "READ_NAME", reads, readName),
     ct(131, "WRITE_NAME", changes, writeName),
-    ct(132, "TOSS_CACHE", reads, [](Call& call) { onDrive(call, 218, noObject, [&](LogDev&) { call.w3 = call.p(1); }); }),
-    ct(133, "LOCK_DRAINIO", reads, answerOnly<308, 194>),
-    ct(134, "CONTAINER_OFFLINE", reads, answerOnly<309, 310>),
+    ct(132, "TOSS_CACHE", reads, [](Call& call) { onDrive(call, CT_RES_OK, CT_RES_BAD_ARGUMENT, [&](LogDev&) { call.w3 = call.p(1); }); }),
+    ct(133, "LOCK_DRAINIO", reads, answerOnly<CT_RES_DRAINED, CT_RES_NOT_FOUND>),
+    ct(134, "CONTAINER_OFFLINE", reads, answerOnly<CT_RES_OFFLINE, 310>),
     ct(141, "SCRUB_NOFIX", changes, scrub),
     ct(142, "SCRUB2_NOFIX", changes, scrub),
-    ct(143, "FLUSH", reads, answerOnly<314, 194>),
+    ct(143, "FLUSH", reads, answerOnly<CT_RES_FLUSHED, CT_RES_NOT_FOUND>),
     ct(152, "COMMIT_CONFIG", reads, nothing),
     ct(155, "OPEN_READ_WRITE", reads, nothing),
     ct(168, "SET_FAILOVER_OPTION", changes, [](Call& call) { call.c.autoFailover = call.p(0) != 0; failover(call.c); }),
@@ -512,12 +517,12 @@ const Rows rows{
     ct(203, "SET_DEVICE_CACHE_POLICY", changes, setDeviceCache),
     ct(204, "GET_DEVICE_CACHE_POLICY", reads, [](Call& call) { onDevice(call, [&](PhyDev& d) { call.w3 = d.info.cacheSetting == 3; }); }),
     ct(205, "SET_VERIFY_DELAY", changes, setVerifyDelay),
-    ct(206, "GET_VERIFY_DELAY", reads, [](Call& call) { call.result = 152; call.w3 = call.c.verifyDelay; }),
+    ct(206, "GET_VERIFY_DELAY", reads, [](Call& call) { call.result = CT_RES_DELAY_READ; call.w3 = call.c.verifyDelay; }),
     ct(208, "READ_SW_SECTOR", reads, readSector),
     ct(209, "WRITE_SW_SECTOR", changes, writeSector),
     ct(216, "COPYBACK_ENABLE", changes, copyback),
-    ct(220, "GET_SS_MAP_INFO", reads, constant<218, 384>),
-    ct(227, "GET_BST_INFO", reads, constant<218, 8>),
+    ct(220, "GET_SS_MAP_INFO", reads, constant<CT_RES_OK, 384>),
+    ct(227, "GET_BST_INFO", reads, constant<CT_RES_OK, 8>),
     ct(238, "SET_CONTROLLER_DEVICE_CACHE_POLICY", changes, setControllerCache),
     ct(239, "GET_CONTROLLER_DEVICE_CACHE_POLICY", reads, [](Call& call) { call.w3 = call.c.cachePolicy; }),
     ct(242, "MAKE_JBOD", changes, [](Call& call) { changeJbod(call, true); }),

@@ -10,7 +10,6 @@ namespace {
 enum Vm : u32 { containerConfig = 2, deviceLayer = 3, enclosures = 12, driveErrors = 21, nvsram = 23 };
 constexpr u32 fibContainer = 500, fibAif = 700;
 constexpr u32 unknownCommand = 10004, unknownTransfer = 5;
-constexpr u32 transferStopped = 198, transferInline = 200, transferStarted = 201;
 
 std::vector<Row>& allRows() {
     static auto& rows = *new std::vector<Row>;
@@ -85,11 +84,11 @@ void containerReply(Call& call, const Key& key, _FIB& reply, std::span<u8> paylo
         call.w4 = last;
         call.w3 = total;
         if (call.c.inlineChunks) {
-            call.result = transferInline;
+            call.result = CT_RES_FIRST_PIECE_HERE;
             call.w5 = startTransfer(call.c, call.data, room);
             call.w6 = room;
         } else {
-            call.result = transferStarted;
+            call.result = CT_RES_PIECES_FOLLOW;
             call.w5 = startTransfer(call.c, call.data);
             call.data.clear();
         }
@@ -138,7 +137,7 @@ void continueData(Call& call) {
 void stopData(Call& call) {
     if (auto* t = transferOf(call)) {
         t->id = 0;
-        call.result = transferStopped;
+        call.result = CT_RES_TRANSFER_ENDED;
     }
 }
 

@@ -134,13 +134,13 @@ enum TunableStatus : u32 { badProfile = 22, notWritable = 10016 };
 
 void readTunables(Call& call) {
     auto list = call.input<RIR_ERROR_TUNABLE_SET_QORCONF_PARA_LIST>(0);
-    if (list.byte28 < 1 || list.byte28 > customProfile) {
+    if (list.profile < 1 || list.profile > customProfile) {
         list.status = badProfile;
     } else {
         list.status = 0;
-        list.words32[0] = (1 << tunableCount) - 1;
+        list.mask[0] = (1 << tunableCount) - 1;
         for (u32 i = 0; i < tunableCount; ++i) {
-            u32 value = list.byte28 == customProfile ? call.c.tunables[i] : tunables[i] * list.byte28;
+            u32 value = list.profile == customProfile ? call.c.tunables[i] : tunables[i] * list.profile;
             std::memcpy(list.parameters + 4 * i, &value, sizeof value);
         }
     }
@@ -150,11 +150,11 @@ void readTunables(Call& call) {
 // Without a mask the profile becomes the active one, with it the values go into the custom profile.
 void setTunables(Call& call) {
     auto list = call.input<RIR_ERROR_TUNABLE_SET_QORCONF_PARA_LIST>(0);
-    u32 mask = list.words32[0];
-    list.status = list.byte28 < 1 || list.byte28 > customProfile ? u32{badProfile}
-                  : mask && list.byte28 != customProfile         ? u32{notWritable}
-                                                                 : 0;
-    if (!list.status && !mask) call.c.activeProfile = list.byte28;
+    u32 mask = list.mask[0];
+    list.status = list.profile < 1 || list.profile > customProfile ? u32{badProfile}
+                  : mask && list.profile != customProfile          ? u32{notWritable}
+                                                                   : 0;
+    if (!list.status && !mask) call.c.activeProfile = list.profile;
     for (u32 i = 0; !list.status && i < tunableCount; ++i)
         if (mask >> i & 1) std::memcpy(&call.c.tunables[i], list.parameters + 4 * i, 4);
     call.output(list);
@@ -163,7 +163,7 @@ void setTunables(Call& call) {
 void activeTunables(Call& call) {
     auto list = call.input<RIR_ERROR_TUNABLE_SET_QORCONF_PARA_LIST>(0);
     list.status = 0;
-    list.byte28 = u8(call.c.activeProfile);
+    list.profile = u8(call.c.activeProfile);
     call.output(list);
 }
 

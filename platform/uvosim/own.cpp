@@ -77,21 +77,7 @@ void setDynamicProperties(Call& call) {
 
 // ---- Container command 1000: parameter 0 the command, 1 its subject, 2 the bytes of input ----
 
-// API statuses, which this command answers as its result.
-enum Own : u32 {
-    badPassword = 706,
-    passwordSet = 703,
-    noPassword = 7,
-    noSuchSubject = 12,
-    taskRuns = 145,
-    notWritable = 655,
-    noSuchMode = 656,
-    outOfBounds = 657,
-    emptyMask = 658,
-    noExpander = 661,
-    testRuns = 720,
-    testNotReady = 723,
-};
+// Its results are statuses of the API.
 
 u32 subject(const Call& call) { return call.p(1); }
 
@@ -131,7 +117,7 @@ void controllerPhyList(Call& call) {
 
 void phyEqualiser(Call& call) {
     if (subject(call) >= enclosures(call.c).size() * controllerPhys) {
-        call.result = noSuchSubject;
+        call.result = RIR_STS_DEVICE_NOT_FOUND;
         return;
     }
     std::array<u8, 120> record;
@@ -162,7 +148,7 @@ void smp(Call& call) {
     auto all = enclosures(call.c);
     auto found = std::ranges::find_if(all, [&](const PhyDev* d) { return d->info.enclosure == subject(call); });
     if (found == all.end()) {
-        call.result = noExpander;
+        call.result = RIR_STS_SMP_NOT_COMPLETED;
         return;
     }
     enum Function : u8 { reportGeneral = 0x00, reportManufacturer = 0x01, discover = 0x10, reportErrors = 0x11 };
@@ -228,7 +214,7 @@ void clearPreserved(Call& call) {
             found = true;
         }
     if (!found)
-        call.result = noSuchSubject;
+        call.result = RIR_STS_DEVICE_NOT_FOUND;
     else if (!anyPreserved(call.c))
         notify(call.c, 49, {1});
 }
@@ -240,13 +226,13 @@ using ModeValues = std::array<u32, modeValues>;
 constexpr ModeValues least{0, 0, 2, 0, 0, 2, 2, 1, 1, 1, 1, 0, 0}, most{90, 90, 8, 50, 64, 10, 10, 32, 32, 128, 128, 32, 4096},
     usual{50, 70, 6, 10, 8, 6, 8, 16, 32, 64, 64, 4, 1024};
 
-u32 modeValue(const PERF_MODE_PARAMS& params, u32 i) { return i < 12 ? params.values[i] : params.value13; }
+u32 modeValue(const PERF_MODE_PARAMS& params, u32 i) { return i < 12 ? params.values[i] : params.r1SeqDetectionThreshold; }
 
 void setModeValue(PERF_MODE_PARAMS& params, u32 i, u32 value) {
     if (i < 12)
         params.values[i] = u8(value);
     else
-        params.value13 = value;
+        params.r1SeqDetectionThreshold = value;
 }
 
 PERF_MODE_PARAMS modeParams(const Controller& c, u32 mode) {
@@ -266,15 +252,15 @@ void performanceMode(Call& call) {
     u32 mode = subject(call);
     bool bounds = mode == leastMode || mode == mostMode;
     if (mode > mostMode || (!bounds && !(call.c.property.value(248, 4) >> mode & 1))) {
-        call.result = noSuchMode;
+        call.result = RIR_STS_PERF_MODE_NOT_SUPPORTED;
     } else if (!call.p(2)) {
         call.output(modeParams(call.c, mode));
     } else if (mode != userMode) {
-        call.result = notWritable;
+        call.result = RIR_STS_PERF_MODE_NOT_TUNABLE;
     } else {
         auto asked = call.input<PERF_MODE_PARAMS>(), params = modeParams(call.c, mode);
         if (!(asked.mask & params.mask)) {
-            call.result = emptyMask;
+            call.result = RIR_STS_PERF_NO_PARAMETERS;
             return;
         }
         u32 flags = u32(asked.mask & 0xFF);
@@ -283,7 +269,7 @@ void performanceMode(Call& call) {
             if (asked.mask >> (32 + i) & 1) {
                 u32 value = modeValue(asked, i);
                 if (value < least[i] || value > most[i]) {
-                    call.result = outOfBounds;
+                    call.result = RIR_STS_PERF_IMPROPER_PARAMETERS;
                     return;
                 }
                 setModeValue(params, i, value);
@@ -320,12 +306,12 @@ void internalLogInfo(Call& call) {
     if (subject(call) < std::size(internalLogs))
         call.output(internalLogs[subject(call)]);
     else
-        call.result = noSuchSubject;
+        call.result = RIR_STS_DEVICE_NOT_FOUND;
 }
 
 void internalLogData(Call& call) {
     if (subject(call) >= std::size(internalLogs)) {
-        call.result = noSuchSubject;
+        call.result = RIR_STS_DEVICE_NOT_FOUND;
         return;
     }
     const auto& log = internalLogs[subject(call)];
@@ -341,13 +327,13 @@ void driveOperation(Call& call) {
     } asked = call.input<decltype(asked)>();
     auto* d = driveAt(c, subject(call));
     if (!d || d->enclosure()) {
-        call.result = noSuchSubject;
+        call.result = RIR_STS_DEVICE_NOT_FOUND;
         return;
     }
     bool hasPassword = d->password[0], matches = !std::memcmp(d->password, asked.password, sizeof d->password);
     auto start = [&](u32 job) {
         if (jobOn(c, physical, d->info.handle))
-            call.result = taskRuns;
+            call.result = RIR_STS_TASK_RUNNING;
         else
             startJob(c, job, d->info.handle);
     };
@@ -366,22 +352,22 @@ void driveOperation(Call& call) {
         case 104:
             if (!asked.password[0]) return start(7);
             if (matches) return start(9);
-            call.result = hasPassword ? badPassword : noPassword;
+            call.result = hasPassword ? RIR_STS_WRONG_PASSWORD : RIR_STS_BAD_PARAMETER;
             return;
         case 105:
             if (asked.word && hasPassword)
-                call.result = passwordSet;
+                call.result = RIR_STS_VALUE_UNCHANGED;
             else if (asked.word)
                 std::memcpy(d->password, asked.password, sizeof d->password);
             else if (!hasPassword)
-                call.result = noPassword;
+                call.result = RIR_STS_BAD_PARAMETER;
             else if (!matches)
-                call.result = badPassword;
+                call.result = RIR_STS_WRONG_PASSWORD;
             else
                 std::memset(d->password, 0, sizeof d->password);
             return;
         default:
-            call.result = noSuchSubject;
+            call.result = RIR_STS_DEVICE_NOT_FOUND;
     }
 }
 
@@ -391,11 +377,11 @@ void hardwareTest(Call& call) {
     i64 elapsed = c.hardwareTest ? now(c) - c.hardwareTest : 0;
     if (call.p(2)) {
         if (c.hardwareTest && elapsed < length)
-            call.result = testRuns;
+            call.result = RIR_STS_TEST_RUNNING;
         else
             c.hardwareTest = now(c);
     } else if (!c.hardwareTest) {
-        call.result = testNotReady;
+        call.result = RIR_STS_TEST_UNIT_NOT_READY;
     } else {
         call.output(HARDWARE_DIAG_STATUS_STRUCT{elapsed >= length, u32(std::min(elapsed, length) * 100 / length)});
     }

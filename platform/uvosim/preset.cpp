@@ -21,7 +21,7 @@ void copyText(char (&field)[N], const char* text) {
 constexpr ContainerParameter levelLimits{1, 32, 32, 2048, 32, 0, 0, 0, 32};
 
 void containerOptions(Call& call) {
-    call.result = 192;
+    call.result = CT_RES_OPTIONS_READ;
     _ContainerParametersT record;
     std::ranges::fill(record.level, levelLimits);
     call.output(record);
@@ -46,7 +46,7 @@ void raid6Options(Call& call) {
 }
 
 void miscStatus(Call& call) {
-    call.result = 205;
+    call.result = CT_RES_MISC_STATUS_READ;
     MiscAdapterStatus record{};
     record.serial = u64{call.c.serial[1]} << 32 | call.c.serial[0];
     call.output(record);
@@ -62,7 +62,7 @@ void supplementInfo(Call& call) {
     record.byte40 = 0xFF;
     record.featureMask = 0xF0F9B;
     record.supportedOptions = call.c.supported;
-    record.word196 = 0x20;
+    record.furtherOptions = 0x20;
     record.announcement = call.c.announced ? ownInterfaceAnnouncement : 0;
     call.output(record);
 }

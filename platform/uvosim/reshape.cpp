@@ -6,8 +6,6 @@
 namespace uvosim {
 namespace {
 
-constexpr u32 noObject = 219, lockedDrive = 3, created = 297;
-
 std::vector<Segment*> membersOf(Controller& c, u32 number) {
     std::vector<Segment*> list;
     for (auto& s : c.seg)
@@ -76,7 +74,7 @@ void createSet(Call& call, bool stripe) {
     auto list = call.input<std::array<u32, 130>>(); // count, stripe, numbers
     std::vector<u32> numbers(list.begin() + 2, list.begin() + 2 + std::min<u32>(list[0], 128));
     bool good = join(call.c, call.p(0), stripe, list[1], numbers);
-    call.result = !good ? noObject : stripe ? 322 : 7;
+    call.result = !good ? CT_RES_BAD_ARGUMENT : stripe ? CT_RES_STRIPE_MADE : CT_RES_VOLUME_MADE;
     if (good) tellCreation(call.c, call.p(0));
 }
 
@@ -85,7 +83,7 @@ void createSet(Call& call, bool stripe) {
 // Whether the drive may change: sets the result otherwise.
 LogDev* changeable(Call& call, u32 number) {
     auto* ld = driveOfNumber(call.c, number);
-    call.result = !ld ? noObject : ld->info.flags1 & 2 ? lockedDrive : 0;
+    call.result = !ld ? CT_RES_BAD_ARGUMENT : ld->info.flags1 & 2 ? CT_RES_LOCKED : CT_RES_ZERO;
     return call.result ? nullptr : ld;
 }
 
@@ -109,8 +107,8 @@ bool mirror(Controller& c, u32 number, u32 slice) {
 
 void generateMirror(Call& call) {
     if (!changeable(call, call.p(0))) return;
-    call.result = mirror(call.c, call.p(0), call.p(1)) ? 37 : noObject;
-    if (call.result == 37) {
+    call.result = mirror(call.c, call.p(0), call.p(1)) ? CT_RES_MIRROR_MADE : CT_RES_BAD_ARGUMENT;
+    if (call.result == CT_RES_MIRROR_MADE) {
         tellReshaped(call.c, call.p(0));
         startJob(call.c, 103, call.p(0));
     }
@@ -123,10 +121,10 @@ void generateMirrors(Call& call) {
     } asked = call.input<decltype(asked)>();
     if (!changeable(call, asked.number)) return;
     auto members = membersOf(call.c, asked.number);
-    call.result = members.size() == asked.count && asked.count <= std::size(asked.slice) ? 37 : noObject;
-    for (u32 i = 0; i < asked.count && call.result == 37; ++i)
-        if (!members[i]->leg || !mirror(call.c, members[i]->source, asked.slice[i])) call.result = noObject;
-    if (call.result == 37) {
+    call.result = members.size() == asked.count && asked.count <= std::size(asked.slice) ? CT_RES_MIRROR_MADE : CT_RES_BAD_ARGUMENT;
+    for (u32 i = 0; i < asked.count && call.result == CT_RES_MIRROR_MADE; ++i)
+        if (!members[i]->leg || !mirror(call.c, members[i]->source, asked.slice[i])) call.result = CT_RES_BAD_ARGUMENT;
+    if (call.result == CT_RES_MIRROR_MADE) {
         tellReshaped(call.c, asked.number);
         startJob(call.c, 103, asked.number);
     }
@@ -138,7 +136,7 @@ void breakMirror(Call& call, u32 good, Act act) {
     auto* ld = changeable(call, call.p(0));
     if (!ld) return;
     auto members = membersOf(call.c, call.p(0));
-    call.result = noObject;
+    call.result = CT_RES_BAD_ARGUMENT;
     if (ld->info.raidType != 3 || members.size() != 2 || !act(*members[1])) return;
     call.result = good;
     ld->info.raidType = 1;
@@ -170,7 +168,7 @@ void addToVolume(Call& call) {
     u32 slice = call.p(1), blocks = call.p(2);
     u64 start = driveOfSlice(c, slice) ? firstFit(c, slice, blocks) : 0;
     auto* place = freeSegment(c);
-    call.result = noObject;
+    call.result = CT_RES_BAD_ARGUMENT;
     if (ld->info.raidType > 1 || ld->legs || !start || !place) return;
     u32 member = u32(membersOf(c, call.p(0)).size());
     *place = {.inUse = 1,
@@ -184,7 +182,7 @@ void addToVolume(Call& call) {
               .start = start,
               .blocks = blocks};
     ld->info.numBlocks = ld->info.numBlocks + blocks;
-    call.result = 7;
+    call.result = CT_RES_VOLUME_MADE;
     tellReshaped(c, call.p(0));
 }
 
@@ -323,7 +321,7 @@ void createVolumeOfMirrors(Call& call, const ClassicRecord& record) {
         }
     }
     if (mirrors.size() == pairs && join(c, number, false, 0, mirrors)) {
-        call.result = created;
+        call.result = CT_RES_CREATED;
         tellCreation(c, number);
     } else {
         static_cast<State&>(c) = *before;
@@ -335,7 +333,7 @@ void createClassic(Call& call, bool older) {
     auto record = call.input<ClassicRecord>();
     auto at = [&](u32 offset) { return record[offset / 4]; };
     auto kind = std::ranges::find(classicKinds, record[0], &ClassicKind::kind);
-    call.result = noObject;
+    call.result = CT_RES_BAD_ARGUMENT;
     if (record[0] == 12 && !older) return createVolumeOfMirrors(call, record);
     if (kind == std::end(classicKinds)) return;
     u32 count = kind->count ? at(kind->count) : 2, legs = 0;
@@ -362,7 +360,7 @@ void createClassic(Call& call, bool older) {
     }
     auto* ld = build(c, plan);
     if (!ld) return;
-    call.result = created;
+    call.result = CT_RES_CREATED;
     setStamp(*ld, record, kind->stamp);
     tellCreation(c, plan.number);
 }
@@ -372,15 +370,21 @@ void createClassic(Call& call, bool older) {
 void enableEnhanced(Call& call) {
     auto& c = call.c;
     const auto* ld = logDev(c, call.word(3));
-    call.result = call.word(6) != c.age ? 390 : !ld ? 393 : !ld->offline() ? 395 : forceOnline(c, numberOf(c, *ld)) ? 287 : 392;
+    call.result = call.word(6) != c.age              ? CT_RES_AGE_CHANGED
+                  : !ld                              ? CT_RES_FORCE_NOT_FOUND
+                  : !ld->offline()                   ? CT_RES_ALREADY_ONLINE
+                  : forceOnline(c, numberOf(c, *ld)) ? CT_RES_ENABLED
+                                                     : CtResult{392};
 }
 
-void enableDeadMembers(Call& call) { call.result = driveOfNumber(call.c, call.p(0)) && forceOnline(call.c, call.p(0)) ? 287 : noObject; }
+void enableDeadMembers(Call& call) {
+    call.result = driveOfNumber(call.c, call.p(0)) && forceOnline(call.c, call.p(0)) ? CT_RES_ENABLED : CT_RES_BAD_ARGUMENT;
+}
 
 void setDead(Call& call) {
     auto members = membersOf(call.c, call.p(0));
-    call.result = call.p(1) < members.size() && !members[call.p(1)]->leg ? 190 : noObject;
-    if (call.result == 190) breakMember(call.c, *members[call.p(1)]);
+    call.result = call.p(1) < members.size() && !members[call.p(1)]->leg ? CT_RES_SET_DEAD : CT_RES_BAD_ARGUMENT;
+    if (call.result == CT_RES_SET_DEAD) breakMember(call.c, *members[call.p(1)]);
 }
 
 // ---- Entries of the partition table ----
@@ -400,7 +404,7 @@ void dropEmptyDrives(Controller& c) {
 void zeroEntry(Call& call) {
     u32 entry = call.p(0);
     if (entry < 1 || entry > segmentCount) {
-        call.result = noObject;
+        call.result = CT_RES_BAD_ARGUMENT;
         return;
     }
     call.c.seg[entry - 1] = {};
@@ -432,7 +436,7 @@ const Rows rows{
     ct(109, "GEN_MORPH", changes, [](Call& call) { morph(call, false); }),
     ct(120, "ENABLE_RAID5", changes, enableDeadMembers),
     ct(124, "CREATE_CONTAINER_OLD", changes, [](Call& call) { createClassic(call, true); }),
-    ct(149, "RESTART_MORPH", reads, [](Call& call) { call.result = jobOfType(call.c, 108, call.p(0)) ? 253 : 251; }),
+    ct(149, "RESTART_MORPH", reads, [](Call& call) { call.result = jobOfType(call.c, 108, call.p(0)) ? CT_RES_MORPH_STARTED : CT_RES_MORPH_FAILED; }),
     ct(171, "CREATE_VOLUME_SET", changes, [](Call& call) { createSet(call, false); }),
     ct(172, "CREATE_STRIPE_SET", changes, [](Call& call) { createSet(call, true); }),
     ct(179, "CREATE_CONTAINER", changes, [](Call& call) { createClassic(call, false); }),

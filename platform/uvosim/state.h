@@ -271,9 +271,9 @@ struct Call {
     u32 sent;        // bytes that travelled
     u32 wanted;      // bytes of output that the caller has room for
 
-    u32 status = 0;        // word 0
-    u32 result = 218;      // word 2
-    u32 w3 = 0, w4 = none; // w4: the result again unless it is set
+    u32 status = 0;         // word 0
+    u32 result = CT_RES_OK; // word 2
+    u32 w3 = 0, w4 = none;  // w4: the result again unless it is set
     u32 w5 = none, w6 = 0, w7 = 0;
     std::vector<u8> data{}; // output
 

@@ -4,8 +4,6 @@
 namespace uvosim {
 namespace {
 
-constexpr u32 noObject = 219; // result: no such object
-
 // What the creation codes mean elsewhere: type of the drive in classic commands, in records of offline drives, code of its legs.
 struct Level {
     u8 firmwareType, offlineType, legs;
@@ -112,7 +110,7 @@ QORIO_LOGDEV_INFO_S recordOf(Controller& c, u32 number) {
 void logDevInfo(Call& call) {
     const auto* ld = logDev(call.c, call.p(0));
     if (!ld || ld->offline() != (call.p(1) == 1))
-        call.result = noObject;
+        call.result = CT_RES_BAD_ARGUMENT;
     else
         call.output(recordOf(call.c, numberOf(call.c, *ld)));
 }
@@ -120,7 +118,7 @@ void logDevInfo(Call& call) {
 void segmentList(Call& call) {
     const auto* ld = logDev(call.c, call.p(0));
     if (!ld) {
-        call.result = noObject;
+        call.result = CT_RES_BAD_ARGUMENT;
         return;
     }
     std::vector<QORIO_SEGMENT64_INFO_S> list;
@@ -128,9 +126,9 @@ void segmentList(Call& call) {
         const auto& leg = call.c.ld[s.leg ? s.source : 0].info;
         list.push_back({.hPhyDev = s.leg ? none : call.c.drive[s.source].info.handle,
                         .hLogDev = s.leg ? u32{leg.uid} : none,
-                        .half8 = 0,
+                        .reserved8 = 0,
                         .memberIndex = u16(s.member),
-                        .word12 = 0,
+                        .reserved12 = 0,
                         .startBlock = s.start,
                         .numBlocks = s.leg ? u64{leg.numBlocks} : s.blocks});
     });
@@ -151,7 +149,7 @@ void phyDevList(Call& call) {
 void phyDevInfo(Call& call) {
     const auto* d = driveAt(call.c, call.p(0));
     if (!d) {
-        call.result = noObject;
+        call.result = CT_RES_BAD_ARGUMENT;
         return;
     }
     auto record = d->info;
@@ -164,7 +162,7 @@ void phyDevInfo(Call& call) {
 
 void uidOfNumber(Call& call) {
     const auto* ld = call.p(0) < logDevCount ? logDev(call.c, call.p(0)) : nullptr;
-    call.result = ld ? 218 : 194;
+    call.result = ld ? CT_RES_OK : CT_RES_NOT_FOUND;
     call.w3 = ld ? u32{ld->info.uid} : 0;
 }
 
@@ -236,7 +234,7 @@ void sliceCount(Call& call) {
 
 void readMbr(Call& call) {
     if (const auto* d = driveOfSlice(call.c, call.p(0))) {
-        call.result = 132;
+        call.result = CT_RES_MBR_READ;
         SliceMBR mbr{};
         if (d->kind == PhyDev::initialised) {
             mbr.cookie = SliceMBR::rirCookie;
@@ -244,7 +242,7 @@ void readMbr(Call& call) {
         }
         call.output(mbr);
     } else {
-        call.result = noObject;
+        call.result = CT_RES_BAD_ARGUMENT;
     }
 }
 
@@ -284,21 +282,21 @@ void containerInfo(Call& call) {
 }
 
 void partitionTable(Call& call) {
-    call.result = 202;
+    call.result = CT_RES_TABLE_READ;
     for (u32 i = 0, size = tableSize(call.c); i < size; ++i) call.output(entryOf(call.c, i));
 }
 
 void partitionInfo(Call& call) {
-    call.result = call.p(0) < tableSize(call.c) ? 68 : noObject;
-    if (call.result == 68) call.output(entryOf(call.c, call.p(0)));
+    call.result = call.p(0) < tableSize(call.c) ? CT_RES_PARTITION_READ : CT_RES_BAD_ARGUMENT;
+    if (call.result == CT_RES_PARTITION_READ) call.output(entryOf(call.c, call.p(0)));
 }
 
 void diskPartitions(Call& call) {
     if (!driveOfSlice(call.c, call.p(0))) {
-        call.result = noObject;
+        call.result = CT_RES_BAD_ARGUMENT;
         return;
     }
-    call.result = 204;
+    call.result = CT_RES_DISK_TABLE_READ;
     for (const auto* s : onSlice(call.c, call.p(0))) call.output(partitionOf(call.c, *s));
 }
 

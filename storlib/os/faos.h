@@ -42,7 +42,7 @@ public:
     CMutexHandle(const CMutexHandle&) = delete;
     CMutexHandle& operator=(const CMutexHandle&) = delete;
 
-    int waitForAndGetMutex(); // 1, or throws 486
+    int waitForAndGetMutex(); // 1, or throws RIR_STS_UX_MUTEX_GET_LOCK
     int releaseMutex();       // 0 when the caller is not the owner
     int locked() const;       // 1 while any thread, the caller included, holds it
     bool ownedByCaller() const { return owner_ == std::this_thread::get_id(); }
@@ -69,12 +69,12 @@ private:
 class CSemaHandle {
 public:
     int set();                  // 1
-    int wait(int milliseconds); // 1; -1 waits without end, anything else at most 5 s and then throws 490
+    int wait(int milliseconds); // 1; -1 waits without end, anything else at most 5 s and then throws RIR_STS_UX_SEMA_WAIT
 private:
     std::atomic<int> count_ = 0;
 };
 
-void faos_CreateThread(std::function<void()> routine); // starts a detached thread; throws 493
+void faos_CreateThread(std::function<void()> routine); // starts a detached thread; throws RIR_STS_UX_THREAD_CREATE
 
 struct FAOS_TIME_INFO {
     std::uint16_t year, month, dayOfWeek, day, hour, minute, second, milliseconds;
@@ -114,7 +114,7 @@ struct FAUX_AIF_CONTEXT {
     std::uint32_t channel = 0;
 };
 
-// The open device node and lock file of one controller. `close` makes every later request fail with 479; the descriptor
+// The open device node and lock file of one controller. `close` makes every later request fail with RIR_STS_UX_IOCTL_FAILED; the descriptor
 // itself stays open until the object goes, so that a request under way on another thread never meets a foreign file.
 class FAUX_COMM_CONTEXT {
 public:
@@ -143,16 +143,18 @@ private:
     std::atomic<bool> open_ = false;
 };
 
-// Opens node and lock file of a controller; false when the name is no controller. Throws 134, 473 and 484.
+// Opens node and lock file of a controller; false when the name is no controller. Throws RIR_STS_OPENED_READ_WRITE,
+// RIR_STS_UX_INVALID_ADAPTER_TYPE and RIR_STS_UX_AUTH_REQUIRED.
 bool faos_OpenChannelToAdapter(FAUX_COMM_CONTEXT& channel, std::wstring_view adapterName, RIR_ACCESS access);
 void faos_CloseChannelToAdapter(FAUX_COMM_CONTEXT& channel);
 
-RIR_STATUS faos_SendReceiveFIB(FAUX_COMM_CONTEXT& channel, _FIB& fib, std::uint32_t size); // 1 or 479
-// Asks whether driver and API fit each other: 1 with the driver's revision, or 87; throws 479.
+RIR_STATUS faos_SendReceiveFIB(FAUX_COMM_CONTEXT& channel, _FIB& fib, std::uint32_t size); // or RIR_STS_UX_IOCTL_FAILED
+// Asks whether driver and API fit each other: success with the driver's revision, or RIR_STS_MINIPORT_DRV_TOO_NEW; throws
+// RIR_STS_UX_IOCTL_FAILED.
 RIR_STATUS faos_CheckDriverCompatibility(FAUX_COMM_CONTEXT& channel, const RirRevision& api, RirRevision& driver);
 void faos_GetPCIBusAndSlotInfo(FAUX_COMM_CONTEXT& channel, std::int16_t* bus, std::int16_t* slot);
 
-// Events: null when all three channels are in use, throws 479. A slot that is null or closed reads as 3.
+// Events: null when all three channels are in use, throws RIR_STS_UX_IOCTL_FAILED. A slot that is null or closed reads as `noChannel`.
 enum class AifRead { fib = 0, nothing = 1, closed = 2, noChannel = 3 };
 FAUX_AIF_CONTEXT* faos_OpenAIFReceiveChannel(FAUX_COMM_CONTEXT& channel);
 AifRead faos_GetAIF(FAUX_COMM_CONTEXT& channel, FAUX_AIF_CONTEXT* slot, bool wait, _FIB& fib);
@@ -180,7 +182,7 @@ int faux_MatchString(const std::string& text, const std::string& pattern); // en
 
 // ---- folders and tables of the kernel (faux_files.cpp) ----
 
-// The names in a folder, in no order; none when it is missing. Throws 6 when it cannot be read.
+// The names in a folder, in no order; none when it is missing. Throws RIR_STS_GENERAL_FAILURE when it cannot be read.
 std::vector<std::string> faux_NamesIn(const std::string& folder, std::string_view prefix = "");
 std::optional<std::string> faux_TextOf(const std::string& file); // nothing when it cannot be read
 
@@ -214,9 +216,9 @@ struct FAOS_SCSI_COMMAND {
 RIR_STATUS faos_SendScsiCommand(FAUX_COMM_CONTEXT& channel, const RIR_STORAGE_DEVICE& device, FAOS_SCSI_COMMAND& command);
 
 enum RIR_CODE_VERSION_STATUS : std::uint32_t { RIR_VERSION_FIRST = 0, RIR_VERSION_SECOND = 1, RIR_VERSION_UNKNOWN = 2 };
-RIR_STATUS faos_GetVersionStatus(FAUX_COMM_CONTEXT& channel, RIR_CODE_VERSION_STATUS* version); // 9 without a channel
-RIR_STATUS faos_OsAndDriverSupport64BitLBA(FAUX_COMM_CONTEXT& channel, bool* jbod);             // 1; `jbod` is set when supported
-RIR_STATUS faos_ResetController(FAUX_COMM_CONTEXT& channel);                                    // 1 or 162
+RIR_STATUS faos_GetVersionStatus(FAUX_COMM_CONTEXT& channel, RIR_CODE_VERSION_STATUS* version); // RIR_STS_INVALID_HANDLE without a channel
+RIR_STATUS faos_OsAndDriverSupport64BitLBA(FAUX_COMM_CONTEXT& channel, bool* jbod);             // never fails; `jbod` is set when supported
+RIR_STATUS faos_ResetController(FAUX_COMM_CONTEXT& channel);                                    // or RIR_STS_NO_RESET_FILE
 
 // ---- logical drives in the kernel (faux_expose.cpp) ----
 // The functions of the same names that take an API context (fa_context.h) test the number against the controller's limit
@@ -224,6 +226,13 @@ RIR_STATUS faos_ResetController(FAUX_COMM_CONTEXT& channel);                    
 
 enum RIR_CONTAINER_USAGE : std::uint32_t {
     RIR_CU_NONE = 0,
+    RIR_CU_NOT_AVAILABLE = 3, // the drive has failed
+    RIR_CU_UNKNOWN = 4,       // only partitions of it are left
+    RIR_CU_SNAPSHOT_DEAD = 6,
+    RIR_CU_NTFS = 7,
+    RIR_CU_FAT = 8,
+    RIR_CU_HPFS = 9,
+    RIR_CU_NETWARE = 11,
     RIR_CU_UX_VALID = 12,
     RIR_CU_UX_OPEN = 13,
     RIR_CU_UX_DELETED = 14,
@@ -234,7 +243,7 @@ struct FAUX_DISK {
     int instance = 0, bus = 0, target = 0, lun = 0;
     std::string name; // sdb; empty when the kernel has none
 };
-RIR_CONTAINER_USAGE faos_CtrGetUsage(FAUX_COMM_CONTEXT& channel, int container); // throws 479, as do the next two
+RIR_CONTAINER_USAGE faos_CtrGetUsage(FAUX_COMM_CONTEXT& channel, int container); // throws RIR_STS_UX_IOCTL_FAILED, as do the next two
 struct HostDisk {
     std::string name; // sda to sdz
     std::uint32_t address;

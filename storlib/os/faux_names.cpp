@@ -228,8 +228,8 @@ const char* fauxAscii_RIR_FIBStructType(std::uint8_t type) {
 }
 
 std::string fauxAscii_RIR_TFibCommand(const _FIB& fib) {
-    constexpr std::uint16_t containerCommand = 500, containerSize = 480, mountSize = 12;
-    if (fib.structType != 1 || fib.command != containerCommand) return {};
+    constexpr std::uint16_t containerSize = 480, mountSize = 12;
+    if (fib.structType != 1 || fib.command != FIB_CONTAINER) return {};
     const auto unknown = [](const char* what, std::int64_t number) {
         return "[unknown " + std::string(what) + std::to_string(number) + "]";
     };

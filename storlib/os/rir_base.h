@@ -11,67 +11,9 @@
 #include <type_traits>
 #include <vector>
 
+#include "storlib/os/rir_status.h"
+
 static_assert(std::endian::native == std::endian::little, "controller records are little-endian");
-
-// 1 is success. Inside the API a failure is thrown as a value of this type; the entry point returns it.
-enum RIR_STATUS : std::uint32_t {
-    RIR_STS_SUCCESS = 1,
-    RIR_STS_NO_SUCH_ADAPTER = 3,
-    RIR_STS_NO_MORE_ADAPTERS = 4,
-    RIR_STS_BUFFER_TOO_SMALL = 5,
-    RIR_STS_GENERAL_FAILURE = 6,
-    RIR_STS_BAD_PARAMETER = 7,
-    RIR_STS_INVALID_ADAPTER_NAME = 8,
-    RIR_STS_INVALID_HANDLE = 9,
-    RIR_STS_NO_MORE_DEVICES = 10,
-    RIR_STS_CONTAINER_NOT_FOUND = 11,
-    RIR_STS_DEVICE_NOT_FOUND = 12,
-    RIR_STS_NOT_SUPPORTED = 31,
-    RIR_STS_NOT_IMPLEMENTED = 66,
-    RIR_STS_SCSI_TOO_LARGE = 71,
-    RIR_STS_SCSI_FAILED = 72,
-    RIR_STS_NO_HANDLE = 73,
-    RIR_STS_APPLICATION_TOO_OLD = 82,
-    RIR_STS_FIRMWARE_TOO_OLD = 85,
-    RIR_STS_MINIPORT_DRV_TOO_NEW = 87,
-    RIR_STS_FIRMWARE_TOO_NEW = 88,
-    RIR_STS_OUT_OF_MEMORY = 91,
-    RIR_STS_NOT_READ_WRITE = 122,
-    RIR_STS_NOT_READ_ONLY = 123,
-    RIR_STS_NOT_LOW_LEVEL = 124,
-    RIR_STS_PAUSED = 129,
-    RIR_STS_OPENED_READ_WRITE = 134,
-    RIR_STS_DISK_IN_USE = 137,
-    RIR_STS_NO_RESET_FILE = 162,
-    RIR_STS_ADAPTER_NAME_TOO_LONG = 233,
-    RIR_STS_DOMAIN_TWICE = 234,
-    RIR_STS_ADAPTER_PAUSED = 301,
-    RIR_STS_NO_EVENT = 336,
-    RIR_STS_UX_INVALID_ADAPTER_TYPE = 473,
-    RIR_STS_UX_LOCK_OPEN_FAILED = 475,
-    RIR_STS_UX_LOCK_CLOSE_FAILED = 476,
-    RIR_STS_UX_LOCK_CREATE_FAILED = 477,
-    RIR_STS_UX_LOCK_FCNTL_FAILED = 478,
-    RIR_STS_UX_IOCTL_FAILED = 479,
-    RIR_STS_UX_DISK_OPEN = 480,
-    RIR_STS_UX_AUTH_REQUIRED = 484,
-    RIR_STS_UX_MUTEX_CREATE = 485,
-    RIR_STS_UX_MUTEX_GET_LOCK = 486,
-    RIR_STS_UX_MUTEX_RELEASE = 487,
-    RIR_STS_UX_MUTEX_DESTROY = 488,
-    RIR_STS_UX_SEMA_CREATE = 489,
-    RIR_STS_UX_SEMA_WAIT = 490,
-    RIR_STS_UX_SEMA_POST = 491,
-    RIR_STS_UX_SEMA_DESTROY = 492,
-    RIR_STS_UX_THREAD_CREATE = 493,
-    RIR_STS_UX_DEBUG_FILE = 502,
-    RIR_STS_NOT_AVAILABLE = 514,
-    RIR_STS_EVENTS_LOST = 611,
-    RIR_STS_NO_DEVICES = 619,
-};
-
-// Any status by its number: rirStatus(146).
-constexpr RIR_STATUS rirStatus(std::uint32_t number) { return static_cast<RIR_STATUS>(number); }
 
 // Throws every status but success.
 inline void must(RIR_STATUS result) {
@@ -133,6 +75,29 @@ std::span<std::uint8_t> bytesOf(T& record) {
 inline constexpr std::uint32_t fibSize = 512;       // of an ordinary FIB, header included
 inline constexpr std::uint32_t largeFibSize = 2048; // the largest that a controller takes
 inline constexpr std::uint32_t fibHeaderSize = 32;
+
+// What a FIB asks for.
+enum FibCommand : std::uint16_t {
+    FIB_FILE_SYSTEM = 300,
+    FIB_CONTAINER = 500,
+    FIB_CLUSTER = 550,
+    FIB_AIF_REQUEST = 700,
+    FIB_CHECK_REVISION = 701,
+    FIB_ADAPTER_INFO = 703,
+    FIB_IS_ADAPTER_PAUSED = 704,
+    FIB_SEND_HOST_TIME = 705,
+    FIB_SUPPLEMENT_INFO = 706,
+    FIB_SUPPLEMENT_INFO_EXT = 707,
+    FIB_CONNECTOR_MAP = 708,
+    FIB_ONLINE_DIAGNOSTIC = 800,
+    FIB_ENVIRONMENT_INFO = 803,
+    FIB_EVENT_LOG = 900,
+    FIB_RESET_EVENT_LOG = 901,
+    FIB_MANUFACTURING_SERIAL = 906,
+    FIB_LARGE_TRANSFER = 907,
+    FIB_CPLD = 913,
+    FIB_HOST_BUS_INFO = 916,
+};
 
 // One firmware command and, after it was sent, its reply. Always room for the largest; `send` names the size that travels.
 struct _FIB {

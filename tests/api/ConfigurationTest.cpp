@@ -114,7 +114,7 @@ TEST_F(ConfigurationTest, FailedMembersAndDrivesShowAfterTheNextRead) {
     const RIR_CONTAINER_INFO_EXTND gone = info(1);
     EXPECT_EQ(gone.type, 4U);
     EXPECT_EQ(gone.usage, 3U);
-    EXPECT_EQ(gone.faulted, 1U);
+    EXPECT_EQ(gone.notRedundant, 1U);
     EXPECT_EQ(gone.members[2].device.target, 12U);
     EXPECT_EQ(CT_FindCtrNumFromHandle(context(), 0x10001), 1U);
 }

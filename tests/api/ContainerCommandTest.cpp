@@ -85,8 +85,8 @@ TEST_F(ContainerCommandTest, FetchesLongAnswersPieceByPiece) {
                             .word3 = 5000,
                             .word4 = 218,
                             .word5 = uvosim::startTransfer(uvosim::controller(), data),
-                            .word6 = 0,
-                            .word7 = 0};
+                            .pieceSize = 0,
+                            .capacity = 0};
     std::vector<std::uint8_t> output(6000);
     EXPECT_EQ(ctFetch(context(), bytesOf(first), output).result, 218U);
     EXPECT_TRUE(std::equal(data.begin(), data.end(), output.begin()));
@@ -126,10 +126,11 @@ TEST_F(ContainerCommandTest, TakesTheFirstPieceOutOfTheFirstAnswer) {
     EXPECT_TRUE(sent(500, CT_STOP_DATA).empty());
 
     // A piece of 0 bytes counts as 1, one beyond the answer ends with it.
-    _CONTAINERREPONSE first{.status = 0, .subcommand = 0, .result = 200, .word3 = 1, .word4 = 218, .word5 = 5, .word6 = 0, .word7 = 0};
+    _CONTAINERREPONSE first{
+        .status = 0, .subcommand = 0, .result = 200, .word3 = 1, .word4 = 218, .word5 = 5, .pieceSize = 0, .capacity = 0};
     std::vector<std::uint8_t> answer(40), output(40);
     for (const std::uint32_t piece : {0U, 5000U}) {
-        first.word6 = piece;
+        first.pieceSize = piece;
         put(answer, 0, first);
         answer[32] = 9;
         forget();

@@ -69,27 +69,27 @@ TEST_F(ControllerRecordsTest, OnlineDiagnostic) {
 
 TEST_F(ControllerRecordsTest, ErrorTunables) {
     RIR_ERROR_TUNABLE_SET_QORCONF_PARA_LIST list{};
-    list.words32[0] = 1 << 2;
+    list.mask[0] = 1 << 2;
     put(std::span<std::uint8_t>(list.parameters), 8, 77U);
     ASSERT_EQ(RirSetErrorTunableParams(handle, &list), 1U);
     list = {};
-    list.byte28 = 4;
+    list.profile = 4;
     ASSERT_EQ(RirGetErrorTunableParamList(handle, &list), 1U);
     EXPECT_EQ(take<std::uint32_t>(list.parameters, 8), 77U);
-    EXPECT_EQ(list.words32[0], 0x1FFFU);
+    EXPECT_EQ(list.mask[0], 0x1FFFU);
     ASSERT_EQ(RirSetErrorTunableProfile(handle, &list), 1U);
 
     list = {};
-    list.byte28 = 3;
+    list.profile = 3;
     ASSERT_EQ(RirSetErrorTunableProfile(handle, &list), 1U);
     list = {};
     ASSERT_EQ(RirGetErrorTunableProfileID(handle, &list), 1U);
-    EXPECT_EQ(list.byte28, 3);
+    EXPECT_EQ(list.profile, 3);
 
-    list.byte28 = 9;
+    list.profile = 9;
     EXPECT_EQ(RirGetErrorTunableParamList(handle, &list), 691U);
     does({"override", "500/31", "times=1", "errno=5"});
-    list.byte28 = 1;
+    list.profile = 1;
     EXPECT_EQ(RirGetErrorTunableParamList(handle, &list), 1U); // the second try
     does({"override", "500/31", "times=2", "errno=5"});
     EXPECT_EQ(RirGetErrorTunableParamList(handle, &list), 690U);

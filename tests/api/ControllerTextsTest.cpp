@@ -106,7 +106,7 @@ TEST_F(ControllerTextsTest, OlderFirmwareHasARingOfEntries) {
 }
 
 TEST_F(ControllerTextsTest, OtherDiagnostics) {
-    EXPECT_TRUE(print(4, 0, rirStatus(92)).text.empty());
+    EXPECT_TRUE(print(4, 0, RIR_STS_INVALID_OPERATION).text.empty());
     print(2, 0);
     EXPECT_EQ(sent(500, 34).back().fib.word(2), 2U);
     reopen(RIR_ACC_READ_ONLY);

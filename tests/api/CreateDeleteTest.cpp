@@ -121,8 +121,7 @@ TEST_F(CreateDeleteTest, TheCacheDriveTakesTheFirstHiddenNumberAndStaysHidden) {
     ASSERT_EQ(drive.create(handle, &id), 1U);
     EXPECT_EQ(id.number, 32U);
     EXPECT_EQ(hostScan(), "");
-    constexpr std::uint32_t notRedundant = 6;
-    EXPECT_EQ(elsewhere(id.number).flagBits[notRedundant], 1U);
+    EXPECT_EQ(elsewhere(id.number).tessel.notRedundant, 1U);
 }
 
 TEST_F(CreateDeleteTest, ARefusedCreationHasItsStatusAndChangesNothing) {

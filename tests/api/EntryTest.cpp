@@ -45,9 +45,9 @@ TEST_F(EntryTest, GatesTestModeAndPause) {
 }
 
 TEST_F(EntryTest, FailuresBecomeTheResult) {
-    EXPECT_EQ(entry<Gate::Read>("test", handle, [](FSAAPI_CONTEXT&) { throw rirStatus(145); }), 145U);
+    EXPECT_EQ(entry<Gate::Read>("test", handle, [](FSAAPI_CONTEXT&) { throw RIR_STS_TASK_RUNNING; }), 145U);
     EXPECT_EQ(entry<Gate::Read>("test", handle, [](FSAAPI_CONTEXT&) { throw std::bad_alloc(); }), 91U);
-    EXPECT_EQ(entry<Gate::Read>("test", handle, [](FSAAPI_CONTEXT&) { return rirStatus(709); }), 709U);
+    EXPECT_EQ(entry<Gate::Read>("test", handle, [](FSAAPI_CONTEXT&) { return RIR_STS_ALL_DELETED; }), 709U);
     EXPECT_FALSE(context().mutex.locked());
 }
 

@@ -263,7 +263,7 @@ TEST_F(LogicalDriveOnHost, PartitionsAreReadFromTheDisk) {
     write("/dev/sdb", disk({{510, signature}, {498, "\x83"}}));
     EXPECT_EQ(show([](auto& record) { record.stateBits = 0x200; }).getHasPartition(), partitionNo) << "the controller knows better";
     EXPECT_EQ(show([](auto& record) { record.id.number = 64; }).getHasPartition(), partitionUnknown);
-    EXPECT_EQ(show([](auto& record) { record.extension[0] = 2, record.extension[4] = pmStandby; }).getHasPartition(), partitionUnknown)
+    EXPECT_EQ(show([](auto& record) { record.power.flags = 2, record.power.state = pmStandby; }).getHasPartition(), partitionUnknown)
         << "a sleeping drive is left alone";
 }
 

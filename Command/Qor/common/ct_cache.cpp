@@ -32,7 +32,7 @@ std::vector<std::uint8_t> readStatistics(FSAAPI_CONTEXT& c, std::size_t drives) 
 void mustBeOfflineOrPhantom(FSAAPI_CONTEXT& c, std::uint32_t number) {
     const auto lists = ctLists(c);
     bool known = false;
-    if (c.feature(0x200) && !lists->offlineRecords.empty()) {
+    if (c.feature(FEAT_LOGDEV_LISTS) && !lists->offlineRecords.empty()) {
         known = std::ranges::find(lists->offlineRecords, number, &QORIO_LOGDEV_INFO_S::containerNum) != lists->offlineRecords.end();
     } else {
         const auto phantom = std::make_unique<RIR_CONTAINER_INFO_EXTND>();
@@ -53,19 +53,21 @@ const QORIO_LOGDEV_INFO_S* findDrive(const RirQorIoAdapterConfig& config, std::u
 
 // On the classic command set the settings stand in a partition; snapshots and their sources refer to other drives.
 void readPartitionSettings(FSAAPI_CONTEXT& c, std::uint32_t number, tag_RIR_CONTAINER_PARAMS& params) {
-    constexpr unsigned first = 135, second = 136, mostSteps = 4; // words with the number of the other drive
+    constexpr unsigned mostSteps = 4;
     for (unsigned step = 0; step < mostSteps; ++step) {
         cttype record;
         std::uint32_t type = 0;
         if (!CT_GetContainer(c, number, record, type)) return mustBeOfflineOrPhantom(c, number);
-        if (type == 7) {
-            number = record.word(second);
+        if (type == FW_TYPE_MORPH) {
+            number = record.word(cttype::partner);
             continue;
         }
-        if (type == 5 || type == 6) {
+        if (type == FW_TYPE_SNAPSHOT_RW || type == FW_TYPE_SNAPSHOT_RO) {
             std::uint32_t otherType = 0;
-            if (!CT_GetContainer(c, record.word(type == 5 ? first : second), record, otherType)) return;
-        } else if ((type < 1 || type > 4) && type != 15 && type != 17 && type != 18) {
+            if (!CT_GetContainer(c, record.word(type == FW_TYPE_SNAPSHOT_RW ? cttype::original : cttype::partner), record, otherType))
+                return;
+        } else if ((type < FW_TYPE_VOLUME || type > FW_TYPE_RAID5) && type != FW_TYPE_RAID5EE && type != FW_TYPE_RAID1E &&
+                   type != FW_TYPE_RAID6) {
             return;
         }
         const Partition partition = CT_GetPartitionInMemory(c, record.partition[0]);
@@ -92,13 +94,12 @@ RIR_STATUS readSettings(const char* name, void* handle, const tag_RIR_CONTAINER*
 } // namespace
 
 std::uint32_t checkForCaching(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER* container, std::uint32_t limit) {
-    constexpr RIR_STATUS hidden = rirStatus(401), locked = rirStatus(42);
     if (!container) throw RIR_STS_BAD_PARAMETER;
     if (!CT_CheckConflicts(c, container->number)) throw RIR_STS_CONTAINER_NOT_FOUND;
-    if (container->number >= limit) throw hidden;
+    if (container->number >= limit) throw RIR_STS_HIDDEN_CONTAINER_CACHE;
     const auto info = std::make_unique<RIR_CONTAINER_INFO>();
     must(RirGetContainerInfo(c.asHandle(), 0, container, info.get(), sizeof *info));
-    if (info->locked) throw locked;
+    if (info->locked) throw RIR_STS_CONTAINER_LOCKED;
     return container->number;
 }
 

@@ -11,8 +11,10 @@
 
 namespace {
 
-constexpr RIR_STATUS badPacket = rirStatus(37);
 constexpr std::uint32_t allDrives = 0xFFFFFFFF;
+
+// Alarm commands have results of their own.
+enum AlarmResult : std::uint32_t { alarmDone = 1, alarmBadValue = 2, alarmDisabled = 3, alarmAbsent = 4 };
 
 // Spare commands name a logical drive with the kind word 2, the global spares by a number of their own.
 struct FailoverTarget {
@@ -20,7 +22,7 @@ struct FailoverTarget {
 };
 FailoverTarget failoverTarget(const FSAAPI_CONTEXT& c, std::uint32_t target) {
     if (target != globalSpares) return {target, 2};
-    return {c.feature(0x10) ? globalSpares : 99, 0};
+    return {c.feature(FEAT_EXTENDED_COMMANDS) ? globalSpares : 99, 0};
 }
 
 } // namespace
@@ -35,8 +37,8 @@ CtReply run(FSAAPI_CONTEXT& c, const CtRow& row, Params params, std::span<const 
 
     CtReply reply;
     const RIR_STATUS sent = attempt([&] { reply = CT_SendReceiveFIB(c, row.command, params, input, output); });
-    if (sent == badPacket && row.flags & maybeUnknown) return {};
-    if (sent != RIR_STS_SUCCESS && row.flags & maybeUnknown) throw rirStatus(row.otherwise);
+    if (sent == RIR_STS_BAD_PACKET && row.flags & maybeUnknown) return {};
+    if (sent != RIR_STS_SUCCESS && row.flags & maybeUnknown) throw row.otherwise;
     must(sent);
     const std::uint32_t result = row.flags & resultInWord4 ? reply.w4 : reply.result;
     if (std::ranges::none_of(row.success, [&](const CtRow::Success& good) { return good.result == result; })) {
@@ -54,11 +56,11 @@ bool CT_GetContainer(FSAAPI_CONTEXT& c, std::uint32_t number, cttype& record, st
     };
     RIR_STATUS status = read(CT_GET_CONTAINER_INFO, bytesOf(record));
     if (status == RIR_STS_UX_IOCTL_FAILED) throw status; // no answer is not the answer that there is no such drive
-    if (status != RIR_STS_SUCCESS && c.feature(0x10)) return false;
-    if (status == badPacket) {
+    if (status != RIR_STS_SUCCESS && c.feature(FEAT_EXTENDED_COMMANDS)) return false;
+    if (status == RIR_STS_BAD_PACKET) {
         std::array<std::uint32_t, 177> older{};
         status = read(CT_GET_CONTAINER_INFO_OLD, bytesOf(older));
-        if (status == badPacket) return false;
+        if (status == RIR_STS_BAD_PACKET) return false;
         record.entries = older[0];
         record.blocks[0] = older[1];
         record.flags = older[2];
@@ -67,7 +69,7 @@ bool CT_GetContainer(FSAAPI_CONTEXT& c, std::uint32_t number, cttype& record, st
         std::copy_n(&older[36], 141, record.words133);
     }
     must(status);
-    return record.entries != 0 || type == 5 || type == 6;
+    return record.entries != 0 || type == FW_TYPE_SNAPSHOT_RW || type == FW_TYPE_SNAPSHOT_RO;
 }
 
 bool CT_CheckConflicts(FSAAPI_CONTEXT& c, std::uint32_t number) {
@@ -182,7 +184,7 @@ void CT_QorIoPhyDevOp(FSAAPI_CONTEXT& c, std::uint8_t operation, std::vector<std
 
 bool CT_GetDeviceCachePolicy(FSAAPI_CONTEXT& c, std::uint32_t device) {
     const std::uint32_t policy = run(c, ctGetDeviceCache, {device}).w3;
-    if (policy > 2) throw badPacket;
+    if (policy > 2) throw RIR_STS_BAD_PACKET;
     return policy != 0;
 }
 
@@ -203,7 +205,7 @@ std::vector<std::uint32_t> CT_GetTesselContainerList(FSAAPI_CONTEXT& c, std::uin
     std::vector<std::uint32_t> list(capacity);
     run(c, ctPoolList, {13}, {}, listBytes(list));
     const auto end = std::ranges::find(list, 0u);
-    if (end == list.end()) throw rirStatus(643);
+    if (end == list.end()) throw RIR_STS_TESSEL_LIST_TOO_LONG;
     list.erase(end, list.end());
     return list;
 }
@@ -220,13 +222,12 @@ void CT_UpdateEvents(FSAAPI_CONTEXT& c) {
 }
 
 void CT_ReleaseIo(FSAAPI_CONTEXT& c) {
-    constexpr std::uint32_t configurationChanged = 175;
-    if (run(c, ctReleaseIo).result == configurationChanged) CT_InvalidateCache(c);
+    if (run(c, ctReleaseIo).result == CT_RES_RELEASED_AND_CHANGED) CT_InvalidateCache(c);
 }
 
 void CT_GetMiscStatus(FSAAPI_CONTEXT& c, MiscAdapterStatus& status) {
     status = {};
-    if (c.feature(0x10)) {
+    if (c.feature(FEAT_EXTENDED_COMMANDS)) {
         run(c, ctMiscStatus, {}, {}, bytesOf(status));
         return;
     }
@@ -240,9 +241,19 @@ void CT_GetMiscStatus(FSAAPI_CONTEXT& c, MiscAdapterStatus& status) {
 void CT_ClearControllerNvsRam(FSAAPI_CONTEXT& c) { CT_SendReceiveFIB(c, 10, {}, {}, {}, VM_SasNvsramAccess); }
 
 void CT_AlarmCmdIn(FSAAPI_CONTEXT& c, std::uint32_t command, const _ALARM_INFO& info) {
-    run(c, {command, {1}, 6, {{2, 7}, {3, 605}, {4, 604}}}, {1}, bytesOf(info));
+    run(c,
+        {command,
+         {alarmDone},
+         RIR_STS_GENERAL_FAILURE,
+         {{alarmBadValue, RIR_STS_BAD_PARAMETER}, {alarmDisabled, RIR_STS_ALARM_DISABLED}, {alarmAbsent, RIR_STS_ALARM_NOT_SUPPORTED}}},
+        {1}, bytesOf(info));
 }
 
 void CT_AlarmCmdOut(FSAAPI_CONTEXT& c, std::uint32_t command, _ALARM_INFO& info) {
-    run(c, {command, {1}, 6, {{2, 7}, {4, 604}}}, {1}, {}, bytesOf(info));
+    run(c,
+        {command,
+         {alarmDone},
+         RIR_STS_GENERAL_FAILURE,
+         {{alarmBadValue, RIR_STS_BAD_PARAMETER}, {alarmAbsent, RIR_STS_ALARM_NOT_SUPPORTED}}},
+        {1}, {}, bytesOf(info));
 }

@@ -16,7 +16,7 @@
 // What a row asks for besides its results.
 enum CtFlag : std::uint32_t {
     changesConfig = 1, // after success the partition cache is stale
-    addsPartition = 2, // refused with 528 where the controller has no room for one more partition
+    addsPartition = 2, // refused with RIR_STS_PARTITION_TABLE_FULL where the controller has no room for one more partition
     resultInWord4 = 4, // commands of the newer configuration set
     maybeUnknown = 8,  // a firmware that does not know the command counts as success with zeros; other failures mean `otherwise`
 };
@@ -27,119 +27,192 @@ struct CtRow {
     struct Success {
         std::int64_t result = -1;
     } success[2] = {};
-    std::uint32_t otherwise = 1;
+    RIR_STATUS otherwise = RIR_STS_SUCCESS;
     Outcome outcomes[11] = {};
     std::uint32_t flags = 0;
-    std::uint32_t needs = 0;       // one of these supported options, else 31
-    std::uint32_t refusedWith = 0; // none of these supported options, else 31
-    std::uint32_t feature = 0;     // this supplement feature, else 31
+    std::uint32_t needs = 0;       // one of these supported options, else RIR_STS_NOT_SUPPORTED
+    std::uint32_t refusedWith = 0; // none of these supported options, else RIR_STS_NOT_SUPPORTED
+    std::uint32_t feature = 0;     // this supplement feature, else RIR_STS_NOT_SUPPORTED
 };
 
 // Sends the command of a row and throws what its result means, unless that is success. The trace names the calling function.
 CtReply run(FSAAPI_CONTEXT& c, const CtRow& row, Params params = {}, std::span<const std::uint8_t> input = {},
             std::span<std::uint8_t> output = {}, const char* caller = __builtin_FUNCTION());
 
+// The queries of the newer configuration set all answer alike.
+constexpr CtRow qorIoRow(Ct command) {
+    return {command,
+            {CT_RES_OK},
+            RIR_STS_BAD_PACKET,
+            {{CT_RES_BAD_ARGUMENT, RIR_STS_DEVICE_NOT_FOUND}, {CT_RES_REFUSED, RIR_STS_GENERAL_FAILURE}},
+            resultInWord4};
+}
+
 // clang-format off
 
 // ---- Logical drives ----
-constexpr CtRow ctMove{21, {64}, 43, {{3, 42}, {60, 11}, {61, 41}, {62, 11}, {63, 41}}, changesConfig};
-constexpr CtRow ctDestroy{17, {59}, 44, {{3, 42}}, changesConfig};
-constexpr CtRow ctAddLevel{98, {216}, 127, {}, changesConfig | addsPartition};
-constexpr CtRow ctMirrorDelay{25, {0}, 44, {{1, 41}}};
-constexpr CtRow ctGetDelay{58};
-constexpr CtRow ctClearFileSystem{59, {153}, 45, {{154, 41}}};
-constexpr CtRow ctZero{59, {159}, 106, {{161, 609}}};
-constexpr CtRow ctVolumeAdd{44, {7, 131}, 46, {{3, 42}}, changesConfig | addsPartition};
-constexpr CtRow ctGenerateMirror{26, {37}, 47, {{3, 42}}, changesConfig | addsPartition};
-constexpr CtRow ctGenerateMirror2{27, {37}, 47, {{3, 42}}, changesConfig};
-constexpr CtRow ctUnMirror{24, {89}, 51, {{3, 42}}, changesConfig};
-constexpr CtRow ctSplit{30, {134}, 54, {{3, 42}}, changesConfig};
-constexpr CtRow ctSplitTwo{31, {134}, 54, {{3, 42}}, changesConfig};
-constexpr CtRow ctMakeReadOnly{51, {141}, 104};
-constexpr CtRow ctMakeReadWrite{52, {141}, 105};
-constexpr CtRow ctPromote{71, {186}, 108, {{188, 11}, {189, 22}}, changesConfig | addsPartition};
-constexpr CtRow ctScrub{61, {163}, 98, {{166, 96}, {168, 41}, {176, 97}}};
-constexpr CtRow ctScrub2{67, {163}, 98, {{166, 96}, {168, 41}, {176, 97}}};
-constexpr CtRow ctCheck{141, {163}, 366, {{166, 364}, {168, 41}, {176, 365}}};
-constexpr CtRow ctCheck2{142, {163}, 366, {{166, 364}, {168, 41}, {176, 365}}};
-constexpr CtRow ctFlush{143, {314}, 41};
-constexpr CtRow ctRestartMorph{149, {253}, 323, {{255, 324}, {256, 41}, {257, 325}, {258, 326}, {259, 327}, {260, 91}, {261, 31}, {331, 496}, {332, 497}}};
-constexpr CtRow ctLockDrain{133, {308}, 41};
-constexpr CtRow ctOffline{134, {309}, 365};
-constexpr CtRow ctCopy{48, {24}, 102, {{16, 101}, {17, 101}}};
-constexpr CtRow ctLock{50, {11}, 56};
-constexpr CtRow ctUnlock{49, {13}, 57};
-constexpr CtRow ctExists{153};
-constexpr CtRow ctReadUserFlags{107, {237}, 181};
-constexpr CtRow ctWriteUserFlags{106, {236}, 182};
-constexpr CtRow ctWriteName{131, {218}, 348};
-constexpr CtRow ctReadName{130, {218}, 349};
-constexpr CtRow ctEnableRaid5{120, {287}, 404};
-constexpr CtRow ctUidOfNumber{165, {}, 1, {{12, 11}, {194, 11}}};
-constexpr CtRow ctUidOfPartition{167};
-constexpr CtRow ctSnapshotMap{220, {}, 1, {{378, 175}, {379, 7}}};
-constexpr CtRow ctBadStripes{227, {}, 1, {{387, 7}}};
-constexpr CtRow ctPowerManagement{246, {218}, 37, {{219, 92}, {12, 11}}, 0, 0x4};
-constexpr CtRow ctMakeSnapshot{104, {232}, 183, {{3, 42}, {242, 245}, {250, 190}, {327, 472}}, changesConfig};
-constexpr CtRow ctRemoveSnapshot{105, {234}, 184, {{3, 42}}, changesConfig};
-constexpr CtRow ctSnapshotInfo{110, {262}, 219};
+constexpr CtRow ctMove{CT_MOVE_CONTAINER, {CT_RES_MOVED}, RIR_STS_MOVE_FAILED,
+    {{CT_RES_LOCKED, RIR_STS_CONTAINER_LOCKED}, {CT_RES_MOVE_NO_SOURCE, RIR_STS_CONTAINER_NOT_FOUND},
+     {CT_RES_MOVE_INVALID, RIR_STS_INVALID_CONTAINER}, {62, RIR_STS_CONTAINER_NOT_FOUND}, {63, RIR_STS_INVALID_CONTAINER}}, changesConfig};
+constexpr CtRow ctDestroy{CT_DESTROY_CONTAINER, {CT_RES_DESTROYED}, RIR_STS_DESTROY_FAILED,
+    {{CT_RES_LOCKED, RIR_STS_CONTAINER_LOCKED}}, changesConfig};
+constexpr CtRow ctAddLevel{CT_ADD_LEVEL, {CT_RES_LEVEL_ADDED}, RIR_STS_ADD_LEVEL_FAILED, {}, changesConfig | addsPartition};
+constexpr CtRow ctMirrorDelay{CT_MIRROR_DELAY, {CT_RES_ZERO}, RIR_STS_DESTROY_FAILED, {{1, RIR_STS_INVALID_CONTAINER}}};
+constexpr CtRow ctGetDelay{CT_GET_DELAY};
+constexpr CtRow ctClearFileSystem{CT_ZERO_CONTAINER_SPACE, {CT_RES_FILE_SYSTEM_ERASED}, RIR_STS_ERASE_FILE_SYSTEM_FAILED,
+    {{CT_RES_ERASE_INVALID, RIR_STS_INVALID_CONTAINER}}};
+constexpr CtRow ctZero{CT_ZERO_CONTAINER_SPACE, {CT_RES_CLEAR_STARTED}, RIR_STS_CLEAR_FAILED,
+    {{CT_RES_CLEAR_NO_MEMORY, RIR_STS_CLEAR_NO_MEMORY}}};
+constexpr CtRow ctVolumeAdd{CT_VOLUME_ADD, {CT_RES_VOLUME_MADE, CT_RES_VOLUME_GROWN}, RIR_STS_VOLUME_ADD_FAILED,
+    {{CT_RES_LOCKED, RIR_STS_CONTAINER_LOCKED}}, changesConfig | addsPartition};
+constexpr CtRow ctGenerateMirror{CT_GEN_MIRROR, {CT_RES_MIRROR_MADE}, RIR_STS_MIRROR_FAILED,
+    {{CT_RES_LOCKED, RIR_STS_CONTAINER_LOCKED}}, changesConfig | addsPartition};
+constexpr CtRow ctGenerateMirror2{CT_GEN_MIRROR2, {CT_RES_MIRROR_MADE}, RIR_STS_MIRROR_FAILED,
+    {{CT_RES_LOCKED, RIR_STS_CONTAINER_LOCKED}}, changesConfig};
+constexpr CtRow ctUnMirror{CT_UNMIRROR, {CT_RES_UNMIRRORED}, RIR_STS_UNMIRROR_FAILED,
+    {{CT_RES_LOCKED, RIR_STS_CONTAINER_LOCKED}}, changesConfig};
+constexpr CtRow ctSplit{CT_SPLIT, {CT_RES_SPLIT}, RIR_STS_SPLIT_FAILED, {{CT_RES_LOCKED, RIR_STS_CONTAINER_LOCKED}}, changesConfig};
+constexpr CtRow ctSplitTwo{CT_SPLIT2, {CT_RES_SPLIT}, RIR_STS_SPLIT_FAILED, {{CT_RES_LOCKED, RIR_STS_CONTAINER_LOCKED}}, changesConfig};
+constexpr CtRow ctMakeReadOnly{CT_MAKE_READ_ONLY, {CT_RES_ACCESS_CHANGED}, RIR_STS_MAKE_READ_ONLY_FAILED};
+constexpr CtRow ctMakeReadWrite{CT_MAKE_READ_WRITE, {CT_RES_ACCESS_CHANGED}, RIR_STS_MAKE_READ_WRITE_FAILED};
+constexpr CtRow ctPromote{CT_PROMOTE, {CT_RES_PROMOTED}, RIR_STS_PROMOTE_FAILED,
+    {{188, RIR_STS_CONTAINER_NOT_FOUND}, {189, RIR_STS_INVALID_CONTAINER_TYPE}}, changesConfig | addsPartition};
+constexpr CtRow scrubRow(Ct command) {
+    return {command, {CT_RES_SCRUB_STARTED}, RIR_STS_SCRUB_FAILED,
+            {{CT_RES_SCRUB_NO_MEMORY, RIR_STS_SCRUB_NO_MEMORY}, {CT_RES_SCRUB_INVALID, RIR_STS_INVALID_CONTAINER},
+             {CT_RES_SCRUB_WRONG_STATE, RIR_STS_SCRUB_WRONG_STATE}}};
+}
+constexpr CtRow ctScrub = scrubRow(CT_SCRUB);
+constexpr CtRow ctScrub2 = scrubRow(CT_SCRUB2);
+constexpr CtRow checkRow(Ct command) {
+    return {command, {CT_RES_SCRUB_STARTED}, RIR_STS_CHECK_FAILED,
+            {{CT_RES_SCRUB_NO_MEMORY, RIR_STS_CONTROLLER_OUT_OF_MEMORY}, {CT_RES_SCRUB_INVALID, RIR_STS_INVALID_CONTAINER},
+             {CT_RES_SCRUB_WRONG_STATE, RIR_STS_WRONG_STATE}}};
+}
+constexpr CtRow ctCheck = checkRow(CT_SCRUB_NOFIX);
+constexpr CtRow ctCheck2 = checkRow(CT_SCRUB2_NOFIX);
+constexpr CtRow ctFlush{CT_FLUSH, {CT_RES_FLUSHED}, RIR_STS_INVALID_CONTAINER};
+constexpr CtRow ctRestartMorph{CT_RESTART_MORPH, {CT_RES_MORPH_STARTED}, RIR_STS_MORPH_FAILED,
+    {{CT_RES_MORPH_BAD_STRIPE, RIR_STS_MORPH_INVALID_STRIPE_SIZE}, {CT_RES_MORPH_BAD_CONTAINER, RIR_STS_INVALID_CONTAINER},
+     {CT_RES_MORPH_TOO_SMALL, RIR_STS_MORPH_TOO_SMALL}, {CT_RES_MORPH_BAD_TYPE, RIR_STS_MORPH_INVALID_TYPE},
+     {CT_RES_MORPH_CONFLICT, RIR_STS_MORPH_CONFLICT}, {CT_RES_MORPH_NO_MEMORY, RIR_STS_OUT_OF_MEMORY},
+     {CT_RES_MORPH_NOT_SUPPORTED, RIR_STS_NOT_SUPPORTED}, {CT_RES_MORPH_NO_SPACE, RIR_STS_NOT_ENOUGH_SPACE},
+     {CT_RES_MORPH_BAD_CONFIGURATION, RIR_STS_INVALID_CONFIGURATION}}};
+constexpr CtRow ctLockDrain{CT_LOCK_DRAINIO, {CT_RES_DRAINED}, RIR_STS_INVALID_CONTAINER};
+constexpr CtRow ctOffline{CT_CONTAINER_OFFLINE, {CT_RES_OFFLINE}, RIR_STS_WRONG_STATE};
+constexpr CtRow ctCopy{CT_COPY, {CT_RES_COPY_STARTED}, RIR_STS_COPY_FAILED,
+    {{16, RIR_STS_COPY_SIZE_MISMATCH}, {17, RIR_STS_COPY_SIZE_MISMATCH}}};
+constexpr CtRow ctLock{CT_LOCK_CONTAINER, {CT_RES_LOCK_TAKEN}, RIR_STS_LOCK_FAILED};
+constexpr CtRow ctUnlock{CT_UNLOCK_CONTAINER, {CT_RES_LOCK_RELEASED}, RIR_STS_UNLOCK_FAILED};
+constexpr CtRow ctExists{CT_CONTAINER_EXISTS};
+constexpr CtRow ctReadUserFlags{CT_READ_USER_FLAGS, {CT_RES_USER_FLAGS_READ}, RIR_STS_READ_USER_FLAGS_FAILED};
+constexpr CtRow ctWriteUserFlags{CT_WRITE_USER_FLAGS, {CT_RES_USER_FLAGS_WRITTEN}, RIR_STS_WRITE_USER_FLAGS_FAILED};
+constexpr CtRow ctWriteName{CT_WRITE_NAME, {CT_RES_OK}, RIR_STS_WRITE_NAME_FAILED};
+constexpr CtRow ctReadName{CT_READ_NAME, {CT_RES_OK}, RIR_STS_READ_NAME_FAILED};
+constexpr CtRow ctEnableRaid5{CT_ENABLE_RAID5, {CT_RES_ENABLED}, RIR_STS_REENABLE_FAILED};
+constexpr CtRow ctUidOfNumber{CT_CID_TO_32BITS_UID, {}, RIR_STS_SUCCESS,
+    {{CT_RES_NO_CONTAINER, RIR_STS_CONTAINER_NOT_FOUND}, {CT_RES_NOT_FOUND, RIR_STS_CONTAINER_NOT_FOUND}}};
+constexpr CtRow ctUidOfPartition{CT_PAR_TO_32BITS_UID};
+constexpr CtRow ctSnapshotMap{CT_GET_SS_MAP_INFO, {}, RIR_STS_SUCCESS, {{378, RIR_STS_CONTAINER_FULL}, {379, RIR_STS_BAD_PARAMETER}}};
+constexpr CtRow ctBadStripes{CT_GET_BST_INFO, {}, RIR_STS_SUCCESS, {{387, RIR_STS_BAD_PARAMETER}}};
+constexpr CtRow ctPowerManagement{CT_PM_CONFIGURATION, {CT_RES_OK}, RIR_STS_BAD_PACKET,
+    {{CT_RES_BAD_ARGUMENT, RIR_STS_INVALID_OPERATION}, {CT_RES_NO_CONTAINER, RIR_STS_CONTAINER_NOT_FOUND}}, 0, SUPP_POWER_MANAGEMENT};
+constexpr CtRow ctMakeSnapshot{CT_MAKE_SNAPSHOT, {CT_RES_SNAPSHOT_MADE}, RIR_STS_MAKE_SNAPSHOT_FAILED,
+    {{CT_RES_LOCKED, RIR_STS_CONTAINER_LOCKED}, {242, RIR_STS_SNAPSHOT_INVALID_STRIPE_SIZE}, {250, RIR_STS_SNAPSHOT_NO_MEMORY},
+     {327, RIR_STS_SNAPSHOT_NOT_SUPPORTED}}, changesConfig};
+constexpr CtRow ctRemoveSnapshot{CT_REMOVE_SNAPSHOT, {CT_RES_SNAPSHOT_REMOVED}, RIR_STS_REMOVE_SNAPSHOT_FAILED,
+    {{CT_RES_LOCKED, RIR_STS_CONTAINER_LOCKED}}, changesConfig};
+constexpr CtRow ctSnapshotInfo{CT_GET_SNAPSHOT_INFO, {CT_RES_SNAPSHOT_INFO_READ}, RIR_STS_GET_SNAPSHOT_INFO_FAILED};
 
 // ---- Caches ----
-constexpr CtRow ctCacheSet{111, {264}, 321};
-constexpr CtRow ctCacheStat{112, {218}, 329};
-constexpr CtRow ctCacheToss{132, {218}, 328};
-constexpr CtRow ctPoolAdd{254, {}, 1, {{420, 628}, {426, 637}}, 0, 0x40, 0x20000};
-constexpr CtRow ctPoolRemove{254, {}, 1, {{422, 630}, {427, 638}}, 0, 0x40, 0x20000};
-constexpr CtRow ctPoolClear{254, {}, 1, {{422, 630}, {427, 639}}, 0, 0x40, 0x20000};
-constexpr CtRow ctPoolReadCache{254, {}, 1, {{410, 624}, {412, 626}}, 0, 0x40 | 0x20000};
-constexpr CtRow ctPoolWriteCache{254, {}, 1, {{414, 632}, {416, 634}, {418, 635}}, 0, 0x8000};
-constexpr CtRow ctPoolDirty{254, {}, 1, {{428, 639}, {429, 640}}, 0, 0x8000, 0x20000};
-constexpr CtRow ctPoolDirtyDrive{254, {}, 1, {{428, 639}, {429, 640}, {219, 641}}, 0, 0x8000};
-constexpr CtRow ctPoolFeatures{254, {218}, 6, {}, 0, 0x20000};
-constexpr CtRow ctPoolList{254, {218}, 6, {}, 0, 0x20000};
-constexpr CtRow ctPoolCheck{254, {163}, 667, {{166, 650}, {167, 651}, {169, 652}, {176, 649}, {218, 647}, {219, 92}, {431, 666}}, 0, 0x20000};
-constexpr CtRow ctSetDeviceCache{203, {218}, 37, {{219, 12}, {226, 31}, {350, 701}, {351, 701}}};
-constexpr CtRow ctGetDeviceCache{204, {218}, 37, {{219, 12}, {226, 31}}};
-constexpr CtRow ctSetControllerDeviceCache{238, {218}, 37, {{219, 12}, {226, 31}, {350, 6}, {351, 6}}};
-constexpr CtRow ctGetControllerDeviceCache{239, {218}, 37, {{219, 12}, {226, 31}}};
+constexpr CtRow ctCacheSet{CT_CACHE_SET, {CT_RES_CACHE_SET}, RIR_STS_SET_CACHE_FAILED};
+constexpr CtRow ctCacheStat{CT_CACHE_STAT, {CT_RES_OK}, RIR_STS_GET_CACHE_FAILED};
+constexpr CtRow ctCacheToss{CT_TOSS_CACHE, {CT_RES_OK}, RIR_STS_RELEASE_CACHE_FAILED};
+constexpr CtRow ctPoolAdd{CT_ITP_SUPPORT_RRC_POOL, {}, RIR_STS_SUCCESS,
+    {{420, RIR_STS_POOL_ADD_FAILED}, {426, RIR_STS_POOL_ADD_DIRTY}}, 0, SUPP_OLDER_POOL, SUPP_NEWER_POOL};
+constexpr CtRow ctPoolRemove{CT_ITP_SUPPORT_RRC_POOL, {}, RIR_STS_SUCCESS,
+    {{CT_RES_POOL_NOT_REMOVED, RIR_STS_POOL_REMOVE_FAILED}, {CT_RES_POOL_REMOVE_DIRTY, RIR_STS_POOL_REMOVE_DIRTY}},
+     0, SUPP_OLDER_POOL, SUPP_NEWER_POOL};
+constexpr CtRow ctPoolClear{CT_ITP_SUPPORT_RRC_POOL, {}, RIR_STS_SUCCESS,
+    {{CT_RES_POOL_NOT_REMOVED, RIR_STS_POOL_REMOVE_FAILED}, {CT_RES_POOL_REMOVE_DIRTY, RIR_STS_TESSEL_DIRTY}},
+     0, SUPP_OLDER_POOL, SUPP_NEWER_POOL};
+constexpr CtRow ctPoolReadCache{CT_ITP_SUPPORT_RRC_POOL, {}, RIR_STS_SUCCESS,
+    {{CT_RES_READ_CACHE_NOT_ENABLED, RIR_STS_READ_CACHE_ENABLE_FAILED},
+     {CT_RES_READ_CACHE_NOT_DISABLED, RIR_STS_READ_CACHE_DISABLE_FAILED}}, 0, SUPP_OLDER_POOL | SUPP_NEWER_POOL};
+constexpr CtRow ctPoolWriteCache{CT_ITP_SUPPORT_RRC_POOL, {}, RIR_STS_SUCCESS,
+    {{CT_RES_WRITE_CACHE_NOT_ENABLED, RIR_STS_WRITE_CACHE_ENABLE_FAILED},
+     {CT_RES_WRITE_CACHE_NOT_DISABLED, RIR_STS_WRITE_CACHE_DISABLE_FAILED}, {CT_RES_POLICY_NOT_SET, RIR_STS_WRITE_CACHE_POLICY_FAILED}},
+     0, SUPP_POOL_WRITE_CACHE};
+constexpr CtRow ctPoolDirty{CT_ITP_SUPPORT_RRC_POOL, {}, RIR_STS_SUCCESS,
+    {{CT_RES_DIRTY, RIR_STS_TESSEL_DIRTY}, {CT_RES_CLEAN, RIR_STS_TESSEL_CLEAN}}, 0, SUPP_POOL_WRITE_CACHE, SUPP_NEWER_POOL};
+constexpr CtRow ctPoolDirtyDrive{CT_ITP_SUPPORT_RRC_POOL, {}, RIR_STS_SUCCESS,
+    {{CT_RES_DIRTY, RIR_STS_TESSEL_DIRTY}, {CT_RES_CLEAN, RIR_STS_TESSEL_CLEAN}, {CT_RES_BAD_ARGUMENT, RIR_STS_DIRTY_QUERY_FAILED}},
+     0, SUPP_POOL_WRITE_CACHE};
+constexpr CtRow ctPoolFeatures{CT_ITP_SUPPORT_RRC_POOL, {CT_RES_OK}, RIR_STS_GENERAL_FAILURE, {}, 0, SUPP_NEWER_POOL};
+constexpr CtRow ctPoolList{CT_ITP_SUPPORT_RRC_POOL, {CT_RES_OK}, RIR_STS_GENERAL_FAILURE, {}, 0, SUPP_NEWER_POOL};
+constexpr CtRow ctPoolCheck{CT_ITP_SUPPORT_RRC_POOL, {CT_RES_SCRUB_STARTED}, RIR_STS_COHERENCY_FAILED,
+    {{CT_RES_SCRUB_NO_MEMORY, RIR_STS_COHERENCY_NO_RESOURCES}, {CT_RES_SCRUB_NOT_ALLOWED, RIR_STS_COHERENCY_NOT_ALLOWED},
+     {CT_RES_SCRUB_DONE, RIR_STS_COHERENCY_DONE_AT_ONCE}, {CT_RES_SCRUB_WRONG_STATE, RIR_STS_COHERENCY_TASK_RUNNING},
+     {CT_RES_OK, RIR_STS_COHERENCY_STARTED}, {CT_RES_BAD_ARGUMENT, RIR_STS_INVALID_OPERATION},
+     {CT_RES_NO_TESSEL, RIR_STS_COHERENCY_NO_TESSEL}}, 0, SUPP_NEWER_POOL};
+constexpr CtRow ctSetDeviceCache{CT_SET_DEVICE_CACHE_POLICY, {CT_RES_OK}, RIR_STS_BAD_PACKET,
+    {{CT_RES_BAD_ARGUMENT, RIR_STS_DEVICE_NOT_FOUND}, {CT_RES_REFUSED, RIR_STS_NOT_SUPPORTED},
+     {CT_RES_DEVICE_FAILURE, RIR_STS_DEVICE_CACHE_FAILED}, {CT_RES_DEVICE_FAILURE_2, RIR_STS_DEVICE_CACHE_FAILED}}};
+constexpr CtRow getCachePolicyRow(Ct command) {
+    return {command, {CT_RES_OK}, RIR_STS_BAD_PACKET,
+            {{CT_RES_BAD_ARGUMENT, RIR_STS_DEVICE_NOT_FOUND}, {CT_RES_REFUSED, RIR_STS_NOT_SUPPORTED}}};
+}
+constexpr CtRow ctGetDeviceCache = getCachePolicyRow(CT_GET_DEVICE_CACHE_POLICY);
+constexpr CtRow ctSetControllerDeviceCache{CT_SET_CONTROLLER_DEVICE_CACHE_POLICY, {CT_RES_OK}, RIR_STS_BAD_PACKET,
+    {{CT_RES_BAD_ARGUMENT, RIR_STS_DEVICE_NOT_FOUND}, {CT_RES_REFUSED, RIR_STS_NOT_SUPPORTED},
+     {CT_RES_DEVICE_FAILURE, RIR_STS_GENERAL_FAILURE}, {CT_RES_DEVICE_FAILURE_2, RIR_STS_GENERAL_FAILURE}}};
+constexpr CtRow ctGetControllerDeviceCache = getCachePolicyRow(CT_GET_CONTROLLER_DEVICE_CACHE_POLICY);
 
 // ---- Partitions, slices, spares ----
-constexpr CtRow ctPartitionCount{2};
-constexpr CtRow ctZeroPartition{14};
-constexpr CtRow ctDeleteSegments{250, {218}, 14, {}, changesConfig};
-constexpr CtRow ctSetDead{72, {190}, 351, {}, changesConfig};
-constexpr CtRow ctSliceCount{1};
-constexpr CtRow ctReadMbr{15};
-constexpr CtRow ctWriteMbr{6};
-constexpr CtRow ctReadData{90};
-constexpr CtRow ctReadSector{208, {218}, 37, {{219, 12}, {226, 31}, {350, 6}, {351, 6}}, 0, 0, 0, 0x8};
-constexpr CtRow ctWriteSector{209, {218}, 37, {{219, 12}, {226, 31}, {350, 6}, {351, 6}}, 0, 0, 0, 0x8};
-constexpr CtRow ctDeviceOperation{251, {218}, 37, {{219, 92}, {226, 6}}};
-constexpr CtRow ctAssignFailover{41, {82}, 49, {{389, 610}}};
-constexpr CtRow ctClearFailover{42, {82}, 49};
-constexpr CtRow ctGetFailover{43, {86}, 50};
-constexpr CtRow ctSetAutoFailover{168, {218}, 469};
-constexpr CtRow ctGetAutoFailover{169, {218}, 470};
+constexpr CtRow ctPartitionCount{CT_GET_PARTITION_COUNT};
+constexpr CtRow ctZeroPartition{CT_ZERO_PAR_ENTRY};
+constexpr CtRow ctDeleteSegments{CT_DELETE_SEGMENTS, {CT_RES_OK}, RIR_STS_PARTITION_NOT_FOUND, {}, changesConfig};
+constexpr CtRow ctSetDead{CT_SET_DEAD, {CT_RES_SET_DEAD}, RIR_STS_SET_DEAD_FAILED, {}, changesConfig};
+constexpr CtRow ctSliceCount{CT_GET_SLICE_COUNT};
+constexpr CtRow ctReadMbr{CT_READ_MBR};
+constexpr CtRow ctWriteMbr{CT_WRITE_MBR};
+constexpr CtRow ctReadData{CT_READ_DATA};
+constexpr CtRow sectorRow(Ct command) {
+    return {command, {CT_RES_OK}, RIR_STS_BAD_PACKET,
+            {{CT_RES_BAD_ARGUMENT, RIR_STS_DEVICE_NOT_FOUND}, {CT_RES_REFUSED, RIR_STS_NOT_SUPPORTED},
+             {CT_RES_DEVICE_FAILURE, RIR_STS_GENERAL_FAILURE}, {CT_RES_DEVICE_FAILURE_2, RIR_STS_GENERAL_FAILURE}},
+            0, 0, 0, FEAT_SPARE_CANDIDATES};
+}
+constexpr CtRow ctReadSector = sectorRow(CT_READ_SW_SECTOR);
+constexpr CtRow ctWriteSector = sectorRow(CT_WRITE_SW_SECTOR);
+constexpr CtRow ctDeviceOperation{CT_PHYDEV_OPERATION, {CT_RES_OK}, RIR_STS_BAD_PACKET,
+    {{CT_RES_BAD_ARGUMENT, RIR_STS_INVALID_OPERATION}, {CT_RES_REFUSED, RIR_STS_GENERAL_FAILURE}}};
+constexpr CtRow ctAssignFailover{CT_ASSIGN_FAILOVER, {CT_RES_FAILOVER_CHANGED}, RIR_STS_ASSIGN_FAILOVER_FAILED,
+    {{CT_RES_OBSOLETE_METADATA, RIR_STS_OBSOLETE_METADATA}}};
+constexpr CtRow ctClearFailover{CT_CLEAR_FAILOVER, {CT_RES_FAILOVER_CHANGED}, RIR_STS_ASSIGN_FAILOVER_FAILED};
+constexpr CtRow ctGetFailover{CT_GET_FAILOVER_DATA, {CT_RES_FAILOVER_READ}, RIR_STS_GET_FAILOVER_FAILED};
+constexpr CtRow ctSetAutoFailover{CT_SET_FAILOVER_OPTION, {CT_RES_OK}, RIR_STS_SET_AUTO_FAILOVER_FAILED};
+constexpr CtRow ctGetAutoFailover{CT_GET_FAILOVER_OPTION, {CT_RES_OK}, RIR_STS_GET_AUTO_FAILOVER_FAILED};
 
 // ---- The controller ----
-constexpr CtRow ctConfigAge{11};
-constexpr CtRow ctSerialNumber{13};
-constexpr CtRow ctReConfig{34, {}, 1, {}, changesConfig};
-constexpr CtRow ctScsiMethod{64};
-constexpr CtRow ctPauseIo{65, {173}, 115, {{432, 669}}};
-constexpr CtRow ctReleaseIo{66, {174, 175}, 116};
-constexpr CtRow ctCommitConfig{152, {218}, 37};
-constexpr CtRow ctOpenReadWrite{155};
-constexpr CtRow ctContainerParams{73, {192}, 117};
-constexpr CtRow ctMiscStatus{87, {205}, 118};
-constexpr CtRow ctOemId{193};
-constexpr CtRow ctVerify{173, {218}, 504, {{194, 11}}};
-constexpr CtRow ctVerifyState{175, {218}, 520};
-constexpr CtRow ctSetVerifyDelay{205, {0}, 6, {}, maybeUnknown};
-constexpr CtRow ctGetVerifyDelay{206, {152}, 520, {}, maybeUnknown};
-constexpr CtRow ctPpiEntries{196, {218}, 37};
-constexpr CtRow ctDeletePpiBundle{197, {218}, 49};
-constexpr CtRow ctClearPpiTable{202, {218}, 37};
+constexpr CtRow ctConfigAge{CT_READ_CONFIG_AGE};
+constexpr CtRow ctSerialNumber{CT_READ_SERIAL_NUMBER};
+constexpr CtRow ctReConfig{CT_RECONFIG, {}, RIR_STS_SUCCESS, {}, changesConfig};
+constexpr CtRow ctScsiMethod{CT_GET_SCSI_METHOD};
+constexpr CtRow ctPauseIo{CT_PAUSE_IO, {CT_RES_PAUSED}, RIR_STS_PAUSE_FAILED, {{CT_RES_RESCAN_RUNNING, RIR_STS_RESCAN_RUNNING}}};
+constexpr CtRow ctReleaseIo{CT_RELEASE_IO, {CT_RES_RELEASED, CT_RES_RELEASED_AND_CHANGED}, RIR_STS_RELEASE_FAILED};
+constexpr CtRow ctCommitConfig{CT_COMMIT_CONFIG, {CT_RES_OK}, RIR_STS_BAD_PACKET};
+constexpr CtRow ctOpenReadWrite{CT_OPEN_READ_WRITE};
+constexpr CtRow ctContainerParams{CT_CONTAINER_OPTIONS, {CT_RES_OPTIONS_READ}, RIR_STS_GET_PARAMETERS_FAILED};
+constexpr CtRow ctMiscStatus{CT_GET_MISC_STATUS, {CT_RES_MISC_STATUS_READ}, RIR_STS_GET_MISC_STATUS_FAILED};
+constexpr CtRow ctOemId{CT_GET_EE_OEM_ID};
+constexpr CtRow ctVerify{CT_VERIFY_CONTAINER, {CT_RES_OK}, RIR_STS_VERIFY_START_FAILED, {{CT_RES_NOT_FOUND, RIR_STS_CONTAINER_NOT_FOUND}}};
+constexpr CtRow ctVerifyState{CT_GET_CONTAINER_OPTION, {CT_RES_OK}, RIR_STS_GET_VERIFY_INFO_FAILED};
+constexpr CtRow ctSetVerifyDelay{CT_SET_VERIFY_DELAY, {CT_RES_ZERO}, RIR_STS_GENERAL_FAILURE, {}, maybeUnknown};
+constexpr CtRow ctGetVerifyDelay{CT_GET_VERIFY_DELAY, {CT_RES_DELAY_READ}, RIR_STS_GET_VERIFY_INFO_FAILED, {}, maybeUnknown};
+constexpr CtRow ctPpiEntries{CT_GET_PPI_ENTRIES, {CT_RES_OK}, RIR_STS_BAD_PACKET};
+constexpr CtRow ctDeletePpiBundle{CT_DELETE_PPI_BUNDLE, {CT_RES_OK}, RIR_STS_ASSIGN_FAILOVER_FAILED};
+constexpr CtRow ctClearPpiTable{CT_CLEAR_PPI_TABLE, {CT_RES_OK}, RIR_STS_BAD_PACKET};
 
 inline void CT_MoveContainer(FSAAPI_CONTEXT& c, std::uint32_t n, std::uint32_t to) { run(c, ctMove, {n, to}); }
 inline void CT_DestroyContainer(FSAAPI_CONTEXT& c, std::uint32_t numberOrUid, std::uint32_t force, bool byUid) { run(c, ctDestroy, {numberOrUid, force, byUid ? 2u : 0u}); }
@@ -179,7 +252,7 @@ inline void CT_UpdateCacheParms(FSAAPI_CONTEXT& c, std::span<const std::uint8_t>
 inline void CT_GetGlobalCacheStats(FSAAPI_CONTEXT& c, std::uint32_t which, std::span<std::uint8_t> stats) { run(c, ctCacheStat, {0, which}, {}, stats); }
 inline std::uint32_t CT_CacheToss(FSAAPI_CONTEXT& c, std::uint32_t n, std::uint32_t word) { return run(c, ctCacheToss, {n, word}).w3; }
 inline void CT_UpdateITPCacheSettings(FSAAPI_CONTEXT& c, std::uint32_t n, bool enable) { run(c, ctPoolReadCache, {enable ? 3u : 4u, n}); }
-// These two throw 639 for dirty data and 640 for a clean cache.
+// These two throw their answer: RIR_STS_TESSEL_DIRTY or RIR_STS_TESSEL_CLEAN.
 inline void CT_HasDirtyData(FSAAPI_CONTEXT& c) { run(c, ctPoolDirty, {11}); }
 inline void CT_HasDirtyData(FSAAPI_CONTEXT& c, std::uint32_t n) { run(c, ctPoolDirtyDrive, {11, n}); }
 inline void CT_GetTesselFeatures(FSAAPI_CONTEXT& c, std::span<std::uint8_t> features16) { run(c, ctPoolFeatures, {12}, {}, features16); }
@@ -195,9 +268,9 @@ inline void CT_SetDead(FSAAPI_CONTEXT& c, std::uint32_t n, std::uint32_t positio
 inline constexpr std::uint32_t mostSlices = 1024;
 inline std::uint32_t CT_GetSliceCount(FSAAPI_CONTEXT& c) { return std::min(run(c, ctSliceCount).result, mostSlices); }
 // False when the slice's own table cannot be read.
-inline bool CT_ReadMBR(FSAAPI_CONTEXT& c, std::uint32_t slice, SliceMBR& mbr) { return run(c, ctReadMbr, {slice}, {}, bytesOf(mbr)).result == 132; }
+inline bool CT_ReadMBR(FSAAPI_CONTEXT& c, std::uint32_t slice, SliceMBR& mbr) { return run(c, ctReadMbr, {slice}, {}, bytesOf(mbr)).result == CT_RES_MBR_READ; }
 inline void CT_WriteMBR(FSAAPI_CONTEXT& c, std::uint32_t slice, std::uint32_t value) { run(c, ctWriteMbr, {slice, 0, value}); }
-inline bool CT_ReadData(FSAAPI_CONTEXT& c, std::span<std::uint8_t> data, std::uint32_t slice, std::uint32_t block) { return run(c, ctReadData, {slice, block}, {}, data).result == 208; }
+inline bool CT_ReadData(FSAAPI_CONTEXT& c, std::span<std::uint8_t> data, std::uint32_t slice, std::uint32_t block) { return run(c, ctReadData, {slice, block}, {}, data).result == CT_RES_DATA_READ; }
 inline void CT_ReadSWSector(FSAAPI_CONTEXT& c, std::uint32_t device, FSAAPI_SW_METADATA& sector) { run(c, ctReadSector, {device, 384}, {}, bytesOf(sector)); }
 inline void CT_WriteSWSector(FSAAPI_CONTEXT& c, std::uint32_t device, const FSAAPI_SW_METADATA& sector) { run(c, ctWriteSector, {device, 384}, bytesOf(sector)); }
 inline void CT_DeletePPIBundle(FSAAPI_CONTEXT& c, std::uint32_t puid) { run(c, ctDeletePpiBundle, {puid}); }
@@ -222,7 +295,7 @@ bool CT_GetContainer(FSAAPI_CONTEXT& c, std::uint32_t number, cttype& record, st
 bool CT_CheckConflicts(FSAAPI_CONTEXT& c, std::uint32_t number);
 // What the host does with the logical drive.
 RIR_CONTAINER_USAGE CT_GetContainerUsage(FSAAPI_CONTEXT& c, std::uint32_t number);
-// The capacity in bytes; 11 when there is no such drive.
+// The capacity in bytes; RIR_STS_CONTAINER_NOT_FOUND when there is no such drive.
 std::uint64_t CT_GetContainerSize(FSAAPI_CONTEXT& c, std::uint32_t number);
 // Names are cut to 16 characters.
 void CT_SetName(FSAAPI_CONTEXT& c, std::uint32_t number, std::string_view name);
@@ -251,8 +324,8 @@ FailoverData CT_GetFailover(FSAAPI_CONTEXT& c, std::uint32_t target);
 // At most 64.
 unsigned CT_GetSliceFailoverCount(FSAAPI_CONTEXT& c, std::uint32_t slice);
 
-// Runs one operation on the listed slices, or on all drives. The list comes back as the firmware returns it; 5 when that is longer than
-// the one given, which for all drives is no more than room.
+// Runs one operation on the listed slices, or on all drives. The list comes back as the firmware returns it; RIR_STS_BUFFER_TOO_SMALL when
+// that is longer than the one given, which for all drives is no more than room.
 void CT_QorIoPhyDevOp(FSAAPI_CONTEXT& c, std::uint8_t operation, std::vector<std::uint32_t>& slices, bool all = false);
 
 bool CT_GetDeviceCachePolicy(FSAAPI_CONTEXT& c, std::uint32_t device);
@@ -263,7 +336,7 @@ DeviceCachePolicy CT_GetControllerDeviceCachePolicy(FSAAPI_CONTEXT& c);
 // Sets the write caching of a logical drive by the SSD cache: mode 1 off, 2 on, 3 policy only. 0xFFFFFFFF stands for all drives or for
 // no policy.
 void CT_UpdateTesselWriteCacheSettings(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint32_t mode, std::uint32_t policy);
-// The logical drives that the SSD cache serves, its own drive first; 643 when there are more than `capacity`.
+// The logical drives that the SSD cache serves, its own drive first; RIR_STS_TESSEL_LIST_TOO_LONG when there are more than `capacity`.
 std::vector<std::uint32_t> CT_GetTesselContainerList(FSAAPI_CONTEXT& c, std::uint32_t capacity = 512);
 
 // Tells the firmware once for each handle that a client may write.
@@ -276,17 +349,18 @@ void CT_ClearControllerNvsRam(FSAAPI_CONTEXT& c);
 // Alarm commands: byte 0 holds bit 0 on, bit 1 enabled, bit 2 sounding.
 struct _ALARM_INFO {
     std::uint8_t state;
-    std::uint8_t bytes1[3];
+    std::uint8_t reserved1[3];
     std::uint32_t value;
 };
 static_assert(sizeof(_ALARM_INFO) == 8);
 void CT_AlarmCmdIn(FSAAPI_CONTEXT& c, std::uint32_t command, const _ALARM_INFO& info);
 void CT_AlarmCmdOut(FSAAPI_CONTEXT& c, std::uint32_t command, _ALARM_INFO& info);
 
-// The controller's partition table (ct_partition.cpp): one entry, and its first `count` entries. 39 when it cannot be read.
+// The controller's partition table (ct_partition.cpp): one entry, and its first `count` entries. RIR_STS_GET_PARTITION_FAILED when it
+// cannot be read.
 Partition CT_GetPartitionInMemory(FSAAPI_CONTEXT& c, std::uint32_t entry);
 std::vector<Partition> CT_GetPartitionsInMemory(FSAAPI_CONTEXT& c, std::uint32_t count);
-// Throws 528 where the controller has no room for so many partitions more.
+// Throws RIR_STS_PARTITION_TABLE_FULL where the controller has no room for so many partitions more.
 void CT_CheckMaxNumberOfPartitions(FSAAPI_CONTEXT& c, std::uint32_t count);
 
 // The same word for every snapshot and split.

@@ -14,8 +14,8 @@ namespace {
 constexpr std::uint32_t none = 0xFFFFFFFF;
 constexpr std::uint32_t isSsdCache = 1 << 22; // in flags1
 
-constexpr CtRow ctContainerList{229, {218}, 37, {{219, 12}, {226, 6}}, resultInWord4};
-constexpr CtRow ctLogDevInfo{234, {218}, 37, {{219, 12}, {226, 6}}, resultInWord4};
+constexpr CtRow ctContainerList = qorIoRow(CT_GET_CONTAINER_LIST);
+constexpr CtRow ctLogDevInfo = qorIoRow(CT_GET_LOGDEV_INFO);
 
 struct ListState {
     Snapshot<CtLists> lists;
@@ -32,11 +32,11 @@ struct NumberedList {
 NumberedList readList(FSAAPI_CONTEXT& c, QORIO_COMMANDS_T kind, std::optional<std::vector<std::uint32_t>>& cached) {
     const RirApiEntryExit trace("CT_GetContainerList");
     const std::size_t most = std::size_t{c.info.highestContainerNumber} + 1;
-    if (!c.feature(0x200)) return {};
+    if (!c.feature(FEAT_LOGDEV_LISTS)) return {};
 
     std::vector<std::uint32_t> reply(most + 2);
-    const RIR_STATUS status = attempt([&] { run(c, ctContainerList, {kind, 0, 218}, {}, listBytes(reply)); });
-    trace.logToFileV("CT_GET_CONTAINER_LIST  rirStatus:%d  status:%d", status, status == RIR_STS_SUCCESS ? 218 : 0);
+    const RIR_STATUS status = attempt([&] { run(c, ctContainerList, {kind, 0, CT_RES_OK}, {}, listBytes(reply)); });
+    trace.logToFileV("CT_GET_CONTAINER_LIST  rirStatus:%d  status:%d", status, status == RIR_STS_SUCCESS ? CT_RES_OK : CT_RES_ZERO);
     must(status);
     const std::size_t count = std::min<std::size_t>(reply[1], most);
     NumberedList list{reply[0], {reply.begin() + 2, reply.begin() + 2 + count}};
@@ -114,7 +114,7 @@ void renumberOffline(CtLists& lists) {
 
 QORIO_LOGDEV_INFO_S readLogDev(FSAAPI_CONTEXT& c, std::uint32_t handleOrNumber, QORIO_COMMANDS_T kind) {
     QORIO_LOGDEV_INFO_S record{};
-    run(c, ctLogDevInfo, {handleOrNumber, kind, 218}, {}, bytesOf(record));
+    run(c, ctLogDevInfo, {handleOrNumber, kind, CT_RES_OK}, {}, bytesOf(record));
     return record;
 }
 
@@ -143,7 +143,7 @@ std::uint32_t CT_GetContainerList(FSAAPI_CONTEXT& c, QORIO_COMMANDS_T kind) {
 
 RIR_STATUS CT_UpdateContainerLists(FSAAPI_CONTEXT& c) {
     const RirApiEntryExit trace("CT_UpdateContainerLists");
-    if (!c.feature(0x200)) return RIR_STS_NOT_SUPPORTED;
+    if (!c.feature(FEAT_LOGDEV_LISTS)) return RIR_STS_NOT_SUPPORTED;
     return attempt([&] {
         auto lists = std::make_shared<CtLists>();
         std::optional<std::vector<std::uint32_t>> cached;
@@ -162,7 +162,7 @@ RIR_STATUS CT_UpdateContainerLists(FSAAPI_CONTEXT& c) {
             QORIO_LOGDEV_INFO_S record;
             std::ranges::fill(bytesOf(record), 0xFF);
             const RIR_STATUS status = attempt([&] { record = readLogDev(c, handle, QORIO_CMD_GET_OFFLINE_LOGDEV_LIST); });
-            trace.logToFileV("CT_GET_LOGDEV_INFO  rirStatus:%d  status:%d", status, status == RIR_STS_SUCCESS ? 218 : 0);
+            trace.logToFileV("CT_GET_LOGDEV_INFO  rirStatus:%d  status:%d", status, status == RIR_STS_SUCCESS ? CT_RES_OK : CT_RES_ZERO);
             if (status == RIR_STS_SUCCESS) traceRecord(trace, lists->offlineRecords.size(), record);
             if (status != RIR_STS_SUCCESS && status != RIR_STS_DEVICE_NOT_FOUND) lists->unread = status;
             lists->offlineRecords.push_back(record);

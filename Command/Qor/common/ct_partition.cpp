@@ -13,9 +13,6 @@
 
 namespace {
 
-constexpr std::uint32_t slices64 = 0x10; // supported option
-constexpr RIR_STATUS tableUnreadable = rirStatus(39);
-
 // A command that returns partition entries, and how much of each entry it knows: the later ones are those of older firmware.
 struct PartitionCommand {
     std::uint32_t number, entrySize;
@@ -29,26 +26,25 @@ constexpr PartitionCommands diskTable{{{CT_GET_DISK_PARTITIONS_500, 420}, {CT_GE
 std::vector<Partition> readPartitions(FSAAPI_CONTEXT& c, const PartitionCommands& commands, std::uint32_t success, std::uint32_t subject,
                                       std::uint32_t count) {
     constexpr std::uint32_t mostEntries = 4096;
-    if (count > mostEntries) throw tableUnreadable;
-    constexpr RIR_STATUS unknownCommand = rirStatus(37);
+    if (count > mostEntries) throw RIR_STS_GET_PARTITION_FAILED;
     std::vector<std::uint8_t> data;
     std::uint32_t entrySize = 0, result = 0;
-    RIR_STATUS status = unknownCommand;
+    RIR_STATUS status = RIR_STS_BAD_PACKET;
     for (const PartitionCommand& command : commands) {
-        if (status != unknownCommand) break;
+        if (status != RIR_STS_BAD_PACKET) break;
         entrySize = command.entrySize;
         data.assign(std::size_t{entrySize} * count, 0);
         const std::vector<std::uint8_t> input(&commands == &oneEntry ? entrySize : 0);
         status = attempt([&] { result = CT_SendReceiveFIB(c, command.number, {subject}, input, data).result; });
     }
     must(status);
-    if (result != success) throw tableUnreadable;
+    if (result != success) throw RIR_STS_GET_PARTITION_FAILED;
 
     std::vector<Partition> partitions(count);
     for (std::size_t i = 0; i < count; ++i) {
         Partition& partition = partitions[i];
         std::copy_n(data.begin() + i * entrySize, entrySize, bytesOf(partition).begin());
-        if (c.supported(slices64) && entrySize == sizeof partition) continue; // the shorter entries end before the 64-bit fields
+        if (c.supported(SUPP_64BIT_SLICES) && entrySize == sizeof partition) continue; // the shorter entries end before the 64-bit fields
         partition.start = partition.start32;
         partition.count = partition.count32;
     }
@@ -81,8 +77,8 @@ void changeCandidateSpare(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, void (F
 
 Partition CT_GetPartitionInMemory(FSAAPI_CONTEXT& c, std::uint32_t entry) {
     const RirApiEntryExit trace("2TB: CT_GetPartitionInMemory");
-    const Partition partition = readPartitions(c, oneEntry, 68, entry, 1).front();
-    trace.logToFileV("%s: [TableOffset:%u] %llu %llu (%u %u)", c.supported(slices64) ? "SUPP" : "NOT SUPP", entry,
+    const Partition partition = readPartitions(c, oneEntry, CT_RES_PARTITION_READ, entry, 1).front();
+    trace.logToFileV("%s: [TableOffset:%u] %llu %llu (%u %u)", c.supported(SUPP_64BIT_SLICES) ? "SUPP" : "NOT SUPP", entry,
                      static_cast<unsigned long long>(partition.start), static_cast<unsigned long long>(partition.count), partition.start32,
                      partition.count32);
     return partition;
@@ -90,13 +86,14 @@ Partition CT_GetPartitionInMemory(FSAAPI_CONTEXT& c, std::uint32_t entry) {
 
 std::vector<Partition> CT_GetPartitionsInMemory(FSAAPI_CONTEXT& c, std::uint32_t count) {
     const RirApiEntryExit trace("CT_GetPartitionsInMemory");
-    return readPartitions(c, wholeTable, 202, 0, count);
+    return readPartitions(c, wholeTable, CT_RES_TABLE_READ, 0, count);
 }
 
 std::vector<Partition> CT_GetDiskPartitions(FSAAPI_CONTEXT& c, std::uint32_t slice, std::uint32_t count) {
     const RirApiEntryExit trace("CT_GetDiskPartitions");
     std::vector<Partition> partitions;
-    if (attempt([&] { partitions = readPartitions(c, diskTable, 204, slice, count); }) != RIR_STS_SUCCESS) throw tableUnreadable;
+    if (attempt([&] { partitions = readPartitions(c, diskTable, CT_RES_DISK_TABLE_READ, slice, count); }) != RIR_STS_SUCCESS)
+        throw RIR_STS_GET_PARTITION_FAILED;
     return partitions;
 }
 
@@ -105,7 +102,7 @@ SliceDetails CT_GetSliceInfo(FSAAPI_CONTEXT& c, std::uint32_t slice) {
     SliceInfo record{};
     CT_SendReceiveFIB(c, CT_GET_SLICE_INFO, {slice}, {}, bytesOf(record));
     SliceDetails details{record.size, record.largest, record.handle, record.method, record.kind};
-    if (c.supported(slices64)) { // the record's sizes have 32 bits
+    if (c.supported(SUPP_64BIT_SLICES)) { // the record's sizes have 32 bits
         const auto config = qorIoConfig(c);
         const RirQorIoPhyDevInfo* drive = config ? config->RirGetPhyDevFromHandle(record.handle) : nullptr;
         details.size = drive ? drive->record.sliceSize : 0;
@@ -120,7 +117,7 @@ std::uint32_t CT_GetSliceFromDriveHandle(FSAAPI_CONTEXT& c, std::uint32_t device
     const RirApiEntryExit trace("CT_GetSliceFromDriveHandle");
     constexpr std::uint32_t none = 0xFFFFFFFF;
     std::uint32_t slice = none;
-    if (c.supported(slices64)) {
+    if (c.supported(SUPP_64BIT_SLICES)) {
         const auto config = qorIoConfig(c);
         const RirQorIoPhyDevInfo* drive = config ? config->RirGetPhyDevFromHandle(deviceHandle) : nullptr;
         if (drive) slice = drive->record.slice;
@@ -151,7 +148,7 @@ std::uint32_t CT_GetNumberOfPartitionsAlreadyOnDevice(FSAAPI_CONTEXT& c, const R
     const auto cache = CT_UpdateCache(c);
     for (const auto& element : cache->own()) {
         if (element.partition.drive != handle || element.partition.start == 0) continue;
-        if (element.partition.spareLink2 == 0) {
+        if (element.partition.morphTempLink == 0) {
             ++count;
         } else {
             spare = true;
@@ -167,7 +164,7 @@ void CT_CheckMaxNumberOfPartitions(FSAAPI_CONTEXT& c, std::uint32_t count) {
     const auto used = std::ranges::count_if(cache->elements, [&](const RIR_PARTITION_CACHE_ELEMENT& element) {
         return element.partition.serial[0] == c.serial() || element.kind == kindBTH;
     });
-    if (std::uint64_t{count} + std::uint64_t(used) > most) throw rirStatus(528);
+    if (std::uint64_t{count} + std::uint64_t(used) > most) throw RIR_STS_PARTITION_TABLE_FULL;
 }
 
 void CT_SetCandidateSpare(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle) {
@@ -217,7 +214,7 @@ std::uint32_t CT_FindUidForCtrWithPartition(FSAAPI_CONTEXT& c, std::uint32_t num
                        ((ownNumber(p, p.snapshotMemberLink1) && p.snapshotLink1 == number) ||
                         (ownNumber(p, p.snapshotMemberLink2) && p.snapshotLink2 == number));
             default:
-                return p.primaryType != 0 && p.morphDestinationLink != p.spareLink3 && p.morphPartnerLink == number;
+                return p.primaryType != 0 && p.morphDestinationLink != p.morphSpareLink && p.morphPartnerLink == number;
         }
     };
     const auto cache = CT_UpdateCache(c);

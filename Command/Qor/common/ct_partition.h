@@ -10,21 +10,19 @@
 struct FSAAPI_CONTEXT;
 struct RIR_PARTITION_CACHE;
 
-inline constexpr std::uint32_t typePassThrough = 8; // a firmware container type: a whole drive, which may begin at sector 0
-
 // Whether the partition lies on another logical drive, whose number then stands in `drive`.
-inline bool liesOnLogicalDrive(const Partition& partition) { return partition.start == 0 && partition.primaryType != typePassThrough; }
+inline bool liesOnLogicalDrive(const Partition& partition) { return partition.start == 0 && partition.primaryType != FW_TYPE_PASS_THROUGH; }
 
-// The partitions that a slice's own table lists. 39 when they cannot be read.
+// The partitions that a slice's own table lists. RIR_STS_GET_PARTITION_FAILED when they cannot be read.
 std::vector<Partition> CT_GetDiskPartitions(FSAAPI_CONTEXT& c, std::uint32_t slice, std::uint32_t count);
 
 struct SliceDetails {
     std::uint64_t size = 0, largest = 0; // blocks
     std::uint32_t handle = 0, method = 0, kind = 0;
 };
-inline constexpr std::uint32_t sliceInitialised = 6, sliceSpare = 7; // kinds
+inline constexpr std::uint32_t sliceInitialised = 6; // a kind
 SliceDetails CT_GetSliceInfo(FSAAPI_CONTEXT& c, std::uint32_t slice);
-// 12 when no slice belongs to the drive.
+// RIR_STS_DEVICE_NOT_FOUND when no slice belongs to the drive.
 std::uint32_t CT_GetSliceFromDriveHandle(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle);
 std::uint32_t sliceOfDevice(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device);
 enum MbrState : std::uint32_t { mbrAbsent = 0, mbrPresent = 1, mbrUnreadable = 2 };

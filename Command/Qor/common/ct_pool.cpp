@@ -10,7 +10,6 @@
 #include "Command/Qor/common/fa_entry.h"
 
 namespace {
-constexpr std::uint32_t olderPool = 0x40, dirtyDataQuery = 0x8000, newerPool = 0x20000; // supported options
 constexpr std::uint32_t allDrives = 0xFFFFFFFF;
 enum PoolOperation : std::uint32_t { addDrives = 1, removeDrives = 2 };
 
@@ -18,8 +17,8 @@ void needs(const FSAAPI_CONTEXT& c, std::uint32_t option) {
     if (!c.supported(option)) throw RIR_STS_NOT_SUPPORTED;
 }
 void needsOlderPool(const FSAAPI_CONTEXT& c) {
-    needs(c, olderPool);
-    if (c.supported(newerPool)) throw RIR_STS_NOT_SUPPORTED;
+    needs(c, SUPP_OLDER_POOL);
+    if (c.supported(SUPP_NEWER_POOL)) throw RIR_STS_NOT_SUPPORTED;
 }
 
 void CT_AddDriveToCachePool(FSAAPI_CONTEXT& c, const PoolDriveList& drives) {
@@ -47,17 +46,17 @@ RIR_STATUS RirClearTesselPool(void* handle) { return entry<Gate::Write>("RirClea
 
 RIR_STATUS RirHasDirtyData(void* handle) {
     return entry<Gate::Read>("RirHasDirtyData", handle, [](FSAAPI_CONTEXT& c) {
-        if (c.supported(newerPool)) return CT_HasDirtyData(c, allDrives);
+        if (c.supported(SUPP_NEWER_POOL)) return CT_HasDirtyData(c, allDrives);
         CT_HasDirtyData(c);
     });
 }
 
 RIR_STATUS RirHasDirtyDataContainer(void* handle, const tag_RIR_CONTAINER* container) {
     return entry<Gate::Read>("RirHasDirtyDataContainer", handle, [&](FSAAPI_CONTEXT& c) {
-        needs(c, newerPool);
+        needs(c, SUPP_NEWER_POOL);
         if (!container) throw RIR_STS_BAD_PARAMETER;
         if (!CT_CheckConflicts(c, container->number)) throw RIR_STS_CONTAINER_NOT_FOUND;
-        if (container->number >= c.info.containerCountWord3) throw rirStatus(401);
+        if (container->number >= c.info.hostVisibleDrives) throw RIR_STS_HIDDEN_CONTAINER_CACHE;
         CT_HasDirtyData(c, container->number);
     });
 }
@@ -65,8 +64,8 @@ RIR_STATUS RirHasDirtyDataContainer(void* handle, const tag_RIR_CONTAINER* conta
 RIR_STATUS RirGetTesselFeatures(void* handle, TesselFeatures* features) {
     if (features) *features = {};
     return entry<Gate::Read>("RirGetTesselFeatures", handle, [&](FSAAPI_CONTEXT& c) {
-        needs(c, newerPool);
-        if (!features) throw rirStatus(19);
+        needs(c, SUPP_NEWER_POOL);
+        if (!features) throw RIR_STS_INVALID_SPACE;
         TesselFeatures answer{};
         CT_GetTesselFeatures(c, bytesOf(answer));
         *features = answer;
@@ -75,10 +74,10 @@ RIR_STATUS RirGetTesselFeatures(void* handle, TesselFeatures* features) {
 
 RIR_STATUS RirGetTesselIndexList(void* handle, std::int32_t* list, std::int32_t* count) {
     return entry<Gate::Read>("RirGetTesselIndexList", handle, [&](FSAAPI_CONTEXT& c) {
-        needs(c, newerPool);
+        needs(c, SUPP_NEWER_POOL);
         if (!list || !count || *count < 0) throw RIR_STS_BAD_PARAMETER;
         const auto drives = CT_GetTesselContainerList(c, std::uint32_t(std::exchange(*count, 0)));
-        if (drives.empty()) throw rirStatus(642);
+        if (drives.empty()) throw RIR_STS_TESSEL_LIST_EMPTY;
         std::ranges::copy(drives, list);
         *count = std::int32_t(drives.size());
     });
@@ -88,7 +87,7 @@ RIR_STATUS RirStartTesselBgCheck(void* handle) { return entry<Gate::Write>("RirS
 
 RIR_STATUS RirContainerSetITPCacheSettings(void* handle, const tag_RIR_CONTAINER* container, int enable) {
     return entry<Gate::Write>("RirContainerSetITPCacheSettings", handle, [&](FSAAPI_CONTEXT& c) {
-        CT_UpdateITPCacheSettings(c, checkForCaching(c, container, c.info.containerCountWord3), enable != 0);
+        CT_UpdateITPCacheSettings(c, checkForCaching(c, container, c.info.hostVisibleDrives), enable != 0);
     });
 }
 
@@ -96,7 +95,7 @@ RIR_STATUS RirContainerSetTesselWriteCacheSettings(void* handle, const tag_RIR_C
                                                    std::uint32_t policy) {
     return entry<Gate::Write>("RirContainerSetTesselWriteCacheSettings", handle, [&](FSAAPI_CONTEXT& c) {
         constexpr std::uint32_t noPolicy = 0xFFFFFFFF, lastPolicy = 4;
-        CT_UpdateTesselWriteCacheSettings(c, checkForCaching(c, container, c.info.containerCountWord3), mode,
+        CT_UpdateTesselWriteCacheSettings(c, checkForCaching(c, container, c.info.hostVisibleDrives), mode,
                                           policy > lastPolicy ? noPolicy : policy);
     });
 }
@@ -104,7 +103,7 @@ RIR_STATUS RirContainerSetTesselWriteCacheSettings(void* handle, const tag_RIR_C
 RIR_STATUS RirTesselWriteCacheDisableAll(void* handle) {
     return entry<Gate::Write>("RirTesselWriteCacheDisableAll", handle, [](FSAAPI_CONTEXT& c) {
         constexpr std::uint32_t switchOff = 1;
-        needs(c, newerPool);
+        needs(c, SUPP_NEWER_POOL);
         CT_UpdateTesselWriteCacheSettings(c, allDrives, switchOff, 0);
     });
 }

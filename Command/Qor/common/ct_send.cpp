@@ -9,20 +9,15 @@
 
 namespace {
 
-constexpr std::uint16_t containerCommand = 500;
 constexpr std::size_t dataAt = sizeof(_CONTAINERREPONSE); // in the payload
 constexpr std::size_t mostInput = largeFibSize - fibHeaderSize - dataAt;
 constexpr std::uint32_t noTransfer = 0xFFFFFFFF;
 constexpr std::uint32_t largeAnswers = 0x80000000; // in the capacity word: answers in pieces are understood
 
-constexpr std::uint32_t refused = 226, good = 218, transferEnded = 198, firstPieceHere = 200, piecesFollow = 201;
-
-constexpr RIR_STATUS badPacket = rirStatus(37), otherCommand = rirStatus(38), firmwareBusy = rirStatus(689);
-
 // Throws when the answer in `fib` does not belong to the command.
-void checkAnswer(const _FIB& fib, std::uint32_t command, RIR_STATUS at10013 = badPacket) {
-    if (const std::uint32_t status = fib.word(0); status != 0) throw status == 10013 ? at10013 : badPacket;
-    if (fib.word(1) != command) throw otherCommand;
+void checkAnswer(const _FIB& fib, std::uint32_t command, RIR_STATUS withoutEntry = RIR_STS_BAD_PACKET) {
+    if (const std::uint32_t status = fib.word(0); status != ST_OK) throw status == ST_NO_LOG_ENTRY ? withoutEntry : RIR_STS_BAD_PACKET;
+    if (fib.word(1) != command) throw RIR_STS_WRONG_RESPONSE;
 }
 
 std::span<const std::uint8_t> sentPayload(const _FIB& fib, std::uint32_t size) {
@@ -36,58 +31,81 @@ CtReply completeReply(std::span<const std::uint8_t> payload, std::uint32_t resul
     return {result, answer.word3, answer.word4, answer.word5};
 }
 
-// `request` is the FIB as it was sent first: the requests for further pieces differ from it in a few words only.
-CtReply fetch(FSAAPI_CONTEXT& c, const _FIB& request, std::span<const std::uint8_t> payload, std::span<std::uint8_t> output) {
-    const auto first = take<_CONTAINERREPONSE>(payload);
-    const bool isTransfer = first.word5 != noTransfer;
-    if (isTransfer && first.result == transferEnded) {
-        return first.word4 == refused ? CtReply{refused, 0, refused, 0} : completeReply(payload, good, output);
-    }
-    if (!isTransfer || (first.result != firstPieceHere && first.result != piecesFollow))
-        return completeReply(payload, first.result, output);
+class PiecewiseAnswer {
+public:
+    // `request` is the FIB as it was sent first: the requests for further pieces differ from it in a few words only.
+    PiecewiseAnswer(FSAAPI_CONTEXT& c, const _FIB& request, std::span<const std::uint8_t> payload, std::span<std::uint8_t> output)
+        : c_(c), request_(request), first_(take<_CONTAINERREPONSE>(payload)), firstData_(payload.subspan(dataAt)), output_(output) {}
 
-    const std::uint32_t fibBytes = c.info.fibSize;
-    const auto further = [&](std::uint32_t command, std::uint32_t index) {
-        _FIB fib = request;
-        fib.size = std::uint16_t(c.info.payloadSize);
+    CtReply receive() {
+        const std::uint32_t final = first_.word4, total = first_.word3;
+        const bool fits = total <= output_.size();
+        const bool inlineStart = first_.result == CT_RES_FIRST_PIECE_HERE && final != CT_RES_REFUSED;
+        if (final != CT_RES_REFUSED && fits) takePieces(total, inlineStart ? takeFirstPiece(total) : c_.info.largestInput);
+        if (!inlineStart) {
+            const _FIB fib = further(CT_STOP_DATA);
+            if (fits && fib.word(2) != CT_RES_TRANSFER_ENDED) return completeReply(sentPayload(fib, fibBytes_), fib.word(2), output_);
+        }
+        // A list that lost its end would pass for a shorter one.
+        if (!fits && final != CT_RES_REFUSED) throw RIR_STS_BAD_PACKET;
+        return {final, total, final, first_.word5};
+    }
+
+private:
+    // Returns its size, which the other pieces have too.
+    std::size_t takeFirstPiece(std::size_t total) {
+        if (firstData_.empty()) throw RIR_STS_BAD_PACKET;
+        const std::size_t piece = std::min<std::size_t>(std::max(first_.pieceSize, 1u), firstData_.size());
+        std::copy_n(firstData_.begin(), std::min(total, piece), output_.begin());
+        index_ = 1;
+        return piece;
+    }
+
+    void takePieces(std::size_t total, std::size_t piece) {
+        for (; index_ * piece < total; ++index_) {
+            const _FIB fib = further(CT_CONTINUE_DATA);
+            const auto data = sentPayload(fib, fibBytes_).subspan(dataAt);
+            const std::size_t wanted = std::min(total - index_ * piece, piece);
+            if (wanted > data.size()) throw RIR_STS_BAD_PACKET;
+            std::copy_n(data.begin(), wanted, output_.begin() + index_ * piece);
+        }
+    }
+
+    _FIB further(Ct command) {
+        _FIB fib = request_;
+        fib.size = std::uint16_t(c_.info.payloadSize);
         fib.word(0, VM_ContainerConfig);
         fib.word(1, command);
-        fib.word(5, first.word5);
-        fib.word(6, index);
-        if (first.result == firstPieceHere) fib.word(7, std::uint32_t(output.size()) | largeAnswers);
-        RirInternalSendReceiveFib(c, fib, fibBytes);
+        fib.word(5, first_.word5);
+        fib.word(6, index_);
+        if (first_.result == CT_RES_FIRST_PIECE_HERE) fib.word(7, std::uint32_t(output_.size()) | largeAnswers);
+        RirInternalSendReceiveFib(c_, fib, fibBytes_);
         checkAnswer(fib, command);
         return fib;
-    };
+    }
 
-    const std::uint32_t final = first.word4, total = first.word3;
-    const bool fits = total <= output.size();
-    const bool inlineStart = first.result == firstPieceHere && final != refused;
-    std::uint32_t index = 0;
-    if (final != refused && fits) {
-        std::size_t piece = c.info.largestInput;
-        if (inlineStart) {
-            const auto data = payload.subspan(dataAt);
-            if (data.empty()) throw badPacket;
-            piece = std::min<std::size_t>(std::max(first.word6, 1u), data.size());
-            std::copy_n(data.begin(), std::min<std::size_t>(total, piece), output.begin());
-            index = 1;
-        }
-        for (; index * piece < total; ++index) {
-            const _FIB fib = further(CT_CONTINUE_DATA, index);
-            const auto data = sentPayload(fib, fibBytes).subspan(dataAt);
-            const std::size_t wanted = std::min(total - index * piece, piece);
-            if (wanted > data.size()) throw badPacket;
-            std::copy_n(data.begin(), wanted, output.begin() + index * piece);
-        }
+    FSAAPI_CONTEXT& c_;
+    const _FIB& request_;
+    const _CONTAINERREPONSE first_;
+    const std::span<const std::uint8_t> firstData_;
+    const std::span<std::uint8_t> output_;
+    const std::uint32_t fibBytes_ = c_.info.fibSize;
+    std::uint32_t index_ = 0; // of the next piece
+};
+
+CtReply fetch(FSAAPI_CONTEXT& c, const _FIB& request, std::span<const std::uint8_t> payload, std::span<std::uint8_t> output) {
+    const auto first = take<_CONTAINERREPONSE>(payload);
+    if (first.word5 == noTransfer) return completeReply(payload, first.result, output);
+    switch (first.result) {
+        case CT_RES_TRANSFER_ENDED:
+            return first.word4 == CT_RES_REFUSED ? CtReply{CT_RES_REFUSED, 0, CT_RES_REFUSED, 0}
+                                                 : completeReply(payload, CT_RES_OK, output);
+        case CT_RES_FIRST_PIECE_HERE:
+        case CT_RES_PIECES_FOLLOW:
+            return PiecewiseAnswer(c, request, payload, output).receive();
+        default:
+            return completeReply(payload, first.result, output);
     }
-    if (!inlineStart) {
-        const _FIB fib = further(CT_STOP_DATA, index);
-        if (fits && fib.word(2) != transferEnded) return completeReply(sentPayload(fib, fibBytes), fib.word(2), output);
-    }
-    // A list that lost its end would pass for a shorter one.
-    if (!fits && final != refused) throw badPacket;
-    return {final, total, final, first.word5};
 }
 
 } // namespace
@@ -95,31 +113,31 @@ CtReply fetch(FSAAPI_CONTEXT& c, const _FIB& request, std::span<const std::uint8
 CtReply CT_SendReceiveFIB(FSAAPI_CONTEXT& c, std::uint32_t command, Params params, std::span<const std::uint8_t> input,
                           std::span<std::uint8_t> output, VmCommand vmCommand) {
     const RirApiEntryExit trace("CT_SendReceiveFIB");
-    if (input.size() > mostInput) throw badPacket;
+    if (input.size() > mostInput) throw RIR_STS_BAD_PACKET;
 
     const bool fitsOrdinary = input.size() <= c.info.largestInput;
     const std::uint32_t fibBytes = fitsOrdinary ? c.info.fibSize : largeFibSize;
-    _FIB request(containerCommand, std::uint16_t(fitsOrdinary ? c.info.payloadSize : (input.size() + 7) / 8 * 8 + 48));
-    const std::uint32_t capacity = std::uint32_t(output.size()) | (c.feature(0x2000) ? largeAnswers : 0);
+    _FIB request(FIB_CONTAINER, std::uint16_t(fitsOrdinary ? c.info.payloadSize : (input.size() + 7) / 8 * 8 + 48));
+    const std::uint32_t capacity = std::uint32_t(output.size()) | (c.feature(FEAT_LARGE_REPLIES) ? largeAnswers : 0);
     put(request.payload, 0, std::array{std::uint32_t{vmCommand}, command, params.p0, params.p1, params.p2, noTransfer, 0u, capacity});
     std::copy(input.begin(), input.end(), request.payload.begin() + dataAt);
 
     _FIB answer = request;
     RirInternalSendReceiveFib(c, answer, fibBytes);
-    checkAnswer(answer, command, firmwareBusy);
+    checkAnswer(answer, command, RIR_STS_NO_DEVICE_LOG_ENTRY);
     return fetch(c, request, sentPayload(answer, fibBytes), output);
 }
 
 CtReply ctFetch(FSAAPI_CONTEXT& c, std::span<const std::uint8_t> payload, std::span<std::uint8_t> output) {
-    _FIB request(containerCommand);
-    request.word(7, std::uint32_t(output.size()) | (c.feature(0x2000) ? largeAnswers : 0));
+    _FIB request(FIB_CONTAINER);
+    request.word(7, std::uint32_t(output.size()) | (c.feature(FEAT_LARGE_REPLIES) ? largeAnswers : 0));
     return fetch(c, request, payload, output);
 }
 
 void CT_SendReceiveHistBufferFIB(FSAAPI_CONTEXT& c, std::uint32_t command, std::array<std::uint32_t, 6>& words,
                                  std::span<std::uint8_t> output, VmCommand vmCommand) {
     const RirApiEntryExit trace("CT_SendReceiveHistBufferFIB");
-    _FIB fib(containerCommand, fibSize - fibHeaderSize);
+    _FIB fib(FIB_CONTAINER, fibSize - fibHeaderSize);
     fib.word(0, vmCommand);
     fib.word(1, command);
     put(fib.payload, 8, words);
@@ -131,6 +149,9 @@ void CT_SendReceiveHistBufferFIB(FSAAPI_CONTEXT& c, std::uint32_t command, std::
 }
 
 std::uint32_t CT_GetRirCtrType(std::uint32_t firmwareType) {
-    static constexpr Outcome types[] = {{0, 0}, {1, 3}, {2, 1}, {3, 2}, {4, 4}, {8, 21}, {15, 34}, {17, 40}, {18, 45}};
-    return judge(firmwareType, types, 22);
+    static constexpr NumberPair types[] = {
+        {FW_TYPE_NONE, RIR_TYPE_NONE},       {FW_TYPE_VOLUME, RIR_TYPE_VOLUME}, {FW_TYPE_MIRROR, RIR_TYPE_MIRROR},
+        {FW_TYPE_STRIPE, RIR_TYPE_STRIPE},   {FW_TYPE_RAID5, RIR_TYPE_RAID5},   {FW_TYPE_PASS_THROUGH, RIR_TYPE_PASS_THROUGH},
+        {FW_TYPE_RAID5EE, RIR_TYPE_RAID5EE}, {FW_TYPE_RAID1E, RIR_TYPE_RAID1E}, {FW_TYPE_RAID6, RIR_TYPE_RAID6}};
+    return lookUp(firmwareType, types, RIR_TYPE_UNKNOWN);
 }

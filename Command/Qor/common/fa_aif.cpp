@@ -14,7 +14,6 @@
 #include "Command/Qor/common/fa_task.h"
 
 namespace {
-constexpr std::uint16_t aifFib = 700;
 constexpr std::size_t dataAt = 8; // of the payload, behind the two first words
 
 // A FIB with several progress reports becomes one for each.
@@ -96,7 +95,7 @@ void RIR_ASYNC_FIB_CACHE::PutBack(const _FIB& fib) {
 
 void AIF_SendFIB(FSAAPI_CONTEXT& c, std::span<const std::uint8_t> payload, _FIB& reply) {
     if (payload.size() > fibSize - fibHeaderSize) throw RIR_STS_BAD_PARAMETER;
-    _FIB fib(aifFib, std::uint16_t(payload.size()));
+    _FIB fib(FIB_AIF_REQUEST, std::uint16_t(payload.size()));
     std::ranges::copy(payload, fib.payload.begin());
     RirInternalSendReceiveFib(c, fib);
     reply = fib;
@@ -106,7 +105,7 @@ _FIB AIF_Request(FSAAPI_CONTEXT& c, AifCommand request, std::uint32_t subject, s
     const std::array<std::uint32_t, 18> payload{request, 0, subject, argument};
     _FIB reply;
     AIF_SendFIB(c, bytesOf(payload), reply);
-    if (reply.word(0) != 0) throw RIR_STS_GENERAL_FAILURE;
+    if (reply.word(0) != ST_OK) throw RIR_STS_GENERAL_FAILURE;
     return reply;
 }
 

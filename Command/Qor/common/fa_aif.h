@@ -13,7 +13,7 @@
 
 struct FSAAPI_CONTEXT;
 
-// First payload word of FIB 700. The first four come from the controller.
+// First payload word of FIB_AIF_REQUEST. The first four come from the controller.
 enum AifCommand : std::uint32_t {
     AifCmdEventNotify = 1,
     AifCmdJobProgress = 2,
@@ -66,7 +66,7 @@ struct AifState {
 
 // Sends a request of up to 480 payload bytes; throws the transport's status.
 void AIF_SendFIB(FSAAPI_CONTEXT& c, std::span<const std::uint8_t> payload, _FIB& reply);
-// Sends a request that has no more than a subject and a further word; 6 when the controller does not accept it.
+// Sends a request that has no more than a subject and a further word; RIR_STS_GENERAL_FAILURE when the controller does not accept it.
 _FIB AIF_Request(FSAAPI_CONTEXT& c, AifCommand request, std::uint32_t subject = 0, std::uint32_t argument = 0);
 // How many records of `recordSize` bytes an answer or event holds behind its two first words; never more than a FIB has room for.
 unsigned AIF_RecordCount(const _FIB& fib, std::size_t recordSize);

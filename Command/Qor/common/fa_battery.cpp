@@ -11,9 +11,6 @@
 
 namespace {
 
-constexpr std::uint32_t batteryManaged = 0x200, hasAlarm = 0x800; // adapter options
-constexpr std::uint32_t hasCopyback = 0x10;                       // supplement feature
-
 void needsWrite(const FSAAPI_CONTEXT& c) {
     if (!c.writable()) throw RIR_STS_NOT_READ_WRITE;
 }
@@ -24,19 +21,19 @@ enum NvramRequest : std::uint32_t { readStatus = 1, startRecondition = 10 };
 
 // Memory state and battery state as the firmware numbers them.
 std::array<std::uint32_t, 2> sendNvram(FSAAPI_CONTEXT& c, NvramRequest request) {
-    constexpr std::uint16_t fileSystemCommand = 300, requestSize = 56;
+    constexpr std::uint16_t requestSize = 56;
     constexpr std::uint32_t nvramCommand = 30;
-    _FIB fib(fileSystemCommand, requestSize);
+    _FIB fib(FIB_FILE_SYSTEM, requestSize);
     fib.word(0, nvramCommand);
     fib.word(1, request);
     RirInternalSendReceiveFib(c, fib);
     if (fib.word(0) != 0) {
         RirDebugPrintf("RirNvram: Bad response Status = %d\n", fib.word(0));
-        throw rirStatus(166);
+        throw RIR_STS_NVRAM_FAILED;
     }
     if (fib.word(1) != 0) {
         RirDebugPrintf("RirNvram: Bad NVRAM Command status = %d\n", fib.word(1));
-        throw rirStatus(167);
+        throw RIR_STS_RECONDITION_REFUSED;
     }
     return {fib.word(2), fib.word(3)};
 }
@@ -46,7 +43,7 @@ void readNvram(FSAAPI_CONTEXT& c, RIR_NVRAM_INFO& info) {
     const bool orphans = RirAreThereOphanRawBuffers(c, false);
     const auto [memory, battery] = sendNvram(c, readStatus);
     info.nvramState = orphans ? holdsData : std::min(memory, lastState);
-    info.batteryState = judge(battery, {{1, 2}, {3, 3}, {4, 1}}, 0);
+    info.batteryState = lookUp(battery, {{1, 2}, {3, 3}, {4, 1}}, 0);
     std::ranges::fill(info.words, 0);
 }
 
@@ -54,7 +51,8 @@ void NVRAM_NewBattery(FSAAPI_CONTEXT& c, std::uint32_t battery) {
     const RirApiEntryExit trace("NVRAM_NewBattery");
     constexpr std::uint32_t newBattery = 0xF0000;
     auto value = std::uint16_t(battery);
-    if (attempt([&] { SCSI_sendfib(c, 0, newBattery, bytesOf(value), nvramAndBattery); }) != RIR_STS_SUCCESS) throw rirStatus(535);
+    if (attempt([&] { SCSI_sendfib(c, 0, newBattery, bytesOf(value), nvramAndBattery); }) != RIR_STS_SUCCESS)
+        throw RIR_STS_BATTERY_UPDATE_FAILED;
 }
 
 // ---- Battery ----
@@ -62,7 +60,7 @@ void NVRAM_NewBattery(FSAAPI_CONTEXT& c, std::uint32_t battery) {
 #pragma pack(push, 4)
 struct BatteryStatus {
     std::uint8_t flags[3];
-    std::uint8_t byte3;
+    std::uint8_t reserved3;
     std::uint32_t lastRecondition;
     std::uint16_t temperature;
     std::uint16_t voltage;
@@ -80,11 +78,11 @@ struct ExtendedBattery {
     std::uint16_t fullCapacity;
     std::uint16_t designCapacity;
     std::uint16_t current;
-    std::uint16_t half14;
+    std::uint16_t reserved14;
     std::uint32_t nextRecondition;
     std::uint32_t lastRecondition;
     std::uint16_t temperature;
-    std::uint16_t half26;
+    std::uint16_t reserved26;
     std::uint32_t status;
     std::uint8_t bytes32[2];
     std::uint8_t bytes34[2];
@@ -92,6 +90,10 @@ struct ExtendedBattery {
     std::uint16_t voltage;
     std::uint16_t halves40[4];
     std::uint16_t halves48[4];
+
+    static constexpr std::uint32_t knowsReadiness = 0x20000, isReady = 0x80; // in `known`, in `status`
+    bool has(std::uint32_t bit) const { return (known & bit) != 0; }
+    bool withdrawn() const { return has(knowsReadiness) && !(status & isReady); } // its measurements do not count
 };
 #pragma pack(pop)
 static_assert(sizeof(BatteryStatus) == 24 && offsetof(BatteryStatus, temperature) == 8 && offsetof(BatteryStatus, known) == 22);
@@ -116,6 +118,8 @@ enum Valid : std::uint32_t {
     halves52 = 0x10000,
     dates = 0x80000000,
 };
+
+enum BatteryCommand : std::uint32_t { getBatteryStatus = 0x30000, getNextRecondition = 0xA0000, getExtendedBattery = 0x700000 };
 
 void sendBattery(FSAAPI_CONTEXT& c, std::uint32_t command, std::span<std::uint8_t> reply) {
     SCSI_sendfib(c, 0, command, reply, nvramAndBattery);
@@ -142,7 +146,7 @@ void basicBattery(FSAAPI_CONTEXT& c, const BatteryStatus& status, bool whole, RI
         info.status |= 0x10;
     }
     std::uint32_t next = 0;
-    const bool hasNext = known(0x8) && attempt([&] { sendBattery(c, 0xA0000, bytesOf(next)); }) == RIR_STS_SUCCESS;
+    const bool hasNext = known(0x8) && attempt([&] { sendBattery(c, getNextRecondition, bytesOf(next)); }) == RIR_STS_SUCCESS;
     fill(info, hasNext, recondition | dates, info.nextRecondition, next);
     fill(info, known(0x40) && whole, voltage, info.voltage, status.voltage);
     fill(info, known(0x10), recondition | dates, info.lastRecondition, status.lastRecondition);
@@ -155,49 +159,52 @@ void basicBattery(FSAAPI_CONTEXT& c, const BatteryStatus& status, bool whole, RI
     fill(info, known(0x1000), bytes36, info.bytes36[1], status.bytes20[1]);
 }
 
-void extendedBattery(FSAAPI_CONTEXT& c, bool whole, RIR_BATTERY_INFO& info) {
-    ExtendedBattery reply{};
-    sendBattery(c, 0x700000, bytesOf(reply));
-    const auto known = [&](std::uint32_t bit) { return (reply.known & bit) != 0; };
-    constexpr std::uint32_t wanted = 0x20000, isReady = 0x80;
-    const bool withdrawn = known(wanted) && !(reply.status & isReady);
-    if (!known(present)) return;
+// A validity bit that stands for a bit of the status as well.
+void statusBit(RIR_BATTERY_INFO& info, const ExtendedBattery& reply, std::uint32_t valid, std::uint32_t bit) {
+    if (!reply.has(valid)) return;
+    info.valid |= valid;
+    info.status |= reply.status & bit;
+}
 
-    // A validity bit that stands for a bit of the status as well.
-    const auto statusBit = [&](std::uint32_t valid, std::uint32_t bit) {
-        if (!known(valid)) return;
-        info.valid |= valid;
-        info.status |= reply.status & bit;
-    };
-    statusBit(present, 0xF000020F);
-    statusBit(0x1000, 0x20);
-    statusBit(recondition, 0x10);
-    fill(info, known(recondition), dates, info.nextRecondition, reply.nextRecondition);
-    fill(info, known(recondition), dates, info.lastRecondition, reply.lastRecondition);
-    fill(info, known(half26), half26, info.half26, reply.half4);
-    fill(info, known(temperature), temperature, info.temperature, reply.temperature);
-    fill(info, known(current), current, info.current, reply.current);
-    fill(info, known(designCapacity), designCapacity, info.designCapacity, reply.designCapacity);
-    fill(info, known(fullCapacity), fullCapacity, info.fullCapacity, reply.fullCapacity);
-    fill(info, known(remainingCapacity), remainingCapacity, info.remainingCapacity, reply.remainingCapacity);
-    fill(info, known(bytes36), bytes36, info.bytes36, reply.bytes32);
-    fill(info, known(bytes38), bytes38, info.bytes38, reply.bytes34);
-    statusBit(wanted, isReady);
-    if (withdrawn) {
+void fillFirstPart(const ExtendedBattery& reply, RIR_BATTERY_INFO& info) {
+    statusBit(info, reply, present, 0xF000020F);
+    statusBit(info, reply, 0x1000, 0x20);
+    statusBit(info, reply, recondition, 0x10);
+    fill(info, reply.has(recondition), dates, info.nextRecondition, reply.nextRecondition);
+    fill(info, reply.has(recondition), dates, info.lastRecondition, reply.lastRecondition);
+    fill(info, reply.has(half26), half26, info.half26, reply.half4);
+    fill(info, reply.has(temperature), temperature, info.temperature, reply.temperature);
+    fill(info, reply.has(current), current, info.current, reply.current);
+    fill(info, reply.has(designCapacity), designCapacity, info.designCapacity, reply.designCapacity);
+    fill(info, reply.has(fullCapacity), fullCapacity, info.fullCapacity, reply.fullCapacity);
+    fill(info, reply.has(remainingCapacity), remainingCapacity, info.remainingCapacity, reply.remainingCapacity);
+    fill(info, reply.has(bytes36), bytes36, info.bytes36, reply.bytes32);
+    fill(info, reply.has(bytes38), bytes38, info.bytes38, reply.bytes34);
+    statusBit(info, reply, ExtendedBattery::knowsReadiness, ExtendedBattery::isReady);
+    if (reply.withdrawn()) {
         info.valid &= ~(remainingCapacity | fullCapacity | designCapacity);
         info.status &= ~0x820;
     }
-    if (!whole) return;
+}
 
-    statusBit(0x2000, 0x40);
-    fill(info, known(0x4000), voltage, info.voltage, reply.voltage);
-    fill(info, known(0x8000), half40, info.half40, reply.half36);
-    fill(info, known(0x8000), halves44, info.halves44, reply.halves40);
-    fill(info, known(halves52), halves52, info.halves52, reply.halves48);
-    if (withdrawn) {
+void fillRest(const ExtendedBattery& reply, RIR_BATTERY_INFO& info) {
+    statusBit(info, reply, 0x2000, 0x40);
+    fill(info, reply.has(0x4000), voltage, info.voltage, reply.voltage);
+    fill(info, reply.has(0x8000), half40, info.half40, reply.half36);
+    fill(info, reply.has(0x8000), halves44, info.halves44, reply.halves40);
+    fill(info, reply.has(halves52), halves52, info.halves52, reply.halves48);
+    if (reply.withdrawn()) {
         info.valid &= ~(halves44 | half40 | voltage | halves52);
         info.status &= ~0x40;
     }
+}
+
+void extendedBattery(FSAAPI_CONTEXT& c, bool whole, RIR_BATTERY_INFO& info) {
+    ExtendedBattery reply{};
+    sendBattery(c, getExtendedBattery, bytesOf(reply));
+    if (!reply.has(present)) return;
+    fillFirstPart(reply, info);
+    if (whole) fillRest(reply, info);
 }
 
 // ---- Alarm ----
@@ -220,7 +227,7 @@ std::uint32_t soundingTime(const std::uint32_t* values) {
 
 // The controller's word of the copyback setting after this command.
 std::uint32_t copyback(FSAAPI_CONTEXT& c, std::uint32_t setting) {
-    if (!c.feature(hasCopyback)) throw RIR_STS_NOT_SUPPORTED;
+    if (!c.feature(FEAT_EXTENDED_COMMANDS)) throw RIR_STS_NOT_SUPPORTED;
     return CT_SendReceiveFIB(c, CT_COPYBACK_ENABLE, {setting}).w3;
 }
 
@@ -230,7 +237,7 @@ RIR_STATUS RirNvram(void* handle, std::uint32_t operation, RIR_NVRAM_INFO* info)
     return entry<Gate::Read>("RirNvram", handle, [&](FSAAPI_CONTEXT& c) {
         enum Operation : std::uint32_t { read = 0, releaseOrphans = 1, recondition = 2, batteryReplaced = 3 };
         constexpr std::uint32_t withoutReplacement = 18; // OEM
-        if (operation > batteryReplaced) throw rirStatus(92);
+        if (operation > batteryReplaced) throw RIR_STS_INVALID_OPERATION;
         if (operation != read) needsWrite(c);
         if ((operation == read || operation == batteryReplaced) && !info) throw RIR_STS_BAD_PARAMETER;
         switch (operation) {
@@ -240,11 +247,11 @@ RIR_STATUS RirNvram(void* handle, std::uint32_t operation, RIR_NVRAM_INFO* info)
                 RirAreThereOphanRawBuffers(c, true);
                 return;
             case recondition:
-                if (c.option(batteryManaged)) throw rirStatus(602);
+                if (c.option(OPT_MANAGED_BATTERY)) throw RIR_STS_RECONDITION_NOT_SUPPORTED;
                 sendNvram(c, startRecondition);
                 return;
             default:
-                if (c.option(batteryManaged) && c.info.rirOemId == withoutReplacement) throw rirStatus(601);
+                if (c.option(OPT_MANAGED_BATTERY) && c.info.rirOemId == withoutReplacement) throw RIR_STS_BATTERY_REPLACE_NOT_SUPPORTED;
                 NVRAM_NewBattery(c, info->newBattery);
         }
     });
@@ -258,8 +265,8 @@ RIR_STATUS RirBattery(void* handle, std::uint32_t operation, RIR_BATTERY_INFO* i
         const std::size_t size = whole ? sizeof *info : offsetof(RIR_BATTERY_INFO, half40);
         std::memset(static_cast<void*>(info), 0, size);
         BatteryStatus status{};
-        const RIR_STATUS answer = attempt([&] { sendBattery(c, 0x30000, bytesOf(status)); });
-        if (answer != RIR_STS_SUCCESS) return answer == RIR_STS_NOT_SUPPORTED ? rirStatus(620) : answer;
+        const RIR_STATUS answer = attempt([&] { sendBattery(c, getBatteryStatus, bytesOf(status)); });
+        if (answer != RIR_STS_SUCCESS) return answer == RIR_STS_NOT_SUPPORTED ? RIR_STS_BATTERY_NOT_SUPPORTED : answer;
         RIR_BATTERY_INFO result{};
         if (status.known & isExtended) {
             extendedBattery(c, whole, result);
@@ -275,7 +282,7 @@ RIR_STATUS RirAlarm(void* handle, std::uint32_t operation, std::uint32_t* values
     return entry<Gate::Read>("RirAlarm", handle, [&](FSAAPI_CONTEXT& c) {
         enum Operation : std::uint32_t { isEnabled = 0, enable = 1, sound = 2, getState = 3 };
         if (operation == enable || operation == sound) needsWrite(c);
-        if (!c.option(hasAlarm)) throw rirStatus(604);
+        if (!c.option(OPT_ALARM)) throw RIR_STS_ALARM_NOT_SUPPORTED;
         if (operation > getState || !values) throw RIR_STS_BAD_PARAMETER;
         if ((operation == enable || operation == sound) && values[0] > 1) throw RIR_STS_BAD_PARAMETER;
         switch (operation) {

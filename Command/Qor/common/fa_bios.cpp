@@ -58,15 +58,17 @@ RIR_STATUS RirInvokeSetBootDevice(void* handle, const void* device8) {
 
 RIR_STATUS RirInvokeCpldCommand(void* handle, std::uint32_t command, std::uint32_t subCommand) {
     return tracedEntry("RirInvokeCpldCommand", handle, [&](FSAAPI_CONTEXT& c) {
-        constexpr std::uint16_t cpldCommand = 913, payloadSize = 480;
-        constexpr std::uint32_t hasCpld = 0x10, forcedReload = 2;
-        if (!c.feature(hasCpld)) throw RIR_STS_NOT_SUPPORTED;
-        _FIB fib(cpldCommand, payloadSize);
+        constexpr std::uint16_t payloadSize = 480;
+        constexpr std::uint32_t forcedReload = 2;
+        if (!c.feature(FEAT_EXTENDED_COMMANDS)) throw RIR_STS_NOT_SUPPORTED;
+        _FIB fib(FIB_CPLD, payloadSize);
         fib.word(2, fromZero(command, 7));
         if (command == 3 || command == 4 || command == 6) fib.word(3, fromZero(subCommand, 6));
         RirInternalSendReceiveFib(c, fib);
         if (command == forcedReload) return; // the logic that would answer is being reloaded
-        if (fib.word(0) != 0) throw rirStatus(37);
-        must(judge(fib.word(2), {{218, 1}, {219, 7}, {144, 703}}, RIR_STS_GENERAL_FAILURE));
+        if (fib.word(0) != ST_OK) throw RIR_STS_BAD_PACKET;
+        must(judge(fib.word(2),
+                   {{CT_RES_OK, RIR_STS_SUCCESS}, {CT_RES_BAD_ARGUMENT, RIR_STS_BAD_PARAMETER}, {144, RIR_STS_VALUE_UNCHANGED}},
+                   RIR_STS_GENERAL_FAILURE));
     });
 }

@@ -16,12 +16,10 @@
 
 namespace {
 
-constexpr std::uint32_t volume = 1, mirror = 2, raid5 = 4, snapshot = 5, snapshotCopy = 6, alwaysSound = 7, raid5ee = 15, raid1e = 17,
-                        raid6 = 18; // firmware container types
 constexpr std::uint32_t jobClear = 101;
 
-bool isMirror(std::uint32_t type) { return type == mirror || type == raid1e; }
-bool isRedundant(std::uint32_t type) { return isMirror(type) || type == raid5 || type == raid5ee || type == raid6; }
+bool isMirror(std::uint32_t type) { return type == FW_TYPE_MIRROR || type == FW_TYPE_RAID1E; }
+bool isRedundant(std::uint32_t type) { return isMirror(type) || type == FW_TYPE_RAID5 || type == FW_TYPE_RAID5EE || type == FW_TYPE_RAID6; }
 
 // What is known of the drive under test. Each thing is asked for when the first condition needs it.
 class DriveFacts {
@@ -38,7 +36,7 @@ public:
     }
 
     bool isBrokenHalf() const {
-        return keptType == mirror && (examined.mirrorState == 3 || examined.mirrorState == 4) && examined.primaryMirror == number;
+        return keptType == FW_TYPE_MIRROR && (examined.mirrorState == 3 || examined.mirrorState == 4) && examined.primaryMirror == number;
     }
 
     FSAAPI_CONTEXT& c;
@@ -59,42 +57,45 @@ private:
 
 struct Condition {
     std::uint64_t bit;
-    std::uint32_t status;
+    RIR_STATUS status;
     bool (*holds)(DriveFacts&);
 };
 
 // clang-format off
 constexpr Condition ofNumber[] = {
-    {refuse::taskRunning,         145, [](DriveFacts& f) { return !f.jobs().empty(); }},
-    {refuse::clearing,            205, [](DriveFacts& f) { return std::ranges::count(f.jobs(), jobClear, &AifJobDesc::type) != 0; }},
-    {refuse::inUse,                93, [](DriveFacts& f) { return holdsData(f.usage()); }},
-    {refuse::netWare,             420, [](DriveFacts& f) { return f.usage() == 11; }},
+    {refuse::taskRunning, RIR_STS_TASK_RUNNING, [](DriveFacts& f) { return !f.jobs().empty(); }},
+    {refuse::clearing, RIR_STS_CLEAR_RUNNING, [](DriveFacts& f) { return std::ranges::count(f.jobs(), jobClear, &AifJobDesc::type) != 0; }},
+    {refuse::inUse, RIR_STS_HOLDS_DATA, [](DriveFacts& f) { return holdsData(f.usage()); }},
+    {refuse::netWare, RIR_STS_USED_BY_NETWARE, [](DriveFacts& f) { return f.usage() == RIR_CU_NETWARE; }},
 };
 constexpr Condition ofRecord[] = {
-    {refuse::existing,            153, [](DriveFacts&) { return true; }},
-    {refuse::mostMembers,         175, [](DriveFacts& f) { return f.record.entries == f.c.info.maxMembers; }},
-    {refuse::readOnly,            143, [](DriveFacts& f) { return (f.record.flags & cttype::readOnly) != 0 || f.type == snapshotCopy; }},
-    {refuse::readWrite,           144, [](DriveFacts& f) { return (f.record.flags & cttype::readOnly) == 0; }},
-    {refuse::reconfigurationHalf, 406, [](DriveFacts& f) { return (f.record.flags & cttype::hidden) != 0; }},
-    {refuse::notVolume,           151, [](DriveFacts& f) { return f.type != volume; }},
-    {refuse::notSnapshot,         185, [](DriveFacts& f) { return f.type != snapshot && f.type != snapshotCopy; }},
-    {refuse::snapshot,            186, [](DriveFacts& f) { return f.type == snapshot || f.type == snapshotCopy; }},
-    {refuse::parity,              223, [](DriveFacts& f) { return f.type == raid5 || f.type == raid5ee; }},
-    {refuse::passThrough,         356, [](DriveFacts& f) { return f.type == typePassThrough; }},
-    {refuse::locked,               42, [](DriveFacts& f) { return (f.record.flags & cttype::locked) != 0; }},
-    {refuse::open,                547, [](DriveFacts& f) { return f.usage() == RIR_CU_UX_OPEN; }},
+    {refuse::existing, RIR_STS_IS_CONFIGURED, [](DriveFacts&) { return true; }},
+    {refuse::mostMembers, RIR_STS_CONTAINER_FULL, [](DriveFacts& f) { return f.record.entries == f.c.info.maxMembers; }},
+    {refuse::readOnly, RIR_STS_IS_READ_ONLY,
+     [](DriveFacts& f) { return (f.record.flags & cttype::readOnly) != 0 || f.type == FW_TYPE_SNAPSHOT_RO; }},
+    {refuse::readWrite, RIR_STS_IS_READ_WRITE, [](DriveFacts& f) { return (f.record.flags & cttype::readOnly) == 0; }},
+    {refuse::reconfigurationHalf, RIR_STS_IS_HIDDEN, [](DriveFacts& f) { return (f.record.flags & cttype::hidden) != 0; }},
+    {refuse::notVolume, RIR_STS_NOT_VOLUME, [](DriveFacts& f) { return f.type != FW_TYPE_VOLUME; }},
+    {refuse::notSnapshot, RIR_STS_NOT_SNAPSHOT,
+     [](DriveFacts& f) { return f.type != FW_TYPE_SNAPSHOT_RW && f.type != FW_TYPE_SNAPSHOT_RO; }},
+    {refuse::snapshot, RIR_STS_IS_SNAPSHOT, [](DriveFacts& f) { return f.type == FW_TYPE_SNAPSHOT_RW || f.type == FW_TYPE_SNAPSHOT_RO; }},
+    {refuse::parity, RIR_STS_IS_RAID5, [](DriveFacts& f) { return f.type == FW_TYPE_RAID5 || f.type == FW_TYPE_RAID5EE; }},
+    {refuse::passThrough, RIR_STS_IS_PASS_THROUGH, [](DriveFacts& f) { return f.type == FW_TYPE_PASS_THROUGH; }},
+    {refuse::locked, RIR_STS_CONTAINER_LOCKED, [](DriveFacts& f) { return (f.record.flags & cttype::locked) != 0; }},
+    {refuse::open, RIR_STS_CONTAINER_OPEN, [](DriveFacts& f) { return f.usage() == RIR_CU_UX_OPEN; }},
 };
 constexpr Condition ofPartitions[] = {
-    {refuse::multilevel,          107, [](DriveFacts& f) { return f.multilevel; }},
-    {refuse::singleLevel,         141, [](DriveFacts& f) { return !f.multilevel; }},
-    {refuse::noDeadPartition,     405, [](DriveFacts& f) { return !f.dead; }},
-    {refuse::partOfMultilevel,    142, [](DriveFacts& f) { return !f.multilevel && f.examined.secondaryMembers != 0; }},
+    {refuse::multilevel, RIR_STS_IS_MULTILEVEL, [](DriveFacts& f) { return f.multilevel; }},
+    {refuse::singleLevel, RIR_STS_NOT_MULTILEVEL, [](DriveFacts& f) { return !f.multilevel; }},
+    {refuse::noDeadPartition, RIR_STS_NO_DEAD_PARTITION, [](DriveFacts& f) { return !f.dead; }},
+    {refuse::partOfMultilevel, RIR_STS_PART_OF_MULTILEVEL, [](DriveFacts& f) { return !f.multilevel && f.examined.secondaryMembers != 0; }},
 };
 constexpr Condition ofMember[] = {
-    {refuse::brokenMirrorHalf,    172, [](DriveFacts& f) { return f.isBrokenHalf(); }},
-    {refuse::notMirror,           103, [](DriveFacts& f) { return !isMirror(f.keptType); }},
-    {refuse::notRedundant,        180, [](DriveFacts& f) { return !isRedundant(f.keptType); }},
-    {refuse::snapshotSource,      212, [](DriveFacts& f) { return f.examined.snapshotLink1 != 0 || f.examined.snapshotLink2 != 0; }},
+    {refuse::brokenMirrorHalf, RIR_STS_IS_BROKEN_MIRROR_HALF, [](DriveFacts& f) { return f.isBrokenHalf(); }},
+    {refuse::notMirror, RIR_STS_NOT_MIRROR, [](DriveFacts& f) { return !isMirror(f.keptType); }},
+    {refuse::notRedundant, RIR_STS_NOT_REDUNDANT, [](DriveFacts& f) { return !isRedundant(f.keptType); }},
+    {refuse::snapshotSource, RIR_STS_IS_SNAPSHOT_SOURCE,
+     [](DriveFacts& f) { return f.examined.snapshotLink1 != 0 || f.examined.snapshotLink2 != 0; }},
 };
 // clang-format on
 
@@ -106,7 +107,7 @@ struct Refusal {
 
 void check(std::span<const Condition> conditions, std::uint64_t mask, DriveFacts& facts) {
     for (const Condition& condition : conditions) {
-        if ((mask & condition.bit) != 0 && condition.holds(facts)) throw Refusal{rirStatus(condition.status)};
+        if ((mask & condition.bit) != 0 && condition.holds(facts)) throw Refusal{condition.status};
     }
 }
 
@@ -131,7 +132,7 @@ cttype walkPartitions(DriveFacts& facts, std::uint64_t mask) {
         cttype record;
         std::uint32_t type;
         if (!CT_GetContainer(facts.c, member, record, type)) continue;
-        if ((mask & refuse::taskRunning) != 0 && !jobsOf(facts.c, AifReqJobsForCtr, member).empty()) throw Refusal{rirStatus(145)};
+        if ((mask & refuse::taskRunning) != 0 && !jobsOf(facts.c, AifReqJobsForCtr, member).empty()) throw Refusal{RIR_STS_TASK_RUNNING};
         if (facts.keptType == 0 || isRedundant(facts.keptType)) {
             kept = record;
             facts.keptType = type;
@@ -142,38 +143,39 @@ cttype walkPartitions(DriveFacts& facts, std::uint64_t mask) {
 
 // A snapshot is in the condition of the two drives that it is tied to.
 void testSnapshot(const DriveFacts& facts, std::uint64_t mask) {
-    if ((mask & refuse::multilevel) != 0) throw Refusal{rirStatus(107)};
+    if ((mask & refuse::multilevel) != 0) throw Refusal{RIR_STS_IS_MULTILEVEL};
     const bool standsAlone = (facts.record.word(139) >> 8 & 0xFF) != 0; // byte 557
     if (standsAlone) return;
-    const bool swapped = facts.number != facts.record.word(137);
+    const bool swapped = facts.number != facts.record.word(cttype::readWriteView);
     const auto test = [&](unsigned word, std::uint64_t conditions) {
         if (facts.record.word(word) == facts.number) return;
         bool examined;
         const RIR_STATUS status = PCK_ContainerIsRet(facts.c, facts.record.word(word), mask & conditions, &examined);
         if (status != RIR_STS_SUCCESS && status != RIR_STS_CONTAINER_NOT_FOUND) throw Refusal{status, examined};
     };
-    test(swapped ? 136 : 135, refuse::clearing | refuse::notRedundant | refuse::notMirror | refuse::brokenMirrorHalf | refuse::taskRunning);
-    test(swapped ? 135 : 136, refuse::clearing | refuse::taskRunning);
+    test(swapped ? cttype::partner : cttype::original,
+         refuse::clearing | refuse::notRedundant | refuse::notMirror | refuse::brokenMirrorHalf | refuse::taskRunning);
+    test(swapped ? cttype::original : cttype::partner, refuse::clearing | refuse::taskRunning);
 }
 
 void testContainer(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint64_t mask) {
-    if (number > c.info.highestContainerNumber) throw Refusal{rirStatus(41)};
-    if ((mask & refuse::hiddenFromHost) != 0 && number >= hostLimit(c)) throw Refusal{rirStatus(173), false};
+    if (number > c.info.highestContainerNumber) throw Refusal{RIR_STS_INVALID_CONTAINER};
+    if ((mask & refuse::hiddenFromHost) != 0 && number >= hostLimit(c)) throw Refusal{RIR_STS_NUMBER_TOO_HIGH, false};
     if ((mask & refuse::nothingMore) != 0) return;
 
     DriveFacts facts(c, number);
     check(ofNumber, mask, facts);
     if (!CT_GetContainer(c, number, facts.record, facts.type)) throw Refusal{RIR_STS_CONTAINER_NOT_FOUND, false};
     check(ofRecord, mask, facts);
-    if (facts.type == snapshot || facts.type == snapshotCopy) return testSnapshot(facts, mask);
-    if (facts.type == alwaysSound) return;
+    if (facts.type == FW_TYPE_SNAPSHOT_RW || facts.type == FW_TYPE_SNAPSHOT_RO) return testSnapshot(facts, mask);
+    if (facts.type == FW_TYPE_MORPH) return;
 
     const cttype member = walkPartitions(facts, mask);
     check(ofPartitions, mask, facts);
     if (facts.multilevel) {
         const auto partitions = partitionsOf(member);
         const auto first = std::ranges::find_if(partitions, [](std::uint32_t entry) { return entry != 0; });
-        if (first == partitions.end()) throw Refusal{rirStatus(128), false};
+        if (first == partitions.end()) throw Refusal{RIR_STS_NO_PARTITIONS, false};
         facts.examined = CT_GetPartitionInMemory(c, *first);
     } else {
         facts.keptType = facts.type;
@@ -192,10 +194,10 @@ void checkFreePiece(const RIR_PARTITION_CACHE& cache, std::uint32_t deviceHandle
     for (const auto& element : cache.onDrive(deviceHandle)) {
         const std::uint64_t start = element.partition.start * blockSize, end = start + element.partition.count * blockSize;
         if (start > space.start || end <= space.start) continue;
-        if (element.kind != kindSPC) throw rirStatus(148);
+        if (element.kind != kindSPC) throw RIR_STS_SPACE_IN_USE;
         if (space.size <= end - space.start) return;
     }
-    throw rirStatus(149);
+    throw RIR_STS_SPACE_NOT_FOUND;
 }
 
 // The largest piece of a drive that the logical drive, or one below it, has.
@@ -216,9 +218,8 @@ std::uint64_t PCK_GetContainersMaxPartitionSize(FSAAPI_CONTEXT& c, const tag_RIR
 } // namespace
 
 std::uint32_t hostLimit(const FSAAPI_CONTEXT& c) {
-    constexpr std::uint32_t largeNumbers = 0x10000000;
-    const bool extended = c.supported(largeNumbers) && (c.info.controllerMode == 4 || c.info.controllerMode == 1);
-    return extended ? c.info.containerCountWord5 : c.info.containerCountWord3;
+    const bool extended = c.supported(SUPP_LARGE_NUMBERS) && (c.info.controllerMode == 4 || c.info.controllerMode == 1);
+    return extended ? c.info.extendedHostVisibleDrives : c.info.hostVisibleDrives;
 }
 
 std::vector<AifJobDesc> jobsOf(FSAAPI_CONTEXT& c, AifCommand request, std::uint32_t object) {
@@ -253,7 +254,7 @@ void PCK_ThrowIfContainerIs(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint64
 bool PCK_ScsiDeviceIs(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle) { return !jobsOf(c, AifReqJobsForScsi, deviceHandle).empty(); }
 
 void PCK_ThrowIfScsiDeviceIs(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle) {
-    if (PCK_ScsiDeviceIs(c, deviceHandle)) throw rirStatus(270);
+    if (PCK_ScsiDeviceIs(c, deviceHandle)) throw RIR_STS_DEVICE_TASK_RUNNING;
 }
 
 void PCK_CheckAndRemoveActiveCtrs(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, bool allowRemove, bool force) {
@@ -283,20 +284,20 @@ void PCK_ValidateUserChunkSize(const FSAAPI_CONTEXT& c, std::uint32_t& stripeSiz
     for (std::uint64_t size = c.info.smallestStripe; size != 0 && size <= c.info.largestStripe; size *= 2) {
         if (size == stripeSize) return;
     }
-    if (stripeSize != 8192 || !PCK_IsBrantServerLegacy(c)) throw rirStatus(26);
+    if (stripeSize != 8192 || !PCK_IsBrantServerLegacy(c)) throw RIR_STS_INVALID_STRIPE_SIZE;
 }
 
 void PCK_ValidateChunkSize(const FSAAPI_CONTEXT& c, std::uint32_t stripeSize, std::uint64_t size) {
     const bool known = stripeSize != 0 && stripeSize >= c.info.smallestStripe && stripeSize <= c.info.largestStripe &&
                        c.info.stripeStep != 0 && stripeSize % c.info.stripeStep == 0;
-    if (!known || size % stripeSize != 0) throw rirStatus(26);
+    if (!known || size % stripeSize != 0) throw RIR_STS_INVALID_STRIPE_SIZE;
 }
 
 void PCK_ValidateChannelMode(const FSAAPI_CONTEXT& c, std::uint32_t mode, std::span<const RIR_STORAGE_DEVICE> devices) {
     for (const RIR_STORAGE_DEVICE& device : devices) {
         const std::uint32_t bus = device.bus & 0xFF;
-        if (bus >= c.info.busCount) throw rirStatus(36);
-        if (bus >= c.channelMode.size() || c.channelMode[bus] != mode) throw rirStatus(28);
+        if (bus >= c.info.busCount) throw RIR_STS_CHANNEL_NOT_FOUND;
+        if (bus >= c.channelMode.size() || c.channelMode[bus] != mode) throw RIR_STS_INVALID_DEVICE;
     }
 }
 
@@ -310,22 +311,23 @@ void PCK_ValidateFreeSpace(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE
         const auto here = std::ranges::count_if(spaces.subspan(i), [&](const RIR_STORAGE_DEVICE_SPACE& other) {
             return other.device.bus == device.bus && other.device.target == device.target && other.device.lun == device.lun;
         });
-        if (std::uint64_t(here) + CT_GetNumberOfPartitionsAlreadyOnDevice(c, device) > mostPartitionsOnDrive) throw rirStatus(581);
+        if (std::uint64_t(here) + CT_GetNumberOfPartitionsAlreadyOnDevice(c, device) > mostPartitionsOnDrive)
+            throw RIR_STS_DISK_PARTITION_LIMIT;
     }
 
     std::uint64_t total = 0;
     for (std::size_t i = 0; i < spaces.size(); ++i) {
         const RIR_STORAGE_DEVICE_SPACE& space = spaces[i];
         const std::uint32_t handle = SCSI_GetInternalID(c, space.device);
-        if (((space.start | space.size) & 0xFFFF) != 0) throw rirStatus(147);
-        PCK_ValidateChannelMode(c, 1, {&space.device, 1});
+        if (((space.start | space.size) & 0xFFFF) != 0) throw RIR_STS_SPACE_NOT_ALIGNED;
+        PCK_ValidateChannelMode(c, ordinaryChannel, {&space.device, 1});
         total += space.size;
         checkFreePiece(*cache, handle, space, blockSize);
         for (const RIR_STORAGE_DEVICE_SPACE& later : spaces.subspan(i + 1)) {
-            if (SCSI_GetInternalID(c, later.device) == handle && overlap(space, later)) throw rirStatus(150);
+            if (SCSI_GetInternalID(c, later.device) == handle && overlap(space, later)) throw RIR_STS_SPACE_OVERLAPS;
         }
     }
-    if (!noMinimumSize && total < c.info.minLogicalDriveSize) throw rirStatus(146);
+    if (!noMinimumSize && total < c.info.minLogicalDriveSize) throw RIR_STS_CONTAINER_TOO_SMALL;
 }
 
 void PCK_ValidateContainerDedicatedHotSpares(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& container,
@@ -341,7 +343,7 @@ void PCK_ValidateContainerDedicatedHotSpares(FSAAPI_CONTEXT& c, const tag_RIR_CO
             if (!LOCAL_ATTACHED(element) || element.kind != kindSPC || element.partition.start == 0) continue;
             largest = std::max(largest, element.partition.count * 512);
         }
-        if (largest < needed) throw rirStatus(607);
+        if (largest < needed) throw RIR_STS_FAILOVER_DISK_TOO_SMALL;
     }
 }
 

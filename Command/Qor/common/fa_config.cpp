@@ -13,9 +13,13 @@ namespace {
 constexpr std::uint32_t none = 0xFFFFFFFF;
 constexpr std::size_t mostDevices = 1024;
 
-constexpr CtRow ctPhyDevList{247, {218}, 37, {{219, 12}, {226, 6}}, resultInWord4};
-constexpr CtRow ctPhyDevInfo{248, {218, 282}, 37, {{219, 12}, {226, 6}}, resultInWord4};
-constexpr CtRow ctSegments{249, {218}, 37, {{219, 12}, {226, 6}}, resultInWord4};
+constexpr CtRow ctPhyDevList = qorIoRow(CT_GET_PHYDEV_LIST);
+constexpr CtRow ctPhyDevInfo{CT_GET_PHYDEV_INFO,
+                             {CT_RES_OK, 282},
+                             RIR_STS_BAD_PACKET,
+                             {{CT_RES_BAD_ARGUMENT, RIR_STS_DEVICE_NOT_FOUND}, {CT_RES_REFUSED, RIR_STS_GENERAL_FAILURE}},
+                             resultInWord4};
+constexpr CtRow ctSegments = qorIoRow(CT_GET_LOGDEV_SEGMENT64_LIST);
 
 struct ConfigState {
     Snapshot<RirQorIoAdapterConfig> config;
@@ -98,7 +102,7 @@ void readLogDevs(FSAAPI_CONTEXT& c, RirQorIoAdapterConfig& config, Steps& steps)
 // Puts a changed copy of the snapshot in its place; `change` gets the copy.
 template <class Change>
 RIR_STATUS replace(FSAAPI_CONTEXT& c, Change&& change) {
-    if (!c.supported(0x8)) return RIR_STS_NOT_SUPPORTED;
+    if (!c.supported(SUPP_NEWER_COMMANDS)) return RIR_STS_NOT_SUPPORTED;
     return attempt([&] {
         const auto present = qorIoConfig(c);
         auto config = present ? std::make_shared<RirQorIoAdapterConfig>(*present) : std::make_shared<RirQorIoAdapterConfig>();
@@ -118,7 +122,7 @@ std::shared_ptr<const RirQorIoAdapterConfig> qorIoConfig(const FSAAPI_CONTEXT& c
 
 RIR_STATUS GetQorIoConfig(FSAAPI_CONTEXT& c) {
     const RirApiEntryExit trace("GetQorIoConfig");
-    if (!c.supported(0x8)) return RIR_STS_NOT_SUPPORTED;
+    if (!c.supported(SUPP_NEWER_COMMANDS)) return RIR_STS_NOT_SUPPORTED;
     auto config = std::make_shared<RirQorIoAdapterConfig>();
     Steps steps;
     readPhyDevs(c, *config, steps);
@@ -150,7 +154,7 @@ std::vector<QORIO_SEGMENT64_INFO_S> readSegments(FSAAPI_CONTEXT& c, const QORIO_
     const std::size_t most = std::min<std::size_t>(record.numChildren, mostMembers);
     constexpr std::size_t head = 8, size = sizeof(QORIO_SEGMENT64_INFO_S);
     std::vector<std::uint8_t> reply(head + most * size);
-    run(c, ctSegments, {record.hLogDev, 0, 218}, {}, reply);
+    run(c, ctSegments, {record.hLogDev, 0, CT_RES_OK}, {}, reply);
     const std::size_t count = std::min<std::size_t>(take<std::uint32_t>(reply, 4), most);
     std::vector<QORIO_SEGMENT64_INFO_S> segments;
     for (std::size_t i = 0; i < count; ++i) segments.push_back(take<QORIO_SEGMENT64_INFO_S>(reply, head + i * size));

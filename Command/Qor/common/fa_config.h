@@ -65,7 +65,7 @@ RIR_STATUS GetSingleLogDevConfig(FSAAPI_CONTEXT& c, std::uint32_t handle, std::u
 // The segments of a logical drive, as the firmware lists them now.
 std::vector<QORIO_SEGMENT64_INFO_S> readSegments(FSAAPI_CONTEXT& c, const QORIO_LOGDEV_INFO_S& record);
 
-// Lists of logical drives. 31 without them.
+// Lists of logical drives. RIR_STS_NOT_SUPPORTED without them.
 enum QORIO_COMMANDS_T : std::uint32_t { QORIO_CMD_GET_LOGDEV_LIST = 0, QORIO_CMD_GET_OFFLINE_LOGDEV_LIST = 1 };
 std::shared_ptr<const CtLists> ctLists(const FSAAPI_CONTEXT& c);             // never null
 std::uint32_t CT_GetContainerList(FSAAPI_CONTEXT& c, QORIO_COMMANDS_T kind); // the number of entries read
@@ -82,7 +82,7 @@ struct ContainerCount {
     std::uint8_t data[46] = {};
 };
 inline constexpr std::uint32_t mostContainers = 256;
-ContainerCount CT_GetContainerCount(FSAAPI_CONTEXT& c); // 88 for none or more than that
+ContainerCount CT_GetContainerCount(FSAAPI_CONTEXT& c); // RIR_STS_FIRMWARE_TOO_NEW for none or more than that
 std::uint32_t CT_GetOemId(FSAAPI_CONTEXT& c);
 void CT_SetDumpContainerFlag(FSAAPI_CONTEXT& c, std::uint32_t number);
 

@@ -45,7 +45,6 @@ enum Function : std::uint32_t {
 };
 
 constexpr std::uint32_t none = 0xFFFFFFFF;
-constexpr std::uint32_t usageFailed = 3, usagePhantom = 4;
 
 void tellClients(FSAAPI_CONTEXT& c, RIR_EVENT_TYPE event, std::uint32_t number) {
     RIR_EVENT_DETAILS details;
@@ -63,20 +62,19 @@ void checkIdentity(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id) {
 }
 
 void zero(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id) {
-    constexpr std::uint32_t exposesItself = 0x2000000;
     const std::uint32_t number = id.number;
     checkIdentity(c, id);
     PCK_ThrowIfContainerIs(c, number,
                            refuse::locked | refuse::passThrough | refuse::snapshotSource | refuse::snapshot | refuse::taskRunning |
                                refuse::readOnly | refuse::partOfMultilevel);
-    if (c.option(exposesItself)) return CT_Zero(c, number);
+    if (c.option(OPT_EXPOSES_ITSELF)) return CT_Zero(c, number);
     withoutHost(c, number, true, [&] { CT_Zero(c, number); });
 }
 
 void move(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint32_t destination) {
     PCK_ThrowIfContainerIs(c, number,
                            refuse::locked | refuse::passThrough | refuse::snapshot | refuse::taskRunning | refuse::partOfMultilevel);
-    if (CT_PhantomOrRealExists(c, destination, true)) throw rirStatus(23);
+    if (CT_PhantomOrRealExists(c, destination, true)) throw RIR_STS_NUMBER_IN_USE;
     withoutHost(c, number, false, [&] { CT_MoveContainer(c, number, destination); });
     RirExposeCtrToOs(c, destination);
 }
@@ -95,20 +93,40 @@ void scrub(FSAAPI_CONTEXT& c, std::uint32_t number) {
     bool examined;
     const RIR_STATUS status = PCK_ContainerIsRet(c, number, refuse::noDeadPartition, &examined);
     if (!examined) throw status;
-    if (status == RIR_STS_SUCCESS) throw rirStatus(PCK_ContainerIs(c, number, refuse::notSnapshot) ? 526 : 145);
+    if (status == RIR_STS_SUCCESS)
+        throw PCK_ContainerIs(c, number, refuse::notSnapshot) ? RIR_STS_SCRUB_DEAD_PARTITION : RIR_STS_TASK_RUNNING;
     checkRedundancy(c, number);
     PCK_ContainerIs(c, number, refuse::singleLevel) ? CT_ScrubContainer(c, number) : CT_Scrub2Container(c, number);
 }
 
-std::uint64_t usedSnapshotSlots(FSAAPI_CONTEXT& c, std::uint32_t number) {
+void readSnapshotSlots(FSAAPI_CONTEXT& c, SnapshotSlots& answer) {
     struct Slot {
         std::uint32_t words[4];
     };
+    answer.used = 0;
     std::array<Slot, 24> slots{};
-    CT_GetSSMapInfo(c, number, bytesOf(slots));
-    std::uint64_t used = 0;
-    for (std::size_t i = 0; i < slots.size(); ++i) used |= std::uint64_t{slots[i].words[0] != 0} << i;
-    return used;
+    CT_GetSSMapInfo(c, answer.container.number, bytesOf(slots));
+    for (std::size_t i = 0; i < slots.size(); ++i) answer.used |= std::uint64_t{slots[i].words[0] != 0} << i;
+}
+
+void setDelay(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint32_t delay) {
+    if (!CT_CheckConflicts(c, number)) throw RIR_STS_CONTAINER_NOT_FOUND;
+    if (delay > 100) throw RIR_STS_DELAY_TOO_LONG;
+    CT_SetMirrorDelay(c, number, delay);
+    tellClients(c, RIR_EM_PRIORITY_CHANGE, number);
+}
+
+void promote(FSAAPI_CONTEXT& c, std::uint32_t number) {
+    using namespace refuse;
+    PCK_ThrowIfContainerIs(c, number, locked | passThrough | snapshot | partOfMultilevel | multilevel);
+    if (CT_GetNextFreeContainer(c, true, false) < c.info.hostVisibleDrives) throw RIR_STS_NO_HIDDEN_NUMBER;
+    CT_Promote(c, number);
+}
+
+void reviveMembers(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id) {
+    if (PCK_ContainerIs(c, id.number, refuse::noDeadPartition)) throw RIR_STS_NO_DEAD_PARTITION;
+    CT_EnableRaid5(c, id.number, id.uid);
+    CT_InvalidateCache(c);
 }
 
 // ---- Deleting ----
@@ -124,7 +142,7 @@ void removePhantom(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id) {
     constexpr std::size_t mostSegments = 20; // of one command
     CT_InvalidateCache(c);
     const auto cache = CT_UpdateCache(c);
-    bool inTable = !c.supported(0x8);
+    bool inTable = !c.supported(SUPP_NEWER_COMMANDS);
     std::vector<std::uint32_t> entries;
     std::vector<QORIO_SEGMENT64_S> segments;
     for (const RIR_PARTITION_CACHE_ELEMENT& element : cache->elements) {
@@ -148,23 +166,55 @@ void removePhantom(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id) {
 
 void destroy(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id, std::uint32_t type, bool force) {
     const bool knowsUids = c.info.firmwareRevision.external >> 24 >= 3;
-    if (!knowsUids && !CT_CheckConflicts(c, id.number)) throw rirStatus(421);
-    const bool byUid = knowsUids && type != 21;
+    if (!knowsUids && !CT_CheckConflicts(c, id.number)) throw RIR_STS_INVALID_CONTAINER_LIST;
+    const bool byUid = knowsUids && type != RIR_TYPE_PASS_THROUGH;
     CT_DestroyContainer(c, byUid ? id.uid : id.number, force, byUid);
 }
 
 bool isOffline(const FSAAPI_CONTEXT& c, std::uint32_t number) {
-    return c.feature(0x200) && std::ranges::any_of(ctLists(c)->offlineRecords,
-                                                   [&](const QORIO_LOGDEV_INFO_S& record) { return record.containerNum == number; });
+    return c.feature(FEAT_LOGDEV_LISTS) && std::ranges::any_of(ctLists(c)->offlineRecords, [&](const QORIO_LOGDEV_INFO_S& record) {
+               return record.containerNum == number;
+           });
+}
+
+struct Removal {
+    bool force;
+    bool redirected; // the target is the morph that the caller's drive is a part of
+    bool mounted;
+};
+
+// Takes the target from host and controller; `info` is that of the drive which the caller named.
+void removeDrive(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& target, const Info& info, Removal how) {
+    std::unique_ptr<FAOS_CTR_REMOVE_BASE> removal;
+    bool phantom = false;
+    if (PCK_ContainerIs(c, target.number, refuse::existing)) {
+        if (!PCK_ContainerIs(c, target.number, refuse::clearing)) removal = RirPrepareCtrForRemoval(c, target.number, how.force);
+    } else if (how.redirected || CT_PhantomOrRealExists(c, target.number, true, target.uid)) {
+        phantom = true;
+        attempt([&] { removal = RirPrepareCtrForRemoval(c, target.number, how.force); });
+    } else if (!isOffline(c, target.number)) {
+        throw RIR_STS_CONTAINER_NOT_FOUND;
+    }
+    if (info.usage != RIR_CU_NOT_AVAILABLE && info.usage != RIR_CU_NONE && info.usage != RIR_CU_UNKNOWN) {
+        attempt([&] { CT_ClearFileSystem(c, target.number, false); });
+    }
+
+    const RIR_STATUS status = attempt([&] {
+        if (!phantom) return destroy(c, target, info.type, how.force);
+        removePhantom(c, target);
+        tellClients(c, RIR_EM_CONTAINER_DELETE, target.number);
+    });
+    if (!how.mounted) attempt([&] { RirCtrRemovalComplete(c, status != RIR_STS_SUCCESS, std::move(removal)); });
+    must(status);
 }
 
 void deleteDrive(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id, std::uint32_t function) {
     const Info info = infoOf(c, id);
     checkIdentity(c, id);
     const bool mounted = faos_ContainerIsMounted(info.deviceFile) != 0;
-    const bool unconfigured = info.flagBit2 != 0;
+    const bool unconfigured = info.notConfigured != 0;
     bool force = function == doDeleteByForce;
-    if ((info.usage == usageFailed || info.usage == RIR_CU_NONE) && unconfigured) {
+    if ((info.usage == RIR_CU_NOT_AVAILABLE || info.usage == RIR_CU_NONE) && unconfigured) {
         force = true;
     } else {
         PCK_ThrowIfContainerIs(c, id.number, refuse::partOfMultilevel);
@@ -172,35 +222,16 @@ void deleteDrive(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id, std::uint32_t f
     const bool morphing = info.morphPartner.number != none;
     if (!force) {
         PCK_ThrowIfContainerIs(c, id.number, refuse::locked | refuse::snapshotSource | refuse::taskRunning);
-        if (morphing && info.morphPartner.number != id.number) throw rirStatus(402);
+        if (morphing && info.morphPartner.number != id.number) throw RIR_STS_PART_OF_MORPH;
     }
     const bool redirected = morphing && !unconfigured;
     tag_RIR_CONTAINER target = redirected ? info.morphPartner : id;
     if (target.uid == 0) target.uid = info.id.uid; // never a UID that the controller could take for another drive
-    if ((function == doDelete || function == doDeleteToo) && (holdsData(info.usage) || info.usage == usagePhantom)) throw rirStatus(93);
+    if ((function == doDelete || function == doDeleteToo) && (holdsData(info.usage) || info.usage == RIR_CU_UNKNOWN))
+        throw RIR_STS_HOLDS_DATA;
     if (force && !unconfigured) EndAllApiTasksOnContainer(c, info.id.number);
 
-    std::unique_ptr<FAOS_CTR_REMOVE_BASE> removal;
-    bool phantom = false;
-    if (PCK_ContainerIs(c, target.number, refuse::existing)) {
-        if (!PCK_ContainerIs(c, target.number, refuse::clearing)) removal = RirPrepareCtrForRemoval(c, target.number, force);
-    } else if (redirected || CT_PhantomOrRealExists(c, target.number, true, target.uid)) {
-        phantom = true;
-        attempt([&] { removal = RirPrepareCtrForRemoval(c, target.number, force); });
-    } else if (!isOffline(c, target.number)) {
-        throw RIR_STS_CONTAINER_NOT_FOUND;
-    }
-    if (info.usage != usageFailed && info.usage != RIR_CU_NONE && info.usage != usagePhantom) {
-        attempt([&] { CT_ClearFileSystem(c, target.number, false); });
-    }
-
-    const RIR_STATUS status = attempt([&] {
-        if (!phantom) return destroy(c, target, info.type, force);
-        removePhantom(c, target);
-        tellClients(c, RIR_EM_CONTAINER_DELETE, target.number);
-    });
-    if (!mounted) attempt([&] { RirCtrRemovalComplete(c, status != RIR_STS_SUCCESS, std::move(removal)); });
-    must(status);
+    removeDrive(c, target, info, {.force = force, .redirected = redirected, .mounted = mounted});
 }
 
 template <class T>
@@ -209,10 +240,27 @@ T& operand(void* argument) {
     return *static_cast<T*>(argument);
 }
 
-void runFunction(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id, std::uint32_t function, void* argument) {
+// Codes that are known but not carried out here still have their arguments checked.
+[[noreturn]] void refuseFunction(FSAAPI_CONTEXT& c, std::uint32_t n, std::uint32_t function, void* argument) {
+    switch (function) {
+        case 15:
+            if (holdsData(CT_GetContainerUsage(c, operand<const tag_RIR_CONTAINER>(argument).number))) throw RIR_STS_HOLDS_DATA;
+            [[fallthrough]];
+        case 16:
+            PCK_ThrowIfContainerIs(c, n, refuse::passThrough);
+            [[fallthrough]];
+        case 17:
+        case 27:
+        case 28:
+            throw RIR_STS_NOT_IMPLEMENTED;
+        default:
+            throw RIR_STS_INVALID_OPERATION;
+    }
+}
+
+// The functions that leave data and layout as they are.
+void changeSetting(FSAAPI_CONTEXT& c, std::uint32_t n, std::uint32_t function, void* argument) {
     using namespace refuse;
-    constexpr RIR_STATUS invalidFunction = rirStatus(92);
-    const std::uint32_t n = id.number;
     switch (function) {
         case doLock:
             PCK_ThrowIfContainerIs(c, n, partOfMultilevel);
@@ -225,15 +273,26 @@ void runFunction(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id, std::uint32_t f
             PCK_ThrowIfContainerIs(c, n, refuse::open | locked | snapshotSource | snapshot | brokenMirrorHalf | partOfMultilevel);
             function == doMakeReadOnly ? CT_MakeReadOnly(c, n) : CT_MakeReadWrite(c, n);
             return RirCtrChangeComplete(c, n);
-        case doSetDelay: {
-            const auto delay = operand<const std::uint32_t>(argument);
-            if (!CT_CheckConflicts(c, n)) throw RIR_STS_CONTAINER_NOT_FOUND;
-            if (delay > 100) throw rirStatus(226);
-            CT_SetMirrorDelay(c, n, delay);
-            return tellClients(c, RIR_EM_PRIORITY_CHANGE, n);
-        }
+        case doSetDelay:
+            return setDelay(c, n, operand<const std::uint32_t>(argument));
+        case doSetUserFlags:
+            return changeUserFlags(c, n, operand<const std::uint16_t>(argument), 0);
+        case doClearUserFlags:
+            return changeUserFlags(c, n, 0, operand<const std::uint16_t>(argument));
+        case doSetName:
+            PCK_ThrowIfContainerIs(c, n, locked | passThrough | partOfMultilevel);
+            return CT_SetName(c, n, argument ? static_cast<const char*>(argument) : "");
+        default:
+            refuseFunction(c, n, function, argument);
+    }
+}
+
+void runFunction(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id, std::uint32_t function, void* argument) {
+    using namespace refuse;
+    const std::uint32_t n = id.number;
+    switch (function) {
         case doClearUnused:
-            if (holdsData(CT_GetContainerUsage(c, n))) throw rirStatus(93);
+            if (holdsData(CT_GetContainerUsage(c, n))) throw RIR_STS_HOLDS_DATA;
             return zero(c, id);
         case doClear:
         case doInitialise:
@@ -241,9 +300,7 @@ void runFunction(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id, std::uint32_t f
         case doZero:
             return zero(c, id);
         case doPromote:
-            PCK_ThrowIfContainerIs(c, n, locked | passThrough | snapshot | partOfMultilevel | multilevel);
-            if (CT_GetNextFreeContainer(c, true, false) < c.info.containerCountWord3) throw rirStatus(388);
-            return CT_Promote(c, n);
+            return promote(c, n);
         case doDelete:
         case doDeleteToo:
         case doDeleteInUse:
@@ -254,15 +311,8 @@ void runFunction(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id, std::uint32_t f
         case doAddLevel:
             PCK_ThrowIfContainerIs(c, n, locked | passThrough | snapshotSource | snapshot | partOfMultilevel | multilevel);
             return CT_AddLevel(c, n);
-        case doSetUserFlags:
-            return changeUserFlags(c, n, operand<const std::uint16_t>(argument), 0);
-        case doClearUserFlags:
-            return changeUserFlags(c, n, 0, operand<const std::uint16_t>(argument));
         case doScrub:
             return scrub(c, n);
-        case doSetName:
-            PCK_ThrowIfContainerIs(c, n, locked | passThrough | partOfMultilevel);
-            return CT_SetName(c, n, argument ? static_cast<const char*>(argument) : "");
         case doCheck:
             checkRedundancy(c, n);
             return PCK_ContainerIs(c, n, singleLevel) ? CT_CheckContainer(c, n) : CT_Check2Container(c, n);
@@ -270,27 +320,11 @@ void runFunction(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id, std::uint32_t f
             PCK_ThrowIfContainerIs(c, n, locked);
             return CT_RestartMorph(c, n);
         case doReviveMembers:
-            if (PCK_ContainerIs(c, n, noDeadPartition)) throw rirStatus(405);
-            CT_EnableRaid5(c, n, id.uid);
-            return CT_InvalidateCache(c);
-        case doReadSnapshotSlots: {
-            auto& slots = operand<SnapshotSlots>(argument);
-            slots.used = 0;
-            slots.used = usedSnapshotSlots(c, slots.container.number);
-            return;
-        }
-        case 15:
-            if (holdsData(CT_GetContainerUsage(c, operand<const tag_RIR_CONTAINER>(argument).number))) throw rirStatus(93);
-            [[fallthrough]];
-        case 16:
-            PCK_ThrowIfContainerIs(c, n, passThrough);
-            [[fallthrough]];
-        case 17:
-        case 27:
-        case 28:
-            throw RIR_STS_NOT_IMPLEMENTED;
+            return reviveMembers(c, id);
+        case doReadSnapshotSlots:
+            return readSnapshotSlots(c, operand<SnapshotSlots>(argument));
         default:
-            throw invalidFunction;
+            return changeSetting(c, n, function, argument);
     }
 }
 

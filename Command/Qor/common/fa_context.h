@@ -18,6 +18,8 @@
 #include "storlib/os/faos.h"
 #include "storlib/os/rir_base.h"
 
+inline constexpr std::uint32_t ordinaryChannel = 1; // the mode of a bus whose drives can be used for logical drives
+
 struct FSAAPI_CONTEXT : std::enable_shared_from_this<FSAAPI_CONTEXT> {
     explicit FSAAPI_CONTEXT(RIR_ACCESS access, const std::string& mutexName = {}) : mode(access), mutex(mutexName) {}
 
@@ -82,7 +84,7 @@ private:
 
 // ---- FIBs (fa_fib.cpp) ----
 
-// Sends a FIB and receives the answer in its place; throws 479.
+// Sends a FIB and receives the answer in its place; throws RIR_STS_UX_IOCTL_FAILED.
 void RirInternalSendReceiveFib(FSAAPI_CONTEXT& c, _FIB& fib, std::uint32_t size = fibSize);
 // Sends data that no FIB holds in pieces, and returns how many bytes of the answer `reply` got.
 std::uint32_t RirInternalSendReceiveFibWithLargeTransfer(FSAAPI_CONTEXT& c, std::uint32_t command, std::span<const std::uint8_t> data,
@@ -128,7 +130,7 @@ std::string faos_ContainerSpecialFile(FSAAPI_CONTEXT& c, std::uint32_t container
                                       const std::vector<HostDisk>& disks = faux_HostDisks());
 void faos_ReReadPartitionTable(FSAAPI_CONTEXT& c, std::uint32_t container);
 
-// The host lets go of a logical drive before it is deleted: 480 when it is open there. Complete it with `failed` when the
+// The host lets go of a logical drive before it is deleted: RIR_STS_UX_DISK_OPEN when it is open there. Complete it with `failed` when the
 // command was refused; the drive then stays with the host.
 std::unique_ptr<FAOS_CTR_REMOVE_BASE> RirPrepareCtrForRemoval(FSAAPI_CONTEXT& c, std::uint32_t container, bool force);
 void RirCtrRemovalComplete(FSAAPI_CONTEXT& c, bool failed, std::unique_ptr<FAOS_CTR_REMOVE_BASE> record);
@@ -143,7 +145,7 @@ void faos_TakeContainerSnapshot(FSAAPI_CONTEXT& c, FAOS_SNAPSHOT_TYPE type, cons
 
 // ---- Functions of sources without a header ----
 
-// A command of the controller's own interface; 31 from a controller that does not announce it (fa_own.cpp).
+// A command of the controller's own interface; RIR_STS_NOT_SUPPORTED from a controller that does not announce it (fa_own.cpp).
 void ownCommand(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint32_t subject, std::span<const std::uint8_t> input = {},
                 std::span<std::uint8_t> output = {});
 void SendGetDynamicAdapterPropertiesFib(FSAAPI_CONTEXT& c, QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE& record);       // fa_properties.cpp

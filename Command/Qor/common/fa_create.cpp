@@ -42,7 +42,6 @@ constexpr LogDevType types[] = {
     {4, Slots::members, Data::raid6},           // both with Reed-Solomon parity
     {8, Slots::andLegs, Data::raid6Legs},
 };
-constexpr std::uint8_t volumeType = 1; // the only one whose members have sizes of their own
 
 struct CreationTime {
     std::uint32_t date;
@@ -96,7 +95,7 @@ std::uint64_t dataBlocks(const FSAAPI_CONTEXT& c, const LogDevType& type, std::u
 }
 
 void putCacheSettings(const FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER_PARAMS& cache, std::uint32_t policy, QORIO_CREATE_HEADER_S& record) {
-    constexpr std::uint32_t ownField = 0x100, poolWriteCache = 0x8000;
+    constexpr std::uint32_t ownField = 0x100;
     record.readCache = cache.read & 1;
     if ((cache.tesselRead & 1) != 0) {
         if ((c.info.dynamicCapabilities & ownField) != 0) {
@@ -106,7 +105,7 @@ void putCacheSettings(const FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER_PARAMS& c
         }
     }
     record.writeCache = (cache.write & 1) != 0 ? 1 : (cache.write & 2) != 0 ? 2 : 0;
-    if (!c.supported(poolWriteCache)) return;
+    if (!c.supported(SUPP_POOL_WRITE_CACHE)) return;
     record.tesselWriteCache = cache.tesselWrite & 1;
     record.tesselPolicy = std::uint8_t(policy <= 4 ? policy : 0);
 }
@@ -114,7 +113,7 @@ void putCacheSettings(const FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER_PARAMS& c
 // The command's input: the record, one entry for each member, and 64 bytes that stay empty.
 std::vector<std::uint8_t> creationInput(const QORIO_CREATE_HEADER_S& record, std::span<const RIR_STORAGE_DEVICE_SPACE> members,
                                         std::uint32_t blockSize) {
-    const std::size_t entrySize = record.type == volumeType ? sizeof(CreateSizedSegment) : sizeof(CreateSegment);
+    const std::size_t entrySize = record.type == QORIO_VOLUME ? sizeof(CreateSizedSegment) : sizeof(CreateSegment);
     std::vector<std::uint8_t> input(sizeof record + members.size() * entrySize + 64);
     put<QORIO_CREATE_HEADER_S>(input, 0, record);
     std::size_t at = sizeof record;
@@ -132,17 +131,18 @@ std::vector<std::uint8_t> creationInput(const QORIO_CREATE_HEADER_S& record, std
 
 void CT_QorIoCreateLogicalDrive(FSAAPI_CONTEXT& c, std::span<const std::uint8_t> input) {
     const RirApiEntryExit trace("CT_QorIoCreateLogicalDrive");
-    constexpr RIR_STATUS notCreated = rirStatus(522);
     std::uint32_t result = 0;
-    if (attempt([&] { result = CT_SendReceiveFIB(c, CT_CREATE_LOGICAL_DRIVE, {}, input).result; }) != RIR_STS_SUCCESS) throw notCreated;
-    if (!wasCreated(result)) throw notCreated;
+    if (attempt([&] { result = CT_SendReceiveFIB(c, CT_CREATE_LOGICAL_DRIVE, {}, input).result; }) != RIR_STS_SUCCESS)
+        throw RIR_STS_CREATE_FAILED;
+    if (!wasCreated(result)) throw RIR_STS_CREATE_FAILED;
     CT_InvalidateCache(c);
 }
 
 } // namespace
 
 bool wasCreated(std::uint32_t firmwareResult) {
-    static constexpr std::uint32_t good[] = {37, 112, 115, 131, 293, 297, 305, 337, 354, 368, 374};
+    static constexpr std::uint32_t good[] = {
+        CT_RES_MIRROR_MADE, 112, 115, CT_RES_VOLUME_GROWN, 293, CT_RES_CREATED, 305, 337, 354, 368, 374};
     return std::ranges::count(good, firmwareResult) != 0;
 }
 
@@ -150,9 +150,9 @@ _ContainerCreationInfo CT_GenCreateInfo(FSAAPI_CONTEXT& c) {
     const CreationTime now = creationTime();
     std::uint64_t serial = 0;
     CT_GetSerialNumber(c, serial);
-    return {.kind = 1,
-            .byte1 = 0,
-            .extra = 2,
+    return {.build = 1,
+            .reserved = 0,
+            .method = 2,
             .year = std::uint8_t(now.year),
             .date = now.date,
             .serial = {std::uint32_t(serial), std::uint32_t(serial >> 32)}};
@@ -185,16 +185,16 @@ std::uint32_t CT_GetNextFreeContainer(FSAAPI_CONTEXT& c, bool fromTop, bool loca
         const std::uint32_t number = fromTop ? last - i : i;
         if (!CT_PhantomOrRealExists(c, number, localOnly)) return number;
     }
-    throw rirStatus(17);
+    throw RIR_STS_NO_MORE_CONTAINERS;
 }
 
 void checkCreation(FSAAPI_CONTEXT& c, std::uint32_t& stripeSize, std::uint32_t memberCount) {
     RIR_GENERAL_INFO2 refreshed;
     RirGetGeneralInformation2Ex(c.asHandle(), 0, &refreshed, 0);
     PCK_ValidateUserChunkSize(c, stripeSize);
-    if (memberCount > c.info.maxMembers) throw rirStatus(24);
+    if (memberCount > c.info.maxMembers) throw RIR_STS_TOO_MANY_ELEMENTS;
     const std::uint64_t partitions = CT_GetPartitionTableSize(c);
-    if (partitions + memberCount > CT_GetContainerCount(c).partitions) throw rirStatus(89);
+    if (partitions + memberCount > CT_GetContainerCount(c).partitions) throw RIR_STS_TOO_MANY_PARTITIONS;
 }
 
 RIR_STATUS RirCreateLogicalDrive(void* handle, tag_RIR_CONTAINER* container, std::uint32_t type, const char* name, std::uint32_t legs,
@@ -210,7 +210,7 @@ RIR_STATUS RirCreateLogicalDrive(void* handle, tag_RIR_CONTAINER* container, std
         PCK_ValidateFreeSpace(c, spaces, false, blockSize);
 
         const LogDevType& layout = types[type < std::size(types) ? type : 0];
-        if (memberCount < layout.leastMembers) throw rirStatus(90);
+        if (memberCount < layout.leastMembers) throw RIR_STS_TOO_FEW_PARTITIONS;
         if (layout.data == Data::raid6Legs && legs == 0) throw RIR_STS_BAD_PARAMETER;
         checkSlots(c, layout.slots, memberCount, legs);
         if (initMethod == noMethod) throw RIR_STS_BAD_PARAMETER;
@@ -233,7 +233,7 @@ RIR_STATUS RirCreateLogicalDrive(void* handle, tag_RIR_CONTAINER* container, std
         putCacheSettings(c, *cache, tesselPolicy, record);
         CT_QorIoCreateLogicalDrive(c, creationInput(record, spaces, blockSize));
 
-        const std::uint32_t hostVisible = c.info.containerCountWord3;
+        const std::uint32_t hostVisible = c.info.hostVisibleDrives;
         if (tesselDrive != 0) number = hostVisible; // the controller gives its cache drive this number whatever was sent
         if (expose != 0 && number < hostVisible) RirExposeCtrToOs(c, number);
         *container = CT_GetStandardID(c, number);

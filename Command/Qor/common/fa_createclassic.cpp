@@ -15,48 +15,35 @@
 
 namespace {
 
-enum Kind : std::uint32_t {
-    kindVolume = 1,
-    kindRaid1 = 2,
-    kindRaid0 = 3,
-    kindRaid5 = 4,
-    kindRaid10 = 10,
-    kindMirrorVolume = 12,
-    kindRaid50 = 14,
-    kindRaid5EE = 15,
-    kindRaid1E = 17,
-    kindRaid6 = 18,
-    kindRaid60 = 19,
-};
-
 // A layout: the API types that ask for it, which differ in what happens after the creation, the members that it needs, and where its
 // record holds what. Offset 0 stands for a field that the record does not have.
 struct Layout {
-    Kind kind;
+    FirmwareType kind;
     std::uint32_t build, clear, plain, quick;
-    std::uint32_t leastMembers, tooFew;
+    std::uint32_t leastMembers;
+    RIR_STATUS tooFew;
     std::uint32_t size, stripe, mode, stamp, count, entries, sizeHigh;
 };
 // clang-format off
 constexpr Layout layouts[] = {
-    {kindVolume,        0,  0,  3,  0, 0,   0,  8,  0, 32, 12, 28, 36,  420},
-    {kindRaid1,         1, 23, 28, 29, 0,   0,  8,  0, 12, 16,  0, 32,   48},
-    {kindRaid0,         0, 54,  2,  0, 0,   0,  8, 12, 36, 16, 32, 40, 1064},
-    {kindRaid5,         4,  8,  7, 30, 3, 211,  8, 12, 16, 20, 36, 40,  168},
-    {kindRaid5EE,      34, 35, 36, 38, 4,  90,  8, 12, 16, 20, 36, 40,  168},
-    {kindRaid10,       13, 25,  0, 31, 0,   0,  8, 12, 36, 16, 32, 40, 1064},
-    {kindMirrorVolume, 15, 24,  0, 33, 0,   0,  0,  0, 28,  8, 24, 32, 1056},
-    {kindRaid50,       26, 27,  0, 32, 0,   0, 24, 28, 36,  8, 32, 40, 1064},
-    {kindRaid1E,       40, 41, 42, 43, 3,  90, 12, 16, 40, 20, 36, 44,  172},
-    {kindRaid6,        45, 46, 47, 48, 4,  90,  8, 12, 16, 20, 36, 40,  296},
-    {kindRaid60,       50, 51,  0, 53, 0,   0, 24, 28, 36,  8, 32, 40, 1064},
+    {FW_TYPE_VOLUME,             0,  0,  3,  0, 0, {},                              8,  0, 32, 12, 28, 36,  420},
+    {FW_TYPE_MIRROR,             1, 23, 28, 29, 0, {},                              8,  0, 12, 16,  0, 32,   48},
+    {FW_TYPE_STRIPE,             0, 54,  2,  0, 0, {},                              8, 12, 36, 16, 32, 40, 1064},
+    {FW_TYPE_RAID5,              4,  8,  7, 30, 3, RIR_STS_RAID5_TOO_FEW_ELEMENTS,  8, 12, 16, 20, 36, 40,  168},
+    {FW_TYPE_RAID5EE,           34, 35, 36, 38, 4, RIR_STS_TOO_FEW_PARTITIONS,      8, 12, 16, 20, 36, 40,  168},
+    {FW_TYPE_RAID10,            13, 25,  0, 31, 0, {},                              8, 12, 36, 16, 32, 40, 1064},
+    {FW_TYPE_VOLUME_OF_MIRRORS, 15, 24,  0, 33, 0, {},                              0,  0, 28,  8, 24, 32, 1056},
+    {FW_TYPE_RAID50,            26, 27,  0, 32, 0, {},                             24, 28, 36,  8, 32, 40, 1064},
+    {FW_TYPE_RAID1E,            40, 41, 42, 43, 3, RIR_STS_TOO_FEW_PARTITIONS,     12, 16, 40, 20, 36, 44,  172},
+    {FW_TYPE_RAID6,             45, 46, 47, 48, 4, RIR_STS_TOO_FEW_PARTITIONS,      8, 12, 16, 20, 36, 40,  296},
+    {FW_TYPE_RAID60,            50, 51,  0, 53, 0, {},                             24, 28, 36,  8, 32, 40, 1064},
 };
 // clang-format on
 
 const Layout& layoutOf(std::uint32_t type) {
     const auto found = std::ranges::find_if(
         layouts, [&](const Layout& l) { return type == l.build || type == l.clear || type == l.plain || type == l.quick; });
-    if (type == 0 || found == std::end(layouts)) throw rirStatus(22);
+    if (type == 0 || found == std::end(layouts)) throw RIR_STS_INVALID_CONTAINER_TYPE;
     return *found;
 }
 
@@ -72,79 +59,80 @@ struct Request {
 };
 
 constexpr std::size_t recordSize = 1068;
-constexpr RIR_STATUS notCreated = rirStatus(522);
 
-bool hasLegs(Kind kind) { return kind == kindRaid50 || kind == kindRaid60; }
-bool hasPairs(Kind kind) { return kind == kindRaid10 || kind == kindMirrorVolume; }
+bool hasLegs(FirmwareType kind) { return kind == FW_TYPE_RAID50 || kind == FW_TYPE_RAID60; }
+bool hasPairs(FirmwareType kind) { return kind == FW_TYPE_RAID10 || kind == FW_TYPE_VOLUME_OF_MIRRORS; }
 
 // The members of each leg, where there are legs.
-std::uint32_t legSizeOf(const Request& request, Kind kind) {
+std::uint32_t legSizeOf(const Request& request, FirmwareType kind) {
     const auto count = std::uint32_t(request.members.size());
     const auto fits = [&](std::uint32_t size) { return size != 0 && count % size == 0 && count / size > 1; };
     std::uint32_t legSize = request.legSize;
-    if (legSize == 0 && kind == kindRaid50) {
+    if (legSize == 0 && kind == FW_TYPE_RAID50) {
         for (const std::uint32_t size : {3U, 5U, 9U}) {
             if (fits(size)) legSize = size;
         }
     }
-    if (!fits(legSize)) throw rirStatus(kind == kindRaid50 ? 543 : 608);
+    if (!fits(legSize)) throw kind == FW_TYPE_RAID50 ? RIR_STS_RAID50_WRONG_LEG_SIZE : RIR_STS_RAID60_WRONG_LEG_SIZE;
     return legSize;
 }
 
 void checkMembers(const Layout& layout, std::size_t count) {
-    if (count < layout.leastMembers) throw rirStatus(layout.tooFew);
-    if (layout.kind == kindRaid1 && count != 2) throw rirStatus(521);
-    if (hasPairs(layout.kind) && (count == 0 || count % 2 != 0)) throw rirStatus(layout.kind == kindRaid10 ? 523 : 524);
+    if (count < layout.leastMembers) throw layout.tooFew;
+    if (layout.kind == FW_TYPE_MIRROR && count != 2) throw RIR_STS_MIRROR_NEEDS_TWO_DISKS;
+    if (hasPairs(layout.kind) && (count == 0 || count % 2 != 0))
+        throw layout.kind == FW_TYPE_RAID10 ? RIR_STS_RAID10_ODD_DISKS : RIR_STS_MIRROR_VOLUME_ODD_DISKS;
 }
 
-std::uint64_t dataBlocks(const FSAAPI_CONTEXT& c, const Request& request, Kind kind, std::uint32_t legSize) {
+std::uint64_t dataBlocks(const FSAAPI_CONTEXT& c, const Request& request, FirmwareType kind, std::uint32_t legSize) {
     const std::uint64_t count = request.members.size(), bytes = request.members.empty() ? 0 : request.members[0].size;
     const std::uint64_t first = bytes / request.blockSize;
     switch (kind) {
-        case kindVolume:
+        case FW_TYPE_VOLUME:
             return std::accumulate(request.members.begin(), request.members.end(), std::uint64_t{0},
                                    [&](std::uint64_t sum, const auto& member) { return sum + member.size / request.blockSize; });
-        case kindRaid1:
+        case FW_TYPE_MIRROR:
             return first;
-        case kindRaid0:
+        case FW_TYPE_STRIPE:
             return first * count;
-        case kindRaid5:
+        case FW_TYPE_RAID5:
             return first * (count - 1);
-        case kindRaid5EE:
+        case FW_TYPE_RAID5EE:
             return first * (count - 2);
-        case kindRaid10:
+        case FW_TYPE_RAID10:
             return first * (count / 2);
-        case kindRaid1E:
+        case FW_TYPE_RAID1E:
             return bytes * count / 2 / request.blockSize;
-        case kindRaid6:
+        case FW_TYPE_RAID6:
             return CT_GetRaid6Size(c, std::uint32_t(count), bytes, request.blockSize);
-        case kindRaid50:
+        case FW_TYPE_RAID50:
             return first * (legSize - 1) * (count / legSize);
-        case kindRaid60:
+        case FW_TYPE_RAID60:
             return count / legSize * CT_GetRaid6Size(c, legSize, bytes, request.blockSize);
-        case kindMirrorVolume:
+        case FW_TYPE_VOLUME_OF_MIRRORS:
             return 0;
+        default:
+            throw RIR_STS_BAD_PARAMETER;
     }
-    throw RIR_STS_BAD_PARAMETER;
 }
 
 using Record = std::vector<std::uint8_t>;
 
 // Bytes from the first half of the pairs of a RAID 10 to the second.
-std::uint32_t halfOf(const FSAAPI_CONTEXT& c) { return c.feature(0x10) ? 512 : 192; }
+std::uint32_t halfOf(const FSAAPI_CONTEXT& c) { return c.feature(FEAT_EXTENDED_COMMANDS) ? 512 : 192; }
 
 // Writes the members and returns where they end.
 std::size_t putMembers(FSAAPI_CONTEXT& c, Record& record, const Layout& layout, const Request& request) {
-    const std::uint32_t half = halfOf(c), entrySize = layout.kind == kindVolume ? 12 : 8;
+    const std::uint32_t half = halfOf(c), entrySize = layout.kind == FW_TYPE_VOLUME ? 12 : 8;
     const std::size_t count = request.members.size();
-    const std::size_t room = layout.kind == kindRaid10 ? half / 8 * 2 : (layout.sizeHigh - layout.entries) / entrySize;
-    if (count > room) throw rirStatus(24);
+    const std::size_t room = layout.kind == FW_TYPE_RAID10 ? half / 8 * 2 : (layout.sizeHigh - layout.entries) / entrySize;
+    if (count > room) throw RIR_STS_TOO_MANY_ELEMENTS;
     std::size_t end = layout.entries;
     for (std::size_t i = 0; i < count; ++i) {
         const RIR_STORAGE_DEVICE_SPACE& member = request.members[i];
         const std::uint32_t slice = sliceOfDevice(c, member.device);
         const auto start = std::uint32_t(member.start / request.blockSize), blocks = std::uint32_t(member.size / request.blockSize);
-        if (layout.kind == kindMirrorVolume) { // two members in each entry of 16 bytes
+        if (layout.kind == FW_TYPE_VOLUME_OF_MIRRORS) { // two members in each entry of 16 bytes
             const std::size_t at = layout.entries + i / 2 * 16, second = i % 2;
             put(record, at + 2 * second, std::uint16_t(slice));
             if (second == 0) put(record, at + 4, blocks);
@@ -152,19 +140,19 @@ std::size_t putMembers(FSAAPI_CONTEXT& c, Record& record, const Layout& layout, 
             end = at + 16;
             continue;
         }
-        const std::size_t at = layout.entries + (layout.kind == kindRaid10 ? i % 2 * half + i / 2 * 8 : i * entrySize);
+        const std::size_t at = layout.entries + (layout.kind == FW_TYPE_RAID10 ? i % 2 * half + i / 2 * 8 : i * entrySize);
         put(record, at, slice);
         put(record, at + 4, start);
-        if (layout.kind == kindVolume) put(record, at + 8, blocks);
+        if (layout.kind == FW_TYPE_VOLUME) put(record, at + 8, blocks);
         end = at + entrySize;
     }
     return end;
 }
 
 // The record as firmware knows it that refuses the present one; empty for layouts that it cannot make.
-Record olderRecord(const FSAAPI_CONTEXT& c, const Record& record, Kind kind, std::size_t length) {
+Record olderRecord(const FSAAPI_CONTEXT& c, const Record& record, FirmwareType kind, std::size_t length) {
     constexpr std::size_t olderSize = 432;
-    if (kind == kindRaid10) {
+    if (kind == FW_TYPE_RAID10) {
         constexpr std::size_t entries = 40, olderHalf = 256, mostPairs = 16;
         const std::size_t pairs = take<std::uint32_t>(record, 32);
         if (pairs > mostPairs) return {};
@@ -174,26 +162,25 @@ Record olderRecord(const FSAAPI_CONTEXT& c, const Record& record, Kind kind, std
         std::copy_n(record.begin() + entries + halfOf(c), pairs * 8, older.begin() + entries + olderHalf);
         return older;
     }
-    const bool known = kind == kindVolume || kind == kindRaid1 || kind == kindRaid0 || kind == kindRaid5 || kind == kindRaid5EE;
+    const bool known =
+        kind == FW_TYPE_VOLUME || kind == FW_TYPE_MIRROR || kind == FW_TYPE_STRIPE || kind == FW_TYPE_RAID5 || kind == FW_TYPE_RAID5EE;
     return known && length <= olderSize ? Record(record.begin(), record.begin() + olderSize) : Record();
 }
 
-void CT_ContainerCreate(FSAAPI_CONTEXT& c, const Record& record, Kind kind, std::size_t length) {
+void CT_ContainerCreate(FSAAPI_CONTEXT& c, const Record& record, FirmwareType kind, std::size_t length) {
     const RirApiEntryExit trace("CT_ContainerCreate");
-    constexpr std::uint32_t obsoleteMetadata = 389;
-    constexpr RIR_STATUS unknownCommand = rirStatus(37);
-    const bool wide = c.option(0x40000);
+    const bool wide = c.option(OPT_64BIT_BLOCKS);
     std::uint32_t result = 0;
     const auto send = [&](std::uint32_t command, std::span<const std::uint8_t> input) {
         return attempt([&] { result = CT_SendReceiveFIB(c, command, {}, input).result; });
     };
     RIR_STATUS status = send(wide ? CT_CREATE_CONTAINER_64 : CT_CREATE_CONTAINER, std::span(record).first(wide ? recordSize : length));
-    if (status == unknownCommand) {
+    if (status == RIR_STS_BAD_PACKET) {
         const Record older = olderRecord(c, record, kind, length);
         if (!older.empty()) status = send(CT_CREATE_CONTAINER_OLD, older);
     }
-    if (status == RIR_STS_SUCCESS && result == obsoleteMetadata) throw rirStatus(610);
-    if (status != RIR_STS_SUCCESS || !wasCreated(result)) throw notCreated;
+    if (status == RIR_STS_SUCCESS && result == CT_RES_OBSOLETE_METADATA) throw RIR_STS_OBSOLETE_METADATA;
+    if (status != RIR_STS_SUCCESS || !wasCreated(result)) throw RIR_STS_CREATE_FAILED;
 }
 
 void CT_CreateNewContainer(FSAAPI_CONTEXT& c, std::uint32_t number, const Layout& layout, const Request& request, bool quick) {
@@ -212,9 +199,9 @@ void CT_CreateNewContainer(FSAAPI_CONTEXT& c, std::uint32_t number, const Layout
     putWord(4, number);
     putWord(layout.size, std::uint32_t(blocks));
     if (layout.size != 0) putWord(layout.sizeHigh, std::uint32_t(blocks >> 32));
-    const bool chosenLegs = layout.kind == kindRaid50 && request.legSize == 0; // come with a stripe size of their own
+    const bool chosenLegs = layout.kind == FW_TYPE_RAID50 && request.legSize == 0; // come with a stripe size of their own
     putWord(layout.stripe, (chosenLegs ? 65536 : request.stripeSize) / request.blockSize);
-    const bool plainMode = layout.kind == kindVolume || layout.kind == kindRaid0;
+    const bool plainMode = layout.kind == FW_TYPE_VOLUME || layout.kind == FW_TYPE_STRIPE;
     putWord(layout.mode, request.skip ? skip : quick && !plainMode ? quickly : initialise);
     put(record, layout.stamp, CT_GenCreateInfo(c));
     putWord(layout.count, legSize != 0 ? count / legSize | legSize << 16 : hasPairs(layout.kind) ? count / 2 : count);
@@ -256,17 +243,15 @@ RIR_STATUS create(FSAAPI_CONTEXT& c, tag_RIR_CONTAINER* container, Request reque
 
 // ---- Logical drives made of others ----
 
-constexpr std::uint32_t typeStripe = 2, typeVolume = 3;
-
 void CT_GenerateSecondary(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint32_t type, std::span<const std::uint32_t> members,
                           std::uint32_t stripeSize) {
-    constexpr CtRow ctStripeSet{CT_CREATE_STRIPE_SET, {322}, 210, {}, changesConfig};
-    constexpr CtRow ctVolumeSet{CT_CREATE_VOLUME_SET, {7}, 210, {}, changesConfig};
+    constexpr CtRow ctStripeSet{CT_CREATE_STRIPE_SET, {CT_RES_STRIPE_MADE}, RIR_STS_CREATE_SECONDARY_FAILED, {}, changesConfig};
+    constexpr CtRow ctVolumeSet{CT_CREATE_VOLUME_SET, {CT_RES_VOLUME_MADE}, RIR_STS_CREATE_SECONDARY_FAILED, {}, changesConfig};
     CT_CheckMaxNumberOfPartitions(c, 1);
     std::vector<std::uint32_t> record{std::uint32_t(members.size()), stripeSize >> 9};
     record.insert(record.end(), members.begin(), members.end());
-    const auto send = [&] { run(c, type == typeStripe ? ctStripeSet : ctVolumeSet, {number}, listBytes(record)); };
-    if (attempt(send) != RIR_STS_SUCCESS) throw rirStatus(210);
+    const auto send = [&] { run(c, type == RIR_TYPE_STRIPE ? ctStripeSet : ctVolumeSet, {number}, listBytes(record)); };
+    if (attempt(send) != RIR_STS_SUCCESS) throw RIR_STS_CREATE_SECONDARY_FAILED;
 }
 
 // Moves the drives to the highest free numbers, where the host does not see them, and adds those to `numbers`.
@@ -293,24 +278,24 @@ void moveBack(FSAAPI_CONTEXT& c, std::span<const tag_RIR_CONTAINER> sources, std
 void checkUsage(FSAAPI_CONTEXT& c, std::uint32_t number) {
     switch (std::uint32_t{CT_GetContainerUsage(c, number)}) {
         case RIR_CU_NONE:
-        case 6:
+        case RIR_CU_SNAPSHOT_DEAD:
         case RIR_CU_UX_VALID:
         case RIR_CU_UX_DELETED:
             return;
         case RIR_CU_UX_OPEN:
-            throw rirStatus(547);
+            throw RIR_STS_CONTAINER_OPEN;
         case RIR_CU_UX_UNMAPPED:
-            throw rirStatus(421);
+            throw RIR_STS_INVALID_CONTAINER_LIST;
         default:
-            throw rirStatus(PCK_ContainerIs(c, number, refuse::locked) ? 495 : 93);
+            throw PCK_ContainerIs(c, number, refuse::locked) ? RIR_STS_SOURCE_LOCKED : RIR_STS_HOLDS_DATA;
     }
 }
 
 void FinishCreateSecondaryContainer(FSAAPI_CONTEXT& c, tag_RIR_CONTAINER& container, std::uint32_t type, const char* name,
                                     std::span<const tag_RIR_CONTAINER> sources, std::uint32_t stripeSize, bool skip, bool expose) {
     using namespace refuse;
-    if (sources.size() > c.info.maxMembers) throw rirStatus(24);
-    if (type != typeStripe && type != typeVolume) throw rirStatus(22);
+    if (sources.size() > c.info.maxMembers) throw RIR_STS_TOO_MANY_ELEMENTS;
+    if (type != RIR_TYPE_STRIPE && type != RIR_TYPE_VOLUME) throw RIR_STS_INVALID_CONTAINER_TYPE;
     for (const tag_RIR_CONTAINER& source : sources) {
         PCK_ThrowIfContainerIs(c, source.number, locked | snapshot | taskRunning | partOfMultilevel | multilevel);
     }
@@ -338,9 +323,9 @@ RIR_STATUS RirCreatePrimaryContainer(void* handle, tag_RIR_CONTAINER* container,
                                      std::uint32_t expose) {
     RirDebugPrintf("typeToCreate:%d  bNoBuild:%d\n", type, skip);
     return entry<Gate::Write>("RirCreatePrimaryContainer", handle, [&](FSAAPI_CONTEXT& c) {
-        if (layoutOf(type).kind == kindRaid60) throw rirStatus(22);
+        if (layoutOf(type).kind == FW_TYPE_RAID60) throw RIR_STS_INVALID_CONTAINER_TYPE;
         return create(c, container, {type, name, 0, {members, memberCount}, stripeSize, cache, blockSize, skip != 0, expose != 0},
-                      &RIR_GENERAL_INFO2::containerCountWord5);
+                      &RIR_GENERAL_INFO2::extendedHostVisibleDrives);
     });
 }
 
@@ -348,11 +333,11 @@ RIR_STATUS RirCreateRAID50(void* handle, tag_RIR_CONTAINER* container, std::uint
                            std::uint32_t memberCount, const RIR_STORAGE_DEVICE_SPACE* members, std::uint32_t stripeSize,
                            const tag_RIR_CONTAINER_PARAMS* cache, std::uint32_t blockSize, std::uint32_t skip, std::uint32_t expose) {
     return entry<Gate::Write>("RirCreateRAID50", handle, [&](FSAAPI_CONTEXT& c) {
-        const Kind kind = layoutOf(type).kind;
-        if (!hasLegs(kind)) throw rirStatus(22);
-        if (legSize == 0) throw rirStatus(kind == kindRaid50 ? 543 : 608);
+        const FirmwareType kind = layoutOf(type).kind;
+        if (!hasLegs(kind)) throw RIR_STS_INVALID_CONTAINER_TYPE;
+        if (legSize == 0) throw kind == FW_TYPE_RAID50 ? RIR_STS_RAID50_WRONG_LEG_SIZE : RIR_STS_RAID60_WRONG_LEG_SIZE;
         return create(c, container, {type, name, legSize, {members, memberCount}, stripeSize, cache, blockSize, skip != 0, expose != 0},
-                      &RIR_GENERAL_INFO2::containerCountWord3);
+                      &RIR_GENERAL_INFO2::hostVisibleDrives);
     });
 }
 
@@ -371,8 +356,8 @@ RIR_STATUS RirCreateSecondaryContainer(void* handle, tag_RIR_CONTAINER* containe
         CheckMContainerValidity(c, drives);
         PCK_ValidateUserChunkSize(c, stripeSize);
         const auto size = [&](const tag_RIR_CONTAINER& drive) { return CT_GetContainerSize(c, drive.number); };
-        if (type == typeStripe && std::ranges::any_of(drives, [&](const auto& drive) { return size(drive) != size(drives[0]); })) {
-            throw rirStatus(25);
+        if (type == RIR_TYPE_STRIPE && std::ranges::any_of(drives, [&](const auto& drive) { return size(drive) != size(drives[0]); })) {
+            throw RIR_STS_SIZES_DIFFER;
         }
         for (const tag_RIR_CONTAINER& drive : drives) checkUsage(c, drive.number);
         FinishCreateSecondaryContainer(c, *container, type, name, drives, stripeSize, skip != 0, expose != 0);

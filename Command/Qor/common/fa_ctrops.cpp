@@ -26,14 +26,23 @@ RIR_STATUS RirContainerForceOnline(void* handle, const tag_RIR_CONTAINER* contai
         const std::uint32_t age = ctLists(c)->onlineAge;
         if (age == 0) throw RIR_STS_GENERAL_FAILURE;
 
-        _FIB fib(500, 480);
+        _FIB fib(FIB_CONTAINER, 480);
         const std::array<std::uint32_t, 7> request{
             VM_ContainerConfig, CT_ENABLE_RAID_ENHANCED, container->number, container->uid, command, argument, age};
         put(fib.payload, 0, request);
         RirInternalSendReceiveFib(c, fib);
-        if (fib.word(0) != 0) throw rirStatus(37);
-        if (fib.word(1) != CT_ENABLE_RAID_ENHANCED) throw rirStatus(38);
-        must(judge(fib.word(2), {{287, 1}, {390, 613}, {391, 612}, {392, 614}, {393, 11}, {394, 618}, {395, 616}, {396, 615}, {397, 617}},
+        if (fib.word(0) != ST_OK) throw RIR_STS_BAD_PACKET;
+        if (fib.word(1) != CT_ENABLE_RAID_ENHANCED) throw RIR_STS_WRONG_RESPONSE;
+        must(judge(fib.word(2),
+                   {{CT_RES_ENABLED, RIR_STS_SUCCESS},
+                    {CT_RES_AGE_CHANGED, RIR_STS_FORCE_AGE_CHANGED},
+                    {391, RIR_STS_FORCE_ORDER_UNKNOWN},
+                    {392, RIR_STS_FORCE_TOO_FEW_PARTITIONS},
+                    {CT_RES_FORCE_NOT_FOUND, RIR_STS_CONTAINER_NOT_FOUND},
+                    {394, RIR_STS_INVALID_UID},
+                    {CT_RES_ALREADY_ONLINE, RIR_STS_ALREADY_ONLINE},
+                    {396, RIR_STS_FORCE_NO_PARTITIONS},
+                    {397, RIR_STS_FORCE_MIRROR_HALF_UNKNOWN}},
                    RIR_STS_GENERAL_FAILURE));
         CT_InvalidateCache(c);
     });
@@ -58,7 +67,7 @@ RIR_STATUS RirContainerSwapDrives(void* handle, const tag_RIR_CONTAINER* contain
         attempt([&] {
             for (; !moved.empty(); moved.pop_back()) CT_MoveContainer(c, moved.back().second, moved.back().first);
         });
-        throw rirStatus(37);
+        throw RIR_STS_BAD_PACKET;
     });
 }
 

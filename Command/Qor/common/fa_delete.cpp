@@ -16,21 +16,20 @@ namespace {
 
 using Element = RIR_PARTITION_CACHE_ELEMENT;
 
-constexpr RIR_STATUS noSuchPartition = rirStatus(14), partitionLocked = rirStatus(350);
-
 bool isLocked(const Element& element) { return (element.partition.flags & 0x80000000) != 0; }
 bool isConfigured(const Element& element) { return (element.partition.flags & 1) != 0; }
 
-// The partitions on a device with this place and size; 350 when one of them is locked, 14 when there is none.
+// The partitions on a device with this place and size; RIR_STS_PARTITION_LOCKED when one of them is locked, RIR_STS_PARTITION_NOT_FOUND
+// when there is none.
 std::vector<Element> partitionsAt(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, std::uint64_t start, std::uint64_t count) {
     const auto cache = CT_UpdateCache(c);
     std::vector<Element> found;
     for (const Element& element : cache->elements) {
         if (element.partition.drive != deviceHandle || element.partition.start != start || element.partition.count != count) continue;
-        if (isLocked(element)) throw partitionLocked;
+        if (isLocked(element)) throw RIR_STS_PARTITION_LOCKED;
         found.push_back(element);
     }
-    if (found.empty()) throw noSuchPartition;
+    if (found.empty()) throw RIR_STS_PARTITION_NOT_FOUND;
     return found;
 }
 
@@ -65,15 +64,15 @@ struct Found {
 
     bool outlivesItsLosses() const {
         switch (type) {
-            case 1:
-            case 3:
-            case typePassThrough:
+            case FW_TYPE_VOLUME:
+            case FW_TYPE_STRIPE:
+            case FW_TYPE_PASS_THROUGH:
                 return false;
-            case 2:
-            case 4:
-            case 15:
-            case 17:
-            case 18:
+            case FW_TYPE_MIRROR:
+            case FW_TYPE_RAID5:
+            case FW_TYPE_RAID5EE:
+            case FW_TYPE_RAID1E:
+            case FW_TYPE_RAID6:
                 return lostMembers <= 1;
             default:
                 return true;
@@ -84,8 +83,8 @@ struct Found {
 std::uint32_t membersLostElsewhere(const Partition& p) {
     std::uint32_t lost = 0;
     for (std::uint32_t member = 0; member < 32; ++member) lost += (p.dead >> member & 1) != 0 && member != p.primaryOffset;
-    const bool parity = p.primaryType == 4 || p.primaryType == 15 || p.primaryType == 18;
-    const bool mirror = p.primaryType == 2 || p.primaryType == 17;
+    const bool parity = p.primaryType == FW_TYPE_RAID5 || p.primaryType == FW_TYPE_RAID5EE || p.primaryType == FW_TYPE_RAID6;
+    const bool mirror = p.primaryType == FW_TYPE_MIRROR || p.primaryType == FW_TYPE_RAID1E;
     if (lost == 0 && (p.state & 0x40) != 0 && (parity || (mirror && (p.dead & 1) != 0))) lost = 1;
     return lost;
 }
@@ -138,9 +137,11 @@ void EndAllApiTasksOnContainer(FSAAPI_CONTEXT& c, std::uint32_t number) {
     };
     add(info.morphSource.number);
     add(info.morphDestination.number);
-    for (const tag_RIR_CONTAINER& spare : info.spares) add(spare.number);
+    add(info.morphCopy.number);
+    add(info.morphTemp.number);
+    add(info.morphSpare.number);
     add(info.morphPartner.number);
-    const bool snapshot = info.type == 5 || info.type == 6;
+    const bool snapshot = info.type == RIR_TYPE_SNAPSHOT_RW || info.type == RIR_TYPE_SNAPSHOT_RO;
     if (snapshot || drives.empty()) add(number);
     if (snapshot) add(info.members[0].container().number);
 
@@ -173,12 +174,12 @@ void CT_RemoveDeadPartitions(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, cons
             locked = true;
             continue;
         }
-        if (element.kind == kindDED) throw rirStatus(28);
+        if (element.kind == kindDED) throw RIR_STS_INVALID_DEVICE;
         if (!only || (only->start == p.start * 512 && only->size == p.count * 512)) entries.push_back(p.number);
     }
     for (const std::uint32_t entry : entries) CT_PartitionEntryZero(c, entry);
     CT_ReConfig(c, 0);
-    if (locked) throw rirStatus(285);
+    if (locked) throw RIR_STS_DEAD_PARTITION_LOCKED;
 }
 
 void CT_SetDeadPartitions(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle) {
@@ -194,7 +195,7 @@ void CT_SetDeadPartitions(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle) {
         }
     }
     waitForFailure();
-    if (locked) throw partitionLocked;
+    if (locked) throw RIR_STS_PARTITION_LOCKED;
 }
 
 void CT_SetDeadPartition(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, std::uint64_t start, std::uint64_t count) {
@@ -247,7 +248,6 @@ RIR_STATUS deletePhantomContainerPartitions(void* handle, std::uint32_t number) 
 
 RIR_STATUS RirDeleteMultipleContainer(void* handle, tag_RIR_CONTAINER* list, std::uint32_t* count) {
     return entry<Gate::Write>("RirDeleteMultipleContainer", handle, [&](FSAAPI_CONTEXT& c) {
-        constexpr std::uint32_t allDeleted = 59;
         constexpr std::uint8_t asked = 2;
         MultipleDelete record{};
         if (!list || !count || *count > std::size(record.uid)) throw RIR_STS_BAD_PARAMETER;
@@ -260,12 +260,12 @@ RIR_STATUS RirDeleteMultipleContainer(void* handle, tag_RIR_CONTAINER* list, std
         const CtReply reply = CT_SendReceiveFIB(c, CT_DELETE_CONTAINERS, {}, bytesOf(std::as_const(record)), bytesOf(record));
         CT_InvalidateCache(c);
         std::ranges::fill(drives, tag_RIR_CONTAINER{});
-        if (reply.result == allDeleted) {
+        if (reply.result == CT_RES_DESTROYED) {
             *count = 0;
-            return rirStatus(709);
+            return RIR_STS_ALL_DELETED;
         }
         for (std::size_t i = 0; i < std::min<std::size_t>(record.count, drives.size()); ++i) drives[i].uid = record.uid[i];
         if (record.count <= *count) *count = record.count;
-        return rirStatus(710);
+        return RIR_STS_NOT_ALL_DELETED;
     });
 }

@@ -142,7 +142,7 @@ _RIR_SAS_DISK_PHY_INFO diskPhy(std::uint8_t phy, const std::uint8_t* sasAddress,
     _RIR_SAS_DISK_PHY_INFO info{};
     info.phyIdentifier = phy;
     info.attachedDeviceType = endDevice << 4;
-    info.negotiatedLinkRate = std::uint8_t(judge(speed, {{150, 8}, {300, 9}, {600, 10}, {1200, 11}}, 0));
+    info.negotiatedLinkRate = std::uint8_t(lookUp(speed, {{150, 8}, {300, 9}, {600, 10}, {1200, 11}}, 0));
     std::copy_n(sasAddress, sizeof info.sasAddress, info.sasAddress);
     info.minLinkRates = slowest;
     info.maxLinkRates = fastest;
@@ -153,7 +153,7 @@ _RIR_SAS_DISK_PHY_INFO diskPhy(std::uint8_t phy, const std::uint8_t* sasAddress,
 
 void RirSetDeviceLocation(const RirQorIoPhyDevInfo& device, RIR_STORAGE_DEVICE& location) {
     const Record& record = device.record;
-    location.kind = judge(record.kind, {{1, 0}, {2, 2}, {3, 3}, {4, 4}}, 1);
+    location.kind = lookUp(record.kind, {{1, 0}, {2, 2}, {3, 3}, {4, 4}}, 1);
     location.byLocation = !(record.flags[0] & 0x40) && record.flags[1] & 0x80 && record.flags[2] & 0x01;
     location.bus = record.bus;
     location.target = record.target;

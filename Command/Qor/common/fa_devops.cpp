@@ -108,9 +108,9 @@ void readResults(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device, DISK_DIAGN
 
 // ---- Drives that the host sees as they are ----
 
-constexpr CtRow ctCreateJbod{CT_CREATE_JBOD, {403}, RIR_STS_GENERAL_FAILURE, {}, changesConfig};
-constexpr CtRow ctDeleteJbod{CT_DELETE_JBOD, {405}, RIR_STS_GENERAL_FAILURE, {}, changesConfig};
-constexpr CtRow ctSetWearOut{CT_SET_WEAROUT_PARAMS, {}, 1, {{0, RIR_STS_GENERAL_FAILURE}}};
+constexpr CtRow ctCreateJbod{CT_CREATE_JBOD, {CT_RES_JBOD_CREATED}, RIR_STS_GENERAL_FAILURE, {}, changesConfig};
+constexpr CtRow ctDeleteJbod{CT_DELETE_JBOD, {CT_RES_JBOD_DELETED}, RIR_STS_GENERAL_FAILURE, {}, changesConfig};
+constexpr CtRow ctSetWearOut{CT_SET_WEAROUT_PARAMS, {}, RIR_STS_SUCCESS, {{0, RIR_STS_GENERAL_FAILURE}}};
 
 RIR_STATUS runOnSlice(const char* name, void* handle, const RIR_STORAGE_DEVICE* device, const CtRow& row) {
     return entry<Gate::Write>(name, handle, [&](FSAAPI_CONTEXT& c) {
@@ -123,7 +123,6 @@ RIR_STATUS runOnSlice(const char* name, void* handle, const RIR_STORAGE_DEVICE* 
 RIR_STATUS RirStorageDevice2(void* handle, const RIR_STORAGE_DEVICE* device, std::uint32_t operation,
                              const RIR_STORAGE_DEVICE_PARAMS* params, std::uint32_t word) {
     return entry<Gate::Read>("RirStorageDevice2", handle, [&](FSAAPI_CONTEXT& c) {
-        constexpr std::uint32_t driveCachePolicy = 0x4;
         if (!device) throw RIR_STS_BAD_PARAMETER;
         if (operation != RIR_SDO_BLINK_DRIVE) checkMode(c, Gate::Write);
         const std::uint32_t deviceHandle = SCSI_GetInternalID(c, *device);
@@ -133,13 +132,13 @@ RIR_STATUS RirStorageDevice2(void* handle, const RIR_STORAGE_DEVICE* device, std
                 if (!params) throw RIR_STS_BAD_PARAMETER;
                 return c.part<RIR_BLINK_MANAGER>().BlinkDrive(c, *device, params->word);
             case RIR_SDO_CACHE_POLICY:
-                if (!c.feature(driveCachePolicy)) throw RIR_STS_NOT_SUPPORTED;
+                if (!c.feature(FEAT_DRIVE_CACHE_POLICY)) throw RIR_STS_NOT_SUPPORTED;
                 if (!params) throw RIR_STS_BAD_PARAMETER;
                 return CT_SetDeviceCachePolicy(c, deviceHandle, params->cachePolicy != 0);
             case RIR_SDO_ZERO:
                 // What would refuse the operation is looked at before anything is deleted.
                 if (!c.info.ownInterface) throw RIR_STS_NOT_SUPPORTED;
-                if (PCK_ScsiDeviceIs(c, deviceHandle)) throw rirStatus(145);
+                if (PCK_ScsiDeviceIs(c, deviceHandle)) throw RIR_STS_TASK_RUNNING;
                 PCK_CheckAndRemoveActiveCtrs(c, deviceHandle, true, false);
                 [[fallthrough]];
             case RIR_SDO_VERIFY:
@@ -151,7 +150,7 @@ RIR_STATUS RirStorageDevice2(void* handle, const RIR_STORAGE_DEVICE* device, std
             case RIR_SDO_ATA_PASSWORD:
                 return sendOperation(c, deviceHandle, operation, params, word != 0);
             default:
-                throw rirStatus(92);
+                throw RIR_STS_INVALID_OPERATION;
         }
     });
 }

@@ -12,9 +12,6 @@
 
 namespace {
 
-constexpr std::uint32_t done = 218, entryRead = 150, noSuchEntry = 151;
-constexpr RIR_STATUS noEntry = rirStatus(168), entryFailed = rirStatus(169);
-
 // ---- Text logs ----
 
 struct LogEntry {
@@ -25,7 +22,8 @@ struct LogEntry {
 LogEntry readEntry(FSAAPI_CONTEXT& c, Ct command, Params params, std::size_t size) {
     LogEntry entry{std::vector<std::uint8_t>(size), {}};
     entry.reply = CT_SendReceiveFIB(c, command, params, {}, entry.data);
-    must(judge(entry.reply.result, {{entryRead, 1}, {noSuchEntry, noEntry}}, entryFailed));
+    must(judge(entry.reply.result, {{CT_RES_LOG_ENTRY_READ, RIR_STS_SUCCESS}, {CT_RES_NO_LOG_ENTRY, RIR_STS_LOG_ENTRY_NOT_FOUND}},
+               RIR_STS_GET_LOG_ENTRY_FAILED));
     return entry;
 }
 
@@ -79,7 +77,7 @@ std::uint32_t subOperation(std::uint32_t recordType, HistoryPart part) {
 }
 
 void historyMustBeDone(std::uint32_t result, const char* what) {
-    if (result == done) return;
+    if (result == CT_RES_OK) return;
     RirDebugPrintf("%s: Failed (Status: %d)", what, result);
     throw RIR_STS_GENERAL_FAILURE;
 }
@@ -95,22 +93,27 @@ enum TunableCommand : std::uint32_t { getTunables = 31, setTunables = 32, getTun
 
 void SendErrorTunableFib(FSAAPI_CONTEXT& c, RIR_ERROR_TUNABLE_SET_QORCONF_PARA_LIST* list, TunableCommand command) {
     const RirApiEntryExit trace("SendErrorTunableFib");
-    constexpr std::uint32_t failed = 690;
     if (!list) throw RIR_STS_BAD_PARAMETER;
     RIR_ERROR_TUNABLE_SET_QORCONF_PARA_LIST record{};
     record.command = command;
-    record.byte28 = list->byte28;
-    std::ranges::copy(list->words32, record.words32);
+    record.profile = list->profile;
+    std::ranges::copy(list->mask, record.mask);
     std::ranges::copy(list->parameters, record.parameters);
-    _FIB request(500, sizeof record);
+    _FIB request(FIB_CONTAINER, sizeof record);
     put(request.payload, 0, record);
     _FIB fib = request;
     if (attempt([&] { RirInternalSendReceiveFib(c, fib); }) != RIR_STS_SUCCESS) {
         fib = request;
-        if (attempt([&] { RirInternalSendReceiveFib(c, fib); }) != RIR_STS_SUCCESS) throw rirStatus(failed);
+        if (attempt([&] { RirInternalSendReceiveFib(c, fib); }) != RIR_STS_SUCCESS) throw RIR_STS_TUNABLE_FAILED;
     }
     *list = take<RIR_ERROR_TUNABLE_SET_QORCONF_PARA_LIST>(fib.payload);
-    must(judge(list->status, {{0, 1}, {22, 691}, {10014, 691}, {10016, 692}, {10015, 693}}, failed));
+    must(judge(list->status,
+               {{ST_OK, RIR_STS_SUCCESS},
+                {ST_INVAL, RIR_STS_TUNABLE_INVALID_PROFILE},
+                {ST_BAD_PROFILE, RIR_STS_TUNABLE_INVALID_PROFILE},
+                {ST_BAD_TUNABLE, RIR_STS_TUNABLE_INVALID_PARAMETER},
+                {ST_OUT_OF_RANGE, RIR_STS_TUNABLE_OUT_OF_RANGE}},
+               RIR_STS_TUNABLE_FAILED));
 }
 
 } // namespace
@@ -157,7 +160,7 @@ RIR_STATUS RirDiagnostic(void* handle, std::uint32_t type, std::uint32_t* sectio
                 if (!printContext) throw RIR_STS_BAD_PARAMETER;
                 return MSC_DumpMonitorArchive(c, *sections, print, printContext);
             default:
-                throw rirStatus(92);
+                throw RIR_STS_INVALID_OPERATION;
         }
     });
 }
@@ -206,7 +209,7 @@ RIR_STATUS RirGetSmartHistoryDictionary(void* handle, std::uint32_t recordType, 
     return entry<Gate::Read>("RirGetSmartHistoryDictionary", handle, [&](FSAAPI_CONTEXT& c) {
         const std::span<std::uint8_t> data = bufferOf(buffer, length);
         readHistory(c, {historyModules, subOperation(recordType, dictionary), 0, 0, module}, data, [&](std::uint32_t result) {
-            if (result == done) return;
+            if (result == CT_RES_OK) return;
             RirDebugPrintf("Could not get the dictionary for module ID: %d, recordType: %d, ct_status: %d", module, recordType, result);
             throw RIR_STS_GENERAL_FAILURE;
         });
@@ -220,18 +223,17 @@ RIR_STATUS RirGetSmartHistoryBufferData(void* handle, std::uint32_t size, std::u
         const HistoryWords status = sendHistory(c, {historyStatus});
         historyMustBeDone(status.operation, "RirGetSmartHistoryBufferData(): CT_GetSmartLogStatus");
         *length = readHistory(c, {historyData}, data.first(std::min(status.length, size)), [](std::uint32_t result) {
-            if (result != entryRead) RirDebugPrintf("Could not get GET_LOG_DATA: status: %d", result);
-            must(judge(result, {{entryRead, 1}, {noSuchEntry, noEntry}}, entryFailed));
+            if (result != CT_RES_LOG_ENTRY_READ) RirDebugPrintf("Could not get GET_LOG_DATA: status: %d", result);
+            must(judge(result, {{CT_RES_LOG_ENTRY_READ, RIR_STS_SUCCESS}, {CT_RES_NO_LOG_ENTRY, RIR_STS_LOG_ENTRY_NOT_FOUND}},
+                       RIR_STS_GET_LOG_ENTRY_FAILED));
         });
     });
 }
 
 RIR_STATUS RirOnlineControllerDiagnostic(void* handle) {
     return entry<Gate::Write>("RirOnlineControllerDiagnostic", handle, [](FSAAPI_CONTEXT& c) {
-        constexpr std::uint16_t onlineDiagnostic = 800;
-        constexpr std::uint32_t hasDiagnostic = 0x1;
-        if (!c.feature(hasDiagnostic)) throw RIR_STS_NOT_SUPPORTED;
-        _FIB fib(onlineDiagnostic, 4);
+        if (!c.feature(FEAT_ONLINE_DIAGNOSTIC)) throw RIR_STS_NOT_SUPPORTED;
+        _FIB fib(FIB_ONLINE_DIAGNOSTIC, 4);
         RirInternalSendReceiveFib(c, fib);
         RirDebugPrintf("RirOnlineControllerDiagnostic: got %d\n", fib.payload[0]);
         if (fib.payload[0] != 0) throw RIR_STS_GENERAL_FAILURE;
@@ -257,7 +259,7 @@ RIR_STATUS RirSetErrorTunableProfile(void* handle, RIR_ERROR_TUNABLE_SET_QORCONF
 RIR_STATUS RirSetErrorTunableParams(void* handle, RIR_ERROR_TUNABLE_SET_QORCONF_PARA_LIST* list) {
     return entry<Gate::Write>("RirSetErrorTunableParams", handle, [&](FSAAPI_CONTEXT& c) {
         constexpr std::uint8_t userProfile = 4;
-        if (list && list->byte28 == 0) list->byte28 = userProfile;
+        if (list && list->profile == 0) list->profile = userProfile;
         SendErrorTunableFib(c, list, setTunables);
     });
 }

@@ -31,7 +31,7 @@ struct PositionLog {
 };
 inline constexpr PositionLog nvramLog{CT_GET_LOG_SIZE, CT_GET_NVLOG_ENTRY}, historyLog{CT_GET_HIST_LOG_SIZE, CT_GET_HIST_LOG_ENTRY};
 
-// Log entries throw 168 where there is none.
+// Log entries throw RIR_STS_LOG_ENTRY_NOT_FOUND where there is none.
 std::uint32_t CT_NewGetLogSize(FSAAPI_CONTEXT& c, const PositionLog& log);
 std::string CT_NewGetNvLogEntry(FSAAPI_CONTEXT& c, const PositionLog& log, std::uint32_t position, std::uint32_t length);
 // Asks for a form of the history log and returns the one in force.

@@ -31,14 +31,13 @@ void stopTasks(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, unsigned pause) {
 
 // Makes sure that nobody needs what is on the drive, unless forced, and returns its slice.
 std::uint32_t clearTheWay(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, bool noPartitionCheck, bool force, unsigned pause) {
-    constexpr RIR_STATUS hasPartitions = rirStatus(20), taskRuns = rirStatus(145);
     if (force) stopTasks(c, deviceHandle, pause);
-    if (!jobsOf(c, AifReqJobsForScsi, deviceHandle).empty()) throw taskRuns;
+    if (!jobsOf(c, AifReqJobsForScsi, deviceHandle).empty()) throw RIR_STS_TASK_RUNNING;
     const std::uint32_t slice = CT_GetSliceFromDriveHandle(c, deviceHandle);
     if (force) return slice;
     const MbrState mbr = CT_MbrExists(c, slice);
     if (mbr == mbrUnreadable) throw RIR_STS_DEVICE_NOT_FOUND;
-    if (!noPartitionCheck && (mbr == mbrPresent || SCSI_hasDosPartition(c, std::int32_t(slice)))) throw hasPartitions;
+    if (!noPartitionCheck && (mbr == mbrPresent || SCSI_hasDosPartition(c, std::int32_t(slice)))) throw RIR_STS_ALREADY_INITIALIZED;
     PCK_CheckAndRemoveActiveCtrs(c, deviceHandle, false, false);
     return slice;
 }
@@ -52,7 +51,7 @@ std::span<const RIR_STORAGE_DEVICE> listedDrives(FSAAPI_CONTEXT& c, const RIR_ST
         throw RIR_STS_BAD_PARAMETER;
     }
     const std::span drives(list, *count);
-    PCK_ValidateChannelMode(c, 1, drives);
+    PCK_ValidateChannelMode(c, ordinaryChannel, drives);
     return drives;
 }
 
@@ -93,7 +92,7 @@ RIR_STATUS RirInitStorageDeviceForRir(void* handle, int noPartitionCheck, const 
     return entry<Gate::Write>("RirInitStorageDeviceForRir", handle, [&](FSAAPI_CONTEXT& c) {
         constexpr std::uint32_t partitionCount = 30;
         if (!device) throw RIR_STS_BAD_PARAMETER;
-        PCK_ValidateChannelMode(c, 1, {device, 1});
+        PCK_ValidateChannelMode(c, ordinaryChannel, {device, 1});
         CT_WriteMBR(c, clearTheWay(c, SCSI_GetInternalID(c, *device), noPartitionCheck != 0, force != 0, 2000), partitionCount);
         CT_ReConfig(c, 0);
     });
@@ -102,9 +101,8 @@ RIR_STATUS RirInitStorageDeviceForRir(void* handle, int noPartitionCheck, const 
 RIR_STATUS RirInitStorageDeviceSetForRir(void* handle, int noPartitionCheck, int force, RIR_STORAGE_DEVICE* list, std::uint32_t* count,
                                          int allDrives, int uninitialiseThem) {
     return entry<Gate::Write>("RirInitStorageDeviceSetForRir", handle, [&](FSAAPI_CONTEXT& c) {
-        constexpr std::uint32_t driveSets = 0x400;
         RirDebugPrintf("bAllDevices = %d", allDrives);
-        if (!c.feature(driveSets)) throw RIR_STS_NOT_SUPPORTED;
+        if (!c.feature(FEAT_DRIVE_SETS)) throw RIR_STS_NOT_SUPPORTED;
         if (allDrives) throw RIR_STS_BAD_PARAMETER;
         auto slices = slicesOf(c, listedDrives(c, list, count), [&](std::uint32_t deviceHandle) {
             return clearTheWay(c, deviceHandle, noPartitionCheck != 0, force != 0, 0);
@@ -118,9 +116,8 @@ RIR_STATUS RirInitStorageDeviceSetForRir(void* handle, int noPartitionCheck, int
 
 RIR_STATUS RirProtectStorageDeviceSet(void* handle, RIR_STORAGE_DEVICE* list, std::uint32_t* count, int allDrives, int protectThem) {
     return entry<Gate::Write>("RirProtectStorageDeviceSet", handle, [&](FSAAPI_CONTEXT& c) {
-        constexpr std::uint32_t driveProtection = 0x20;
         RirDebugPrintf("bAllDevices = %d", allDrives);
-        if (!c.supported(driveProtection)) throw RIR_STS_NOT_SUPPORTED;
+        if (!c.supported(SUPP_DRIVE_PROTECTION)) throw RIR_STS_NOT_SUPPORTED;
         if (allDrives) throw RIR_STS_BAD_PARAMETER;
         auto slices = slicesOfListed(c, list, count);
         CT_QorIoPhyDevOp(c, protectThem ? protect : unprotect, slices);

@@ -8,5 +8,6 @@
 
 struct FSAAPI_CONTEXT;
 
-// The slices of the drives that the caller lists, after the checks that all such lists undergo: 7 unless there are 1 to 256.
+// The slices of the drives that the caller lists, after the checks that all such lists undergo: RIR_STS_BAD_PARAMETER unless there are 1 to
+// 256.
 std::vector<std::uint32_t> slicesOfListed(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE* list, const std::uint32_t* count);

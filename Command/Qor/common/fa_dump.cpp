@@ -55,26 +55,16 @@ const char* nameOf(std::uint32_t number, std::span<const Name> names, const char
     return found == names.end() ? otherwise : found->text;
 }
 
-enum ContainerType : std::uint32_t {
-    mirror = 2,
-    stripe = 3,
-    raid5 = 4,
-    snapshotReadWrite = 5,
-    snapshotReadOnly = 6,
-    passThrough = 8,
-    raid5ee = 15,
-    raid1e = 17,
-    raid6 = 18,
-};
-constexpr Name typeNames[] = {
-    {0, "NONE"}, {1, "VOLUME"},        {mirror, "MIRROR"}, {stripe, "STRIPE"}, {raid5, "RAID5"},         {5, "SSRW"},
-    {6, "SSRO"}, {raid5ee, "RAID5EE"}, {raid1e, "RAID1E"}, {raid6, "RAID6"},   {passThrough, "PASSTHRU"}};
+constexpr Name typeNames[] = {{FW_TYPE_NONE, "NONE"},        {FW_TYPE_VOLUME, "VOLUME"},        {FW_TYPE_MIRROR, "MIRROR"},
+                              {FW_TYPE_STRIPE, "STRIPE"},    {FW_TYPE_RAID5, "RAID5"},          {FW_TYPE_SNAPSHOT_RW, "SSRW"},
+                              {FW_TYPE_SNAPSHOT_RO, "SSRO"}, {FW_TYPE_RAID5EE, "RAID5EE"},      {FW_TYPE_RAID1E, "RAID1E"},
+                              {FW_TYPE_RAID6, "RAID6"},      {FW_TYPE_PASS_THROUGH, "PASSTHRU"}};
 
-bool hasParity(std::uint32_t type) { return type == raid5 || type == raid5ee || type == raid6; }
+bool hasParity(std::uint32_t type) { return type == FW_TYPE_RAID5 || type == FW_TYPE_RAID5EE || type == FW_TYPE_RAID6; }
 
 // The size of the pieces that the members take in turn; blanks where there are none.
 std::string PChunk(const Partition& member) {
-    if (member.primaryType != stripe && !hasParity(member.primaryType)) return "    ";
+    if (member.primaryType != FW_TYPE_STRIPE && !hasParity(member.primaryType)) return "    ";
     char text[16];
     std::snprintf(text, sizeof text, "%2uKB", member.primaryStripe / 2);
     return text;
@@ -86,7 +76,7 @@ void printCreation(const Printer& print, const _ContainerCreationInfo& creation,
     char text[96];
     std::snprintf(text, sizeof text, "%2u/%2u/%02u %2u:%2u:%2u %04X-%04X-%04X-%04X %04d %1d", date & 0xF, date >> 4 & 0x1F,
                   creation.year % 100U, date >> 10 & 0x3F, date >> 16 & 0x3F, date >> 22 & 0x3F, high >> 16, high & 0xFFFF, low >> 16,
-                  low & 0xFFFF, creation.kind, creation.extra);
+                  low & 0xFFFF, creation.build, creation.method);
     print("%s%s", text, end);
 }
 
@@ -116,33 +106,21 @@ public:
         cttype record;
         std::uint32_t type = 0;
         if (number >= shown_.size() || !CT_GetContainer(c_, number, record, type)) return false;
-        const bool isSnapshot = type == snapshotReadWrite || type == snapshotReadOnly;
+        const bool isSnapshot = type == FW_TYPE_SNAPSHOT_RW || type == FW_TYPE_SNAPSHOT_RO;
         if ((record.entries == 0 && !isSnapshot) || shown_[number]) return false;
         shown_.set(number);
 
-        std::vector<Partition> members(std::min<std::size_t>(record.entries, std::size(record.partition)));
-        for (std::size_t i = 0; i < members.size(); ++i) {
-            members[i] = record.partition[i] ? CT_GetPartitionInMemory(c_, record.partition[i]) : Partition{};
-        }
-        members.resize(std::max<std::size_t>(members.size(), 2));
-        bool overDrives = type != passThrough;
-        Partition chunkMember = members[0];
-        if (chunkMember.primaryMembers) {
-            if (chunkMember.start != 0) overDrives = false;
-            if (chunkMember.primaryType == mirror && chunkMember.primaryNumber == number && members[1].primaryMembers) {
-                chunkMember = members[1];
-                if (chunkMember.start != 0) overDrives = false;
-                if (chunkMember.primaryType == mirror || chunkMember.primaryType == raid1e) chunkMember.readOnly = 1;
-            }
-        }
+        const std::vector<Partition> members = membersOf(record);
+        const auto [chunkMember, onDisks] = leadingMember(number, members);
+        const bool overDrives = type != FW_TYPE_PASS_THROUGH && !onDisks;
 
         const char* typeName = nameOf(type, typeNames, "???");
         const std::string size = SizeString(std::uint64_t{record.blocks[1]} << 32 | record.blocks[0]), chunk = PChunk(chunkMember);
         const char* locked = record.flags & cttype::locked ? "YES" : "NO ";
         if (isSnapshot) {
-            constexpr unsigned source = 135, readWrite = 137, readOnly = 138;
             print_("%-2d    %6s %7s       %-3s  %s      ", number, typeName, size.c_str(), locked, chunk.c_str());
-            print_(" SNAPSHOT(rw:%d ro:%d original:%d)\n", record.word(readWrite), record.word(readOnly), record.word(source));
+            print_(" SNAPSHOT(rw:%d ro:%d original:%d)\n", record.word(cttype::readWriteView), record.word(cttype::readOnlyView),
+                   record.word(cttype::original));
         } else if (overDrives) {
             print_("%-2d    %6s %7s         %-3s %s\n", number, typeName, size.c_str(), locked, chunk.c_str());
             for (const Partition& member : members) {
@@ -157,6 +135,27 @@ public:
     }
 
 private:
+    // At least two; an empty place is all zeros.
+    std::vector<Partition> membersOf(const cttype& record) const {
+        std::vector<Partition> members(std::min<std::size_t>(record.entries, std::size(record.partition)));
+        for (std::size_t i = 0; i < members.size(); ++i) {
+            members[i] = record.partition[i] ? CT_GetPartitionInMemory(c_, record.partition[i]) : Partition{};
+        }
+        members.resize(std::max<std::size_t>(members.size(), 2));
+        return members;
+    }
+
+    // The member whose chunk size and protection stand in the drive's line, and whether the members lie on physical drives.
+    static std::pair<Partition, bool> leadingMember(std::uint32_t number, std::span<const Partition> members) {
+        const Partition& first = members[0];
+        if (!first.primaryMembers) return {first, false};
+        if (first.primaryType != FW_TYPE_MIRROR || first.primaryNumber != number || !members[1].primaryMembers)
+            return {first, first.start != 0};
+        Partition second = members[1];
+        if (second.primaryType == FW_TYPE_MIRROR || second.primaryType == FW_TYPE_RAID1E) second.readOnly = 1;
+        return {second, first.start != 0 || second.start != 0};
+    }
+
     void showMembers(std::uint32_t type, std::span<const Partition> members) const {
         int indent = 2;
         for (const Partition& member : members) {
@@ -168,7 +167,7 @@ private:
                    device.target, device.lun, member.drive, member.number);
             char end[64];
             std::snprintf(end, sizeof end, " 0x%016llx %2s %04X\n", static_cast<unsigned long long>(member.start),
-                          hasParity(type) && member.state & redundancyBuilt ? "I" : " ", member.half62);
+                          hasParity(type) && member.state & redundancyBuilt ? "I" : " ", member.userFlags);
             printCreation(print_, member.creation, end);
         }
     }
@@ -191,8 +190,8 @@ void dumpContainerTree(FSAAPI_CONTEXT& c, const Printer& print) {
 // ---- Partitions ----
 
 void showPartition(const Printer& print, const RIR_PARTITION_CACHE_ELEMENT& element) {
-    constexpr Name letters[] = {{1, "V"},     {stripe, "S"},  {mirror, "M"}, {raid1e, "M"},
-                                {raid5, "R"}, {raid5ee, "R"}, {raid6, "R"},  {passThrough, "P"}};
+    constexpr Name letters[] = {{FW_TYPE_VOLUME, "V"}, {FW_TYPE_STRIPE, "S"},  {FW_TYPE_MIRROR, "M"}, {FW_TYPE_RAID1E, "M"},
+                                {FW_TYPE_RAID5, "R"},  {FW_TYPE_RAID5EE, "R"}, {FW_TYPE_RAID6, "R"},  {FW_TYPE_PASS_THROUGH, "P"}};
     constexpr Name places[] = {{kindMEM, "MEM"}, {kindDSK, "DSK"}, {kindBTH, "BTH"}, {kindVIR, "VIR"},
                                {kindSUS, "SUS"}, {kindDED, "DED"}, {kindDSP, "DSP"}};
     constexpr std::uint32_t configured = 1, withdrawn = 0x40000000, noNumber = 65535;
@@ -200,7 +199,7 @@ void showPartition(const Printer& print, const RIR_PARTITION_CACHE_ELEMENT& elem
     const auto start = static_cast<unsigned long long>(p.start), count = static_cast<unsigned long long>(p.count);
     if (element.kind == kindSPC) return print("NA %24llu %24llu  %2d (Free Space)\n", start, count, p.drive);
 
-    const std::uint32_t type = p.primaryType, state = p.words116[0];
+    const std::uint32_t type = p.primaryType, state = p.stateFlags;
     print("%2d %24llu %24llu  %2d  %3s:%s  %2d %2d %3d %3d %3d %4d  %s %2d %2s", p.number, start, count, p.drive,
           (p.flags & (configured | withdrawn)) == configured ? "CNF" : "!CNF",
           state & 3   ? "fg"
@@ -208,12 +207,12 @@ void showPartition(const Printer& print, const RIR_PARTITION_CACHE_ELEMENT& elem
                       : "??",
           p.primaryNumber, p.secondaryMembers ? p.secondaryNumber : noNumber, p.primaryMembers, p.slice, p.member, p.age,
           nameOf(type, letters, "?"), p.primaryOffset, p.readOnly ? "RO" : "RW");
-    if (hasParity(type) || type == mirror || type == raid1e) {
+    if (hasParity(type) || type == FW_TYPE_MIRROR || type == FW_TYPE_RAID1E) {
         print("  %02x  ", p.dead);
     } else {
         print("      ");
     }
-    print("0x%02x ", p.half110);
+    print("0x%02x ", p.dirty);
     print("%s ", nameOf(element.kind, places, "???"));
     printCreation(print, p.creation, "\n");
 }
@@ -389,10 +388,9 @@ void dumpLogRing(FSAAPI_CONTEXT& c, const Printer& print, const LogRing& ring) {
 }
 
 void dumpOlderLog(FSAAPI_CONTEXT& c, const Printer& print, std::uint32_t sections) {
-    constexpr RIR_STATUS unknownCommand = rirStatus(37);
     LogRing ring{};
     const RIR_STATUS status = attempt([&] { ring = CT_GetLogSize(c); });
-    if (status == unknownCommand && PCK_IsBrantServerLegacy(c)) {
+    if (status == RIR_STS_BAD_PACKET && PCK_IsBrantServerLegacy(c)) {
         if (sections & dumpLastRun) dumpLegacyLog(c, print, 1, "\n\n *** HISTORY BUFFER FROM LAST RUN ***\n\n");
         if (sections & dumpHistory) dumpLegacyLog(c, print, 0, "\n\n *** HISTORY BUFFER FROM CURRENT CONTROLLER RUN ***\n\n");
         return;
@@ -425,21 +423,20 @@ std::string SizeString(std::uint64_t blocks, int width) {
 }
 
 void MSC_ShowBattery(FSAAPI_CONTEXT& c, RirPrintCallback callback, void* printContext) {
-    constexpr std::uint32_t boardWithBattery = 18, batteryManaged = 0x200;
+    constexpr std::uint32_t boardWithBattery = 18;
     const Printer print(callback, printContext);
     print("\n\nBattery Information");
     print("\n-------------------");
-    if (c.info.adapterType == boardWithBattery && c.option(batteryManaged)) return showBoardBattery(c, print);
+    if (c.info.adapterType == boardWithBattery && c.option(OPT_MANAGED_BATTERY)) return showBoardBattery(c, print);
     showBattery(c, print);
 }
 
 void MSC_DumpMassiveTextData(FSAAPI_CONTEXT& c, std::uint32_t sections, RirPrintCallback callback, void* printContext) {
-    constexpr std::uint32_t hasSupplement = 0x10000;
     const Printer print(callback, printContext);
     if (sections & dumpPartitions) dumpPartitionTable(c, print);
     if (sections & dumpContainers) dumpContainerTree(c, print);
     if (sections & dumpBattery) MSC_ShowBattery(c, callback, printContext);
-    if (c.option(hasSupplement)) {
+    if (c.option(OPT_SUPPLEMENT)) {
         if (sections & dumpHistory) dumpLog(c, print);
     } else if (sections & (dumpLastRun | dumpHistory)) {
         dumpOlderLog(c, print, sections);

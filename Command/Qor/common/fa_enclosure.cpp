@@ -8,23 +8,30 @@
 
 namespace {
 
-constexpr std::uint16_t containerCommand = 500, payloadSize = 480;
+constexpr std::uint16_t payloadSize = 480;
 constexpr std::size_t dataAt = 32, mostData = largeFibSize - fibHeaderSize - dataAt;
-constexpr std::uint32_t piecesFollow = 201, transferEnded = 198;
-constexpr RIR_STATUS badPacket = rirStatus(37), enclosureFailed = rirStatus(257);
 
 using Words = std::array<std::uint32_t, 5>;
 
 void ECM_CheckError(std::uint32_t status) {
     const RirApiEntryExit trace("ECM_CheckError");
-    must(judge(status, {{0, 1}, {16, 262}, {17, 263}, {18, 264}, {19, 265}, {20, 266}, {22, 369}, {23, 515}}, enclosureFailed));
+    must(judge(status,
+               {{0, RIR_STS_SUCCESS},
+                {16, RIR_STS_ENCLOSURE_PROCESSOR_NOT_FOUND},
+                {17, RIR_STS_ENCLOSURE_NOT_FOUND},
+                {18, RIR_STS_ENCLOSURE_INVALID_COMMAND},
+                {19, RIR_STS_ENCLOSURE_INVALID_SUBCOMMAND},
+                {20, RIR_STS_ENCLOSURE_BAD_PARAMETER},
+                {22, RIR_STS_ENCLOSURE_NOT_SUPPORTED},
+                {23, RIR_STS_ENCLOSURE_OFFLINE}},
+               RIR_STS_ENCLOSURE_FAILED));
 }
 
 void checkAnswer(const _FIB& fib, std::uint32_t command, const char* complaint) {
     ECM_CheckError(fib.word(0));
     if (fib.word(1) == command) return;
     RirDebugPrintf("%s", complaint);
-    throw enclosureFailed;
+    throw RIR_STS_ENCLOSURE_FAILED;
 }
 
 // An answer that came in one piece.
@@ -34,31 +41,9 @@ void takeAnswer(const _FIB& fib, std::uint32_t size, Words& words, std::span<std
     std::copy_n(data.begin(), std::min(data.size(), output.size()), output.begin());
 }
 
-// Sends one enclosure command. `words` are its parameters and then the words of the answer.
-void ECM_SendReceiveFIB(FSAAPI_CONTEXT& c, std::uint32_t command, Words& words, std::span<const std::uint8_t> input,
-                        std::span<std::uint8_t> output) {
-    const RirApiEntryExit trace("ECM_SendReceiveFIB");
-    if (input.size() > mostData) throw badPacket;
-    const std::size_t limit = c.info.enclosureLimit;
-    const bool ordinary = input.size() <= limit;
-    const std::uint32_t size = ordinary ? fibSize : largeFibSize;
-    _FIB fib(containerCommand, std::uint16_t(payloadSize + (ordinary ? 0 : (input.size() + 7) / 8 * 8 - limit)));
-    fib.word(0, VM_EnclosureMgt);
-    fib.word(1, command);
-    put(fib.payload, 8, words);
-    fib.word(7, std::uint32_t(input.empty() ? output.size() : input.size()));
-    std::ranges::copy(input, fib.payload.begin() + dataAt);
-    RirInternalSendReceiveFib(c, fib, size);
-    checkAnswer(fib, command, "Received wrong response, aborting command\n");
-    if (fib.word(2) != piecesFollow) {
-        if (std::max(input.size(), output.size()) > mostData) {
-            RirDebugPrintf("Error: count larger then packet size fcount:%zu tcount:%zu\n", input.size(), output.size());
-            throw enclosureFailed;
-        }
-        return takeAnswer(fib, size, words, output);
-    }
-
-    const std::size_t total = fib.word(3);
+// An answer that `fib` only announces.
+void fetchPieces(FSAAPI_CONTEXT& c, _FIB& fib, Words& words, std::span<std::uint8_t> output) {
+    const std::size_t total = fib.word(3), limit = c.info.enclosureLimit;
     const std::uint32_t end = fib.word(4), transfer = fib.word(5);
     const auto further = [&](std::uint32_t next, std::uint32_t index, const char* complaint) {
         fib.size = payloadSize;
@@ -76,9 +61,33 @@ void ECM_SendReceiveFIB(FSAAPI_CONTEXT& c, std::uint32_t command, Words& words, 
         std::copy_n(fib.payload.begin() + dataAt, std::min(total - at, limit), output.begin() + at);
     }
     further(CT_STOP_DATA, index, "Received wrong response, aborting command\n");
-    if (!fits) throw badPacket; // half a page would pass for a whole one
-    if (fib.word(2) != transferEnded) return takeAnswer(fib, fibSize, words, output);
+    if (!fits) throw RIR_STS_BAD_PACKET; // half a page would pass for a whole one
+    if (fib.word(2) != CT_RES_TRANSFER_ENDED) return takeAnswer(fib, fibSize, words, output);
     words[0] = end;
+}
+
+// Sends one enclosure command. `words` are its parameters and then the words of the answer.
+void ECM_SendReceiveFIB(FSAAPI_CONTEXT& c, std::uint32_t command, Words& words, std::span<const std::uint8_t> input,
+                        std::span<std::uint8_t> output) {
+    const RirApiEntryExit trace("ECM_SendReceiveFIB");
+    if (input.size() > mostData) throw RIR_STS_BAD_PACKET;
+    const std::size_t limit = c.info.enclosureLimit;
+    const bool ordinary = input.size() <= limit;
+    const std::uint32_t size = ordinary ? fibSize : largeFibSize;
+    _FIB fib(FIB_CONTAINER, std::uint16_t(payloadSize + (ordinary ? 0 : (input.size() + 7) / 8 * 8 - limit)));
+    fib.word(0, VM_EnclosureMgt);
+    fib.word(1, command);
+    put(fib.payload, 8, words);
+    fib.word(7, std::uint32_t(input.empty() ? output.size() : input.size()));
+    std::ranges::copy(input, fib.payload.begin() + dataAt);
+    RirInternalSendReceiveFib(c, fib, size);
+    checkAnswer(fib, command, "Received wrong response, aborting command\n");
+    if (fib.word(2) == CT_RES_PIECES_FOLLOW) return fetchPieces(c, fib, words, output);
+    if (std::max(input.size(), output.size()) > mostData) {
+        RirDebugPrintf("Error: count larger then packet size fcount:%zu tcount:%zu\n", input.size(), output.size());
+        throw RIR_STS_ENCLOSURE_FAILED;
+    }
+    takeAnswer(fib, size, words, output);
 }
 
 // Where the data of a request lies, by the bits of its sub-command, and what the caller reads as its direction.
@@ -137,11 +146,11 @@ RIR_STATUS RirEnclosureMgt(void* handle, RIR_ENCLOSURE_MGT* request) {
         if (!request) throw RIR_STS_BAD_PARAMETER;
         if (request->command > lastCommand) {
             RirDebugPrintf("Error: invalid enclosure management command: %d\n", request->command);
-            throw rirStatus(264);
+            throw RIR_STS_ENCLOSURE_INVALID_COMMAND;
         }
         if (request->subCommand > lastSubCommand) {
             RirDebugPrintf("Error: invalid enclosure management sub-command: %d\n", request->subCommand);
-            throw rirStatus(265);
+            throw RIR_STS_ENCLOSURE_INVALID_SUBCOMMAND;
         }
         const Transfer data = transferOf(*request);
         if (!onlyLooks(*request) && !c.writable()) throw RIR_STS_NOT_READ_WRITE;

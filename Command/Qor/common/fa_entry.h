@@ -63,7 +63,7 @@ private:
     CMutexHandle* mutex_ = nullptr;
 };
 
-void checkMode(const FSAAPI_CONTEXT& c, Gate gate); // throws 122 or 123
+void checkMode(const FSAAPI_CONTEXT& c, Gate gate); // throws RIR_STS_NOT_READ_WRITE or RIR_STS_NOT_READ_ONLY
 inline void checkPause(const FSAAPI_CONTEXT& c) {
     if (c.paused) throw RIR_STS_PAUSED;
 }

@@ -14,6 +14,33 @@ using u32 = std::uint32_t;
 
 constexpr u32 globalSpare = 0x80000000;
 
+// The notifications that need more than their row.
+enum Notification : u32 {
+    containerEvent = 7,
+    failoverChange = 11,
+    raid5Rebuilt = 12,
+    enclosureEvent = 13,
+    batteryEvent = 14,
+    clusterEvent = 19,
+    containerScsiEvent = 21,
+    enhancedBatteryEvent = 22,
+    expandedEvent = 23,
+    raid6Rebuilt = 24,
+    heatSensorAlert = 25,
+    heatSensorNormal = 26,
+    consistencyCheck = 29,
+    containerPowerChange = 32,
+    devicePowerChange = 33,
+    tesselVerifyMismatch = 40,
+    tesselVerifyStarted = 41,
+    tesselVerifyStopped = 43,
+    memoryStateChange = 49,
+    hotSpareChange = 55,
+};
+
+enum GeneralUpdate : u32 { RIR_GENERAL_UPDATE_HEAT_SENSOR = 3, RIR_GENERAL_UPDATE_POWER_MGT = 5 };
+enum ContainerEventCode : u32 { RIR_CE_R5_REBUILD_DONE = 19, RIR_CE_R6_REBUILD_DONE = 29, RIR_CE_BCC_START = 30, RIR_CE_BCC_END = 31 };
+
 // How the details of an event come out of a notification. `container` and `device` are the identity of the object that the first
 // word names, `object` is that of the device named at the end of the notification, `copy` takes the first bytes of its arguments.
 enum class Layout : std::uint8_t { none, container, device, object, copy };
@@ -24,53 +51,53 @@ struct EventRow {
     std::uint8_t bytes = 0;
 };
 // clang-format off
-constexpr EventRow eventRows[] = { // `translate` completes some of them
+constexpr EventRow eventRows[] = { // `complete` adds to some of them
     {1, RIR_EM_ADAPTER_TEXT, Layout::copy, 132},
     {3, RIR_EM_CONFIG_CHANGE},
     {4, RIR_EM_CONTAINER_CHANGE, Layout::container},
     {5, RIR_EM_DISK_FAILURE, Layout::device},
-    {7, RIR_EM_CONTAINER_EVENT, Layout::container},
+    {containerEvent, RIR_EM_CONTAINER_EVENT, Layout::container},
     {8, RIR_EM_FILE_SYSTEM_CHANGE, Layout::container},
     {9, RIR_EM_ADAPTER_PAUSED},
     {10, RIR_EM_ADAPTER_RESUMED},
-    {11, RIR_EM_FAILOVER_CHANGE, Layout::container},
-    {12, RIR_EM_CONTAINER_EVENT, Layout::container},
-    {13, RIR_EM_ENCLOSURE_MANAGEMENT, Layout::copy, 8},
-    {14, RIR_EM_BATTERY_CHANGE},
+    {failoverChange, RIR_EM_FAILOVER_CHANGE, Layout::container},
+    {raid5Rebuilt, RIR_EM_CONTAINER_EVENT, Layout::container},
+    {enclosureEvent, RIR_EM_ENCLOSURE_MANAGEMENT, Layout::copy, 8},
+    {batteryEvent, RIR_EM_BATTERY_CHANGE},
     {15, RIR_EM_CONTAINER_ADD, Layout::container},
     {16, RIR_EM_CONTAINER_DELETE, Layout::container},
     {18, RIR_EM_BATT_RECOND_REQD},
-    {19, RIR_EM_CLUSTER},
-    {21, RIR_EM_CONTAINER_SCSI_EVENT},
-    {22, RIR_EM_ENHANCED_BATTERY_CHANGE},
-    {23, RIR_EM_EXPANDED_EVENT},
-    {24, RIR_EM_CONTAINER_EVENT, Layout::container},
-    {25, RIR_EM_GENERAL_UPDATE_EVENT},
-    {26, RIR_EM_GENERAL_UPDATE_EVENT},
-    {29, RIR_EM_CONTAINER_EVENT, Layout::container},
+    {clusterEvent, RIR_EM_CLUSTER},
+    {containerScsiEvent, RIR_EM_CONTAINER_SCSI_EVENT},
+    {enhancedBatteryEvent, RIR_EM_ENHANCED_BATTERY_CHANGE},
+    {expandedEvent, RIR_EM_EXPANDED_EVENT},
+    {raid6Rebuilt, RIR_EM_CONTAINER_EVENT, Layout::container},
+    {heatSensorAlert, RIR_EM_GENERAL_UPDATE_EVENT},
+    {heatSensorNormal, RIR_EM_GENERAL_UPDATE_EVENT},
+    {consistencyCheck, RIR_EM_CONTAINER_EVENT, Layout::container},
     {30, RIR_EM_JBOD_ADD, Layout::device},
     {31, RIR_EM_JBOD_DELETE, Layout::device},
-    {32, RIR_EM_GENERAL_UPDATE_EVENT},
-    {33, RIR_EM_GENERAL_UPDATE_EVENT},
+    {containerPowerChange, RIR_EM_GENERAL_UPDATE_EVENT},
+    {devicePowerChange, RIR_EM_GENERAL_UPDATE_EVENT},
     {34, RIR_EM_SSD_BIG_FOR_RRC_REPLACEMENT},
     {35, RIR_EM_SSD_REPLACED_IN_RRC_POOL},
     {36, RIR_EM_SSD_WEAROUT_THRESHOLD_REACHED},
     {37, RIR_EM_SSD_CONTAINER_WBC_OFFLINE, Layout::container},
     {38, RIR_EM_TESSEL_WC_ENABLE, Layout::device},
     {39, RIR_EM_TESSEL_WC_DISABLE, Layout::device},
-    {40, RIR_EM_TESSEL_VERIFY},
-    {41, RIR_EM_TESSEL_VERIFY},
+    {tesselVerifyMismatch, RIR_EM_TESSEL_VERIFY},
+    {tesselVerifyStarted, RIR_EM_TESSEL_VERIFY},
     {42, RIR_EM_KVR700_BU_MGR_EVENT, Layout::copy, 8},
-    {43, RIR_EM_TESSEL_VERIFY},
+    {tesselVerifyStopped, RIR_EM_TESSEL_VERIFY},
     {44, RIR_EM_FW_UPDATE, Layout::copy, 4},
     {45, RIR_WC_RUNTIME_CHANGE, Layout::copy, 4},
     {46, RIR_TESSEL_PROTECT_CHANGE, Layout::copy, 4},
     {47, RIR_EM_DISK_CACHE_WC_CHANGE, Layout::object},
     {48, RIR_EM_RESCAN_COMPLETE_EVENT},
-    {49, RIR_CONTROLLER_DDR_STATE_CHANGE},
+    {memoryStateChange, RIR_CONTROLLER_DDR_STATE_CHANGE},
     {50, RIR_CONTAINER_CACHE_CHANGE, Layout::copy, 8},
     {54, RIR_RESET_STATISTICS_COUNTERS_EVENT},
-    {55, RIR_CONFIG_HOT_SPARE_CHANGE},
+    {hotSpareChange, RIR_CONFIG_HOT_SPARE_CHANGE},
     {56, RIR_TESSEL_POOL_UNSUPPORT_EVENT},
     {57, RIR_CONTAINER_PM_CONFIG_CHANGE, Layout::container},
     {59, RIR_EM_PHY_DEV_EVENT, Layout::device},
@@ -113,7 +140,7 @@ struct ExpandedRow {
     About about = About::nothing;
     std::uint8_t from = 0, to = 0, bytes = 0;
 };
-constexpr ExpandedRow expandedRows[] = { // `expand` completes some of them
+constexpr ExpandedRow expandedRows[] = { // `completeExpanded` adds to some of them
     {0x00000000, 1, About::nothing, 0, 12, 12},
     {0x00000002, 3},
     {0x00000003, 4, About::nothing, 0, 12, 4},
@@ -162,10 +189,10 @@ public:
         } else {
             event_.eventType = row->eventType;
             fill(*row);
-            if (!translate()) return false;
+            if (notify_.type == failoverChange && word(1) > c_.info.highestContainerNumber) return false;
+            complete();
         }
-        constexpr u32 eventGroups = 0x20000000;
-        if (c_.supported(eventGroups)) setGroup();
+        if (c_.supported(SUPP_EVENT_GROUPS)) setGroup();
         return true;
     }
 
@@ -201,81 +228,70 @@ private:
         copy(4, 0, row.bytes);
     }
 
-    // What the rows cannot say; false when nobody is to hear of it.
-    bool translate() {
+    // What the rows cannot say.
+    void complete() {
         switch (notify_.type) {
-            case 7: {
-                const u32 code = word(2);
-                const int known = code < std::size(containerCodes) ? containerCodes[code] : -1;
-                if (known < 0) {
-                    unrecognised({2, notify_.type, code});
-                } else {
-                    set(12, u32(known));
-                }
-                break;
-            }
-            case 11:
-                return word(1) <= c_.info.highestContainerNumber;
-            case 12:
-                set(12, 19); // RAID 5 rebuilt
-                break;
-            case 13:
-                enclosure();
-                break;
-            case 14:
-                battery();
-                break;
-            case 19:
-                set(0, word(1) == 1 ? 2 : word(1) == 2 ? 1 : 100);
-                break;
-            case 21:
-                if (word(2) != 41) {
-                    unrecognised({2, notify_.type, word(2)});
-                } else {
-                    container(0, word(1));
-                    device(12, word(3));
-                }
-                break;
-            case 22:
-                enhancedBattery();
-                break;
-            case 23:
-                expand();
-                break;
-            case 24:
-                set(12, 29); // RAID 6 rebuilt
-                break;
-            case 25:
-            case 26:
-                set(0, 3); // heat sensor
-                set(4, notify_.type == 25);
-                copy(4, 8, 2);
-                copy(8, 10, 4);
-                break;
-            case 29:
-                set(12, at<std::uint16_t>(8) != 0 ? 30 : 31); // begin and end of a consistency check
-                break;
-            case 32:
-            case 33:
-                powerManagement();
-                break;
-            case 40:
-                set(0, 1); // a mismatch
-                copy(4, 4, 16);
-                break;
-            case 41:
-            case 43:
-                set(0, notify_.type == 41 ? 0 : 2);
-                copy(4, 4, 8);
-                break;
-            case 49:
-                set(0, word(1) == 1 ? 0 : word(1) == 2 ? 1 : 2);
-                break;
-            case 55:
-                hotSpare();
-                break;
+            case containerEvent:
+                return containerCode();
+            case raid5Rebuilt:
+                return set(12, RIR_CE_R5_REBUILD_DONE);
+            case raid6Rebuilt:
+                return set(12, RIR_CE_R6_REBUILD_DONE);
+            case consistencyCheck:
+                return set(12, at<std::uint16_t>(8) != 0 ? RIR_CE_BCC_START : RIR_CE_BCC_END);
+            case containerScsiEvent:
+                return containerScsi();
+            case enclosureEvent:
+                return enclosure();
+            case batteryEvent:
+                return battery();
+            case enhancedBatteryEvent:
+                return enhancedBattery();
+            case clusterEvent:
+                return set(0, word(1) == 1 ? 2 : word(1) == 2 ? 1 : 100);
+            case expandedEvent:
+                return expand();
+            case heatSensorAlert:
+            case heatSensorNormal:
+                return heatSensor();
+            case containerPowerChange:
+            case devicePowerChange:
+                return powerManagement();
+            case tesselVerifyMismatch:
+            case tesselVerifyStarted:
+            case tesselVerifyStopped:
+                return tesselVerify();
+            case memoryStateChange:
+                return set(0, word(1) == 1 ? 0 : word(1) == 2 ? 1 : 2);
+            case hotSpareChange:
+                return hotSpare();
         }
-        return true;
+    }
+
+    void containerCode() {
+        const u32 code = word(2);
+        const int known = code < std::size(containerCodes) ? containerCodes[code] : -1;
+        if (known < 0) return unrecognised({2, notify_.type, code});
+        set(12, u32(known));
+    }
+
+    void containerScsi() {
+        if (word(2) != 41) return unrecognised({2, notify_.type, word(2)});
+        container(0, word(1));
+        device(12, word(3));
+    }
+
+    void heatSensor() {
+        set(0, RIR_GENERAL_UPDATE_HEAT_SENSOR);
+        set(4, notify_.type == heatSensorAlert);
+        copy(4, 8, 2);  // temperature
+        copy(8, 10, 4); // its two limits
+    }
+
+    void tesselVerify() {
+        const bool mismatch = notify_.type == tesselVerifyMismatch;
+        set(0, mismatch ? 1 : notify_.type == tesselVerifyStarted ? 0 : 2);
+        copy(4, 4, mismatch ? 16 : 8);
     }
 
     void enclosure() {
@@ -323,8 +339,8 @@ private:
     }
 
     void powerManagement() {
-        const bool ofDevice = notify_.type == 33;
-        set(0, 5); // power management
+        const bool ofDevice = notify_.type == devicePowerChange;
+        set(0, RIR_GENERAL_UPDATE_POWER_MGT);
         event_.details.set(4, std::uint16_t(ofDevice ? 2 : 1));
         if (!ofDevice) copy(8, 6, 2);
         set(8, CT_FindCtrNumFromHandle(c_, word(1)));
@@ -383,7 +399,10 @@ private:
         if (row->about == About::device) address(12, 0);
         if (row->about == About::container) container(12, dataWord(0));
         copy(data + row->from, row->to, row->bytes);
+        completeExpanded(code);
+    }
 
+    void completeExpanded(u32 code) {
         // Whether a bad block can be relocated: no, yes, not known.
         const auto relocated = [&] { return dataWord(3) <= 2 ? dataWord(3) + 1 : 0; };
         switch (code) {

@@ -25,8 +25,7 @@ enum LogCommand : std::uint32_t {
 template <Gate gate = Gate::Read, class Body>
 RIR_STATUS logEntry(const char* name, void* handle, Body&& body) {
     return entry<gate>(name, handle, [&](FSAAPI_CONTEXT& c) {
-        constexpr std::uint32_t hasLogs = 0x10;
-        if (!c.feature(hasLogs)) throw RIR_STS_NOT_SUPPORTED;
+        if (!c.feature(FEAT_EXTENDED_COMMANDS)) throw RIR_STS_NOT_SUPPORTED;
         body(c);
     });
 }
@@ -56,12 +55,12 @@ void readTable(FSAAPI_CONTEXT& c, LogCommand counting, LogCommand reading, std::
 #pragma pack(push, 4)
 struct DeadDriveHead {
     std::uint32_t count;
-    std::uint32_t words4[3];
+    std::uint32_t reserved4[3];
     std::uint16_t version;
-    std::uint8_t bytes18[14];
+    std::uint8_t reserved18[14];
 };
 struct StoredEvent {
-    std::uint32_t word0;
+    std::uint32_t reserved0;
     std::uint32_t time;
     AifEventNotify notification;
 };
@@ -70,16 +69,15 @@ static_assert(sizeof(DeadDriveHead) == 32 && sizeof(StoredEvent) == 144);
 
 // The controller's event log: a count byte and then the events.
 std::vector<StoredEvent> storedEvents(FSAAPI_CONTEXT& c) {
-    constexpr std::uint16_t eventLogCommand = 900, payloadSize = 480;
-    constexpr std::uint32_t empty = 366, piecesFollow = 201;
+    constexpr std::uint16_t payloadSize = 480;
     constexpr std::size_t mostBytes = 16381;
-    _FIB fib(eventLogCommand, payloadSize);
+    _FIB fib(FIB_EVENT_LOG, payloadSize);
     RirInternalSendReceiveFib(c, fib);
-    if (fib.word(0) != 0) throw rirStatus(37);
-    if (fib.word(2) == empty) return {};
-    if (fib.word(2) != piecesFollow) {
+    if (fib.word(0) != ST_OK) throw RIR_STS_BAD_PACKET;
+    if (fib.word(2) == CT_RES_EVENT_LOG_EMPTY) return {};
+    if (fib.word(2) != CT_RES_PIECES_FOLLOW) {
         RirDebugPrintf("Received wrong response, aborting command\n");
-        throw rirStatus(38);
+        throw RIR_STS_WRONG_RESPONSE;
     }
     std::vector<std::uint8_t> data(mostBytes);
     const std::size_t received = std::min<std::size_t>(fib.word(3), data.size());
@@ -174,8 +172,8 @@ RIR_STATUS RirGetNvramEventLog(void* handle, void* buffer, std::uint32_t size) {
 
 RIR_STATUS RirResetNvramEventLog(void* handle) {
     return logEntry("RirResetNvramEventLog", handle, [](FSAAPI_CONTEXT& c) {
-        constexpr std::uint16_t resetCommand = 901, payloadSize = 480;
-        _FIB fib(resetCommand, payloadSize);
+        constexpr std::uint16_t payloadSize = 480;
+        _FIB fib(FIB_RESET_EVENT_LOG, payloadSize);
         const RIR_STATUS status = attempt([&] { RirInternalSendReceiveFib(c, fib); });
         RirDebugPrintf("RirResetNvramEventLog: <> %s", status == RIR_STS_SUCCESS ? "return RIR_STS_SUCCESS" : "catch");
         must(status);

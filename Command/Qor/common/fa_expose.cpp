@@ -12,7 +12,6 @@
 #include "Command/Qor/common/rir_api.h"
 
 namespace {
-constexpr std::uint32_t largeHandles = 0x200000; // supplement feature
 constexpr std::uint32_t noDevice = 0xFFFFFFFF;
 constexpr std::uint32_t buses = 4;
 
@@ -44,15 +43,15 @@ void snapshotAtRest(FSAAPI_CONTEXT& c, FAOS_SNAPSHOT_TYPE type, const std::array
 } // namespace
 
 DeviceAddress RirApiGetBLTFromDeviceHandle(const FSAAPI_CONTEXT& c, std::uint32_t handle) {
-    const DeviceAddress address = c.feature(largeHandles) ? DeviceAddress{handle >> 24, handle & 0xFFFF, handle >> 16 & 0xFF}
-                                                          : DeviceAddress{handle >> 7 & 0x3F, handle & 0xF, handle >> 4 & 0x7};
+    const DeviceAddress address = c.feature(FEAT_LARGE_HANDLES) ? DeviceAddress{handle >> 24, handle & 0xFFFF, handle >> 16 & 0xFF}
+                                                                : DeviceAddress{handle >> 7 & 0x3F, handle & 0xF, handle >> 4 & 0x7};
     return handle == noDevice || address.bus >= buses ? DeviceAddress{} : address;
 }
 
 std::uint32_t RirApiGetDevtFromBLT(const FSAAPI_CONTEXT& c, std::uint32_t bus, std::uint32_t target, std::uint32_t lun) {
     constexpr DeviceAddress none;
     if (bus == none.bus && target == none.target && lun == none.lun) return noDevice;
-    if (c.feature(largeHandles)) return (bus & 0xFF) << 24 | (lun & 0xFF) << 16 | (target & 0xFFFF);
+    if (c.feature(FEAT_LARGE_HANDLES)) return (bus & 0xFF) << 24 | (lun & 0xFF) << 16 | (target & 0xFFFF);
     return (bus & 0x3F) << 7 | (lun & 0x7) << 4 | (target & 0xF);
 }
 
@@ -85,8 +84,7 @@ void RirCtrRemovalComplete(FSAAPI_CONTEXT& c, bool failed, std::unique_ptr<FAOS_
 void RirCtrChangeComplete(FSAAPI_CONTEXT& c, std::uint32_t container) { faos_ExposeCtrToOs(c, container); }
 
 void RirExposeCtrToOs(FSAAPI_CONTEXT& c, std::uint32_t container) {
-    constexpr std::uint32_t exposesItself = 0x2000000;
-    if (!c.option(exposesItself)) faos_ExposeCtrToOs(c, container);
+    if (!c.option(OPT_EXPOSES_ITSELF)) faos_ExposeCtrToOs(c, container);
 }
 
 bool RirCtrIsSystemBootDevice(FSAAPI_CONTEXT& c, std::uint32_t container) { return faos_CtrIsSystemBootDevice(c.channel, container); }

@@ -24,8 +24,6 @@ enum FailoverOperation : std::uint32_t {
     clearCandidate = 8,
 };
 constexpr std::uint32_t mostDrives = 64;
-constexpr std::uint32_t candidateSpares = 0x8; // supplement feature
-constexpr RIR_STATUS noSpareData = rirStatus(50);
 
 using Devices = std::vector<RIR_STORAGE_DEVICE>;
 
@@ -33,7 +31,7 @@ std::span<const RIR_STORAGE_DEVICE> drivesToChange(FSAAPI_CONTEXT& c, const std:
     checkMode(c, Gate::Write);
     if (*count > mostDrives || (!devices && *count != 0)) throw RIR_STS_BAD_PARAMETER;
     const std::span drives(devices, *count);
-    PCK_ValidateChannelMode(c, 1, drives);
+    PCK_ValidateChannelMode(c, ordinaryChannel, drives);
     return drives;
 }
 
@@ -63,7 +61,7 @@ void change(FSAAPI_CONTEXT& c, std::uint32_t target, std::span<const RIR_STORAGE
                 return spare.bus == drive.bus && spare.target == drive.target && spare.lun == drive.lun;
             });
         };
-        if (!std::ranges::all_of(drives, isSpare)) throw rirStatus(553);
+        if (!std::ranges::all_of(drives, isSpare)) throw RIR_STS_NOT_FAILOVER_DISK;
     }
     const auto set = [&](std::uint32_t slice, bool spare) {
         spare ? CT_AssignFailover(c, target, slice) : CT_ClearFailover(c, target, slice);
@@ -74,7 +72,7 @@ void change(FSAAPI_CONTEXT& c, std::uint32_t target, std::span<const RIR_STORAGE
             const RIR_STORAGE_DEVICE& drive = drives[done];
             set(slices[done], add);
             ++done;
-            if (add && c.feature(candidateSpares)) CT_ClrCandidateSpare(c, SCSI_GetInternalID(c, drive));
+            if (add && c.feature(FEAT_SPARE_CANDIDATES)) CT_ClrCandidateSpare(c, SCSI_GetInternalID(c, drive));
         }
     });
     if (status == RIR_STS_SUCCESS) return;
@@ -139,12 +137,12 @@ void byUid(FSAAPI_CONTEXT& c, bool newer, std::uint32_t uid, std::uint32_t opera
             if (!newer) return giveOut(sparesOf(c, globalSpares), count, devices);
             [[fallthrough]];
         default:
-            throw rirStatus(29);
+            throw RIR_STS_INVALID_FAILOVER_OPTION;
     }
 }
 
 void markCandidates(FSAAPI_CONTEXT& c, bool mark, const std::uint32_t* count, const RIR_STORAGE_DEVICE* devices) {
-    if (!c.feature(candidateSpares)) throw RIR_STS_NOT_SUPPORTED;
+    if (!c.feature(FEAT_SPARE_CANDIDATES)) throw RIR_STS_NOT_SUPPORTED;
     for (const RIR_STORAGE_DEVICE& drive : drivesToChange(c, count, devices)) {
         const std::uint32_t deviceHandle = SCSI_GetInternalID(c, drive);
         mark ? CT_SetCandidateSpare(c, deviceHandle) : CT_ClrCandidateSpare(c, deviceHandle);
@@ -167,10 +165,9 @@ void listFromSnapshot(const FSAAPI_CONTEXT& c, std::uint32_t* count, RIR_STORAGE
 }
 
 std::uint32_t uidOf(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& container) {
-    constexpr std::uint32_t sparesForSnapshots = 0x100000;
     const std::uint32_t firmware = c.info.firmwareRevision.external; // major, minor, type, dash
     const bool fiveDashTwo = (firmware & 0xFFFF00FF) == 0x05000002;
-    if (!c.feature(sparesForSnapshots) && !fiveDashTwo && PCK_ContainerIs(c, container.number, refuse::snapshot))
+    if (!c.feature(FEAT_SPARES_FOR_SNAPSHOTS) && !fiveDashTwo && PCK_ContainerIs(c, container.number, refuse::snapshot))
         throw RIR_STS_NOT_SUPPORTED;
     return CT_GetContainerSerialNumber(c, container.number);
 }
@@ -193,7 +190,7 @@ RIR_STATUS failoverSpace(FSAAPI_CONTEXT& c, bool newer, const tag_RIR_CONTAINER*
     } else {
         const RIR_STATUS status = attempt([&] { byUid(c, newer, uid, operation, count, devices); });
         // Another client may have deleted the logical drive meanwhile.
-        if (status == noSpareData && container && uidOf(c, *container) != uid) throw RIR_STS_CONTAINER_NOT_FOUND;
+        if (status == RIR_STS_GET_FAILOVER_FAILED && container && uidOf(c, *container) != uid) throw RIR_STS_CONTAINER_NOT_FOUND;
         must(status);
     }
     return *count > room && devices ? RIR_STS_BUFFER_TOO_SMALL : RIR_STS_SUCCESS;
@@ -203,8 +200,7 @@ RIR_STATUS failoverSpace(FSAAPI_CONTEXT& c, bool newer, const tag_RIR_CONTAINER*
 RIR_STATUS RirFailoverSpace(void* handle, const tag_RIR_CONTAINER* container, std::uint32_t operation, std::uint32_t* count,
                             RIR_STORAGE_DEVICE* devices) {
     return entry<Gate::Read>("RirFailoverSpace", handle, [&](FSAAPI_CONTEXT& c) {
-        constexpr std::uint32_t newerCommandSet = 0x8;
-        return failoverSpace(c, c.supported(newerCommandSet), container, operation, count, devices);
+        return failoverSpace(c, c.supported(SUPP_NEWER_COMMANDS), container, operation, count, devices);
     });
 }
 
@@ -230,7 +226,7 @@ RIR_STATUS RirFailPartition(void* handle, std::uint32_t, const RIR_STORAGE_DEVIC
     return entry<Gate::Write>("RirFailPartition", handle, [&](FSAAPI_CONTEXT& c) {
         if (!space) throw RIR_STS_BAD_PARAMETER;
         const std::uint32_t deviceHandle = SCSI_GetInternalID(c, space->device);
-        PCK_ValidateChannelMode(c, 1, {&space->device, 1});
+        PCK_ValidateChannelMode(c, ordinaryChannel, {&space->device, 1});
         if (deviceHandle == 0xFFFFFFFF) throw RIR_STS_DEVICE_NOT_FOUND;
         if (space->start == 0 && space->size == 0) return CT_SetDeadPartitions(c, deviceHandle);
         CT_SetDeadPartition(c, deviceHandle, space->start / 512, space->size / 512);

@@ -7,6 +7,7 @@
 #include <cstring>
 #include <string>
 
+#include "Command/Qor/common/ct_send.h"
 #include "Command/Qor/common/fa_context.h"
 #include "Command/Qor/common/fa_entry.h"
 
@@ -14,10 +15,6 @@ namespace {
 constexpr const char* traceFile = "/var/log/fsafibs.txt";
 std::atomic<bool> traceOn = true;
 std::atomic<unsigned> traced = 0; // since the trace was last turned on
-
-constexpr std::uint16_t containerCommand = 500;
-constexpr std::uint16_t clusterCommand = 550;
-constexpr std::uint16_t aifRequest = 700;
 
 std::string timeOfDay() {
     FAOS_TIME_INFO now;
@@ -35,15 +32,15 @@ std::string subcommand(const _FIB& fib) {
     const auto text = [&](const char* (*name)(int), std::size_t word) {
         return named(name(static_cast<int>(fib.word(word))), fib.word(word));
     };
-    if (fib.command == clusterCommand) return text(RIR_API_XLATE_CL_SUBCMD, 0);
-    if (fib.command == aifRequest) return text(RIR_API_XLATE_AIF_SUBCMD, 0);
-    if (fib.command != containerCommand) return named("NA", 0xFFFFFFFF);
+    if (fib.command == FIB_CLUSTER) return text(RIR_API_XLATE_CL_SUBCMD, 0);
+    if (fib.command == FIB_AIF_REQUEST) return text(RIR_API_XLATE_AIF_SUBCMD, 0);
+    if (fib.command != FIB_CONTAINER) return named("NA", 0xFFFFFFFF);
     switch (fib.word(0)) {
-        case 2:
+        case VM_ContainerConfig:
             return text(RIR_API_XLATE_CT_SUBCMD, 1);
-        case 3:
+        case VM_Ioctl:
             return text(RIR_API_XLATE_IOCTL_SUBCMD, 4);
-        case 12: {
+        case VM_EnclosureMgt: {
             const std::uint32_t word = fib.word(1);
             return named(std::string(RIR_API_XLATE_EM_CMD(word >> 16)) + "/" + RIR_API_XLATE_EM_SUBCMD(word & 0xFFFF), word);
         }
@@ -55,13 +52,13 @@ std::string subcommand(const _FIB& fib) {
 std::string outcome(std::uint16_t command, const _FIB& reply) {
     const auto word = static_cast<int>(reply.word(0));
     switch (command) {
-        case clusterCommand:
+        case FIB_CLUSTER:
             return named(RIR_API_XLATE_CL_RESULTS(word), reply.word(0));
-        case aifRequest: {
+        case FIB_AIF_REQUEST: {
             const auto result = static_cast<int>(reply.word(1));
             return named(RIR_API_XLATE_AIF_RESULTS(result), reply.word(1)) + " " + named(RIR_API_XLATE_CT_RESULTS(word), reply.word(0));
         }
-        case containerCommand:
+        case FIB_CONTAINER:
             return named(RIR_API_XLATE_CT_RESULTS(word), reply.word(0));
         default:
             return named("NA", 0xFFFFFFFF);
@@ -131,9 +128,7 @@ std::uint32_t RirInternalComputeCrc32(std::span<const std::uint8_t> bytes, std::
 
 std::uint32_t RirInternalSendReceiveFibWithLargeTransfer(FSAAPI_CONTEXT& c, std::uint32_t command, std::span<const std::uint8_t> data,
                                                          std::span<std::uint8_t> reply) {
-    constexpr std::uint16_t largeTransfer = 907;
-    constexpr std::uint32_t largeTransfers = 0x20000;
-    if (!c.feature(largeTransfers)) throw RIR_STS_NOT_SUPPORTED;
+    if (!c.feature(FEAT_LARGE_TRANSFERS)) throw RIR_STS_NOT_SUPPORTED;
     if (data.empty()) throw RIR_STS_BAD_PARAMETER;
 
     const auto total = static_cast<std::uint32_t>(data.size());
@@ -141,7 +136,7 @@ std::uint32_t RirInternalSendReceiveFibWithLargeTransfer(FSAAPI_CONTEXT& c, std:
     for (std::uint16_t index = 0;; ++index) {
         const auto piece = data.first(std::min<std::size_t>(chunkData, data.size()));
         data = data.subspan(piece.size());
-        _FIB fib(largeTransfer, largeFibSize - fibHeaderSize);
+        _FIB fib(FIB_LARGE_TRANSFER, largeFibSize - fibHeaderSize);
         const std::span<std::uint8_t> payload(fib.payload);
         put(payload, 0, Chunk{command, std::uint16_t(index == 0 ? 1 : 2), index, total, transfer, RirInternalComputeCrc32(piece)});
         std::ranges::copy(piece, payload.begin() + sizeof(Chunk));

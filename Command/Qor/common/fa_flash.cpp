@@ -24,16 +24,14 @@
 namespace {
 
 constexpr std::string_view magic = "Velmora User Flash Image";
-constexpr RIR_STATUS wrongController = rirStatus(590), noFile = rirStatus(591), unreadable = rirStatus(592), wrongBuild = rirStatus(593),
-                     wrongFile = rirStatus(594), damaged = rirStatus(595), firmwareTooOld = rirStatus(603);
 
 // Every file of a set begins with this header and with a descriptor for each image. The assembled image has them once, and then the
 // data of all files. Offsets count from its first byte.
 struct FileHeader {
     char magic[24];
-    std::uint32_t words24[2];
+    std::uint32_t reserved24[2];
     std::uint32_t checksum;
-    std::uint32_t word36;
+    std::uint32_t reserved36;
     std::uint32_t vendor;
     std::uint32_t device;
     std::uint32_t subVendor;
@@ -49,7 +47,7 @@ struct ImageHeader {
     std::uint32_t offset;
     std::uint32_t length;
     std::uint32_t checksum;
-    std::uint32_t word16;
+    std::uint32_t reserved16;
 };
 static_assert(sizeof(FileHeader) == 76 && offsetof(FileHeader, totalSize) == 56 && sizeof(ImageHeader) == 20);
 constexpr std::size_t mostImages = 32;
@@ -58,7 +56,7 @@ using Bytes = std::span<const std::uint8_t>;
 
 std::uint32_t calcChecksum(Bytes bytes) { return std::accumulate(bytes.begin(), bytes.end(), 0U) & 0xFFFF; }
 
-// An assembled image whose parts all lie inside it; throws 595 when they do not.
+// An assembled image whose parts all lie inside it; throws RIR_STS_FLASH_FILE_CORRUPT when they do not.
 struct AssembledImage {
     FileHeader header;
     Bytes bytes;
@@ -66,11 +64,11 @@ struct AssembledImage {
 
     explicit AssembledImage(Bytes buffer) : header(take<FileHeader>(buffer)) {
         const std::size_t headSize = sizeof header + header.images * sizeof(ImageHeader);
-        if (header.images > mostImages || header.totalSize > buffer.size() || headSize > header.totalSize) throw damaged;
+        if (header.images > mostImages || header.totalSize > buffer.size() || headSize > header.totalSize) throw RIR_STS_FLASH_FILE_CORRUPT;
         bytes = buffer.first(header.totalSize);
         for (std::size_t i = 0; i < header.images; ++i) {
             const auto image = take<ImageHeader>(bytes, sizeof header + i * sizeof(ImageHeader));
-            if (image.offset > bytes.size() || image.length > bytes.size() - image.offset) throw damaged;
+            if (image.offset > bytes.size() || image.length > bytes.size() - image.offset) throw RIR_STS_FLASH_FILE_CORRUPT;
             images.push_back(image);
         }
     }
@@ -103,10 +101,11 @@ public:
     void assemble() {
         std::ifstream file = openFirst();
         header_ = readHeader(file);
-        if (header_.images > mostImages) throw damaged;
+        if (header_.images > mostImages) throw RIR_STS_FLASH_FILE_CORRUPT;
         put(room_, 0, header_);
         position_ = sizeof header_ + header_.images * sizeof(ImageHeader);
-        if (!file.read(reinterpret_cast<char*>(&room_[sizeof header_]), std::streamsize(position_ - sizeof header_))) throw wrongFile;
+        if (!file.read(reinterpret_cast<char*>(&room_[sizeof header_]), std::streamsize(position_ - sizeof header_)))
+            throw RIR_STS_FLASH_WRONG_FILE;
         append(file);
         std::uint32_t disk = 1;
         while (disk < header_.disks && position_ < header_.totalSize) {
@@ -115,11 +114,11 @@ public:
         }
         if (disk != header_.disks) {
             RirDebugPrintf("File Format Error: Expected %d file chunks, found only %d\n", header_.disks, disk);
-            throw damaged;
+            throw RIR_STS_FLASH_FILE_CORRUPT;
         }
         if (position_ != header_.totalSize) {
             RirDebugPrintf("File Size Error: Expected %u bytes of data, found %zu\n", header_.totalSize, position_);
-            throw damaged;
+            throw RIR_STS_FLASH_FILE_CORRUPT;
         }
     }
 
@@ -134,7 +133,7 @@ private:
             RirDebugPrintf(missing, name.c_str());
             if (extension[1] == 'u') RirDebugPrintf("\n  Trying upper case UFI extension\n");
         }
-        throw noFile;
+        throw RIR_STS_FILE_NOT_FOUND;
     }
 
     // Opens a further file of the set and reads what it has in common with the first.
@@ -142,33 +141,33 @@ private:
         const auto exists = [](const std::string& name) { return access(hostPath(name).c_str(), F_OK) == 0; };
         std::string name = createFilename(baseName_, disk, ".ufi");
         if (!exists(name)) name = createFilename(baseName_, disk, ".UFI");
-        if (!exists(name)) throw unreadable;
+        if (!exists(name)) throw RIR_STS_FILE_UNREADABLE;
         std::ifstream file = open(name);
         if (!file) {
             RirDebugPrintf("\nUnable to find file %s in current directory\n. Please try again with different directory\n", name.c_str());
-            throw noFile;
+            throw RIR_STS_FILE_NOT_FOUND;
         }
         const FileHeader header = readHeader(file);
-        if (!file.seekg(std::streamoff(sizeof header + header_.images * sizeof(ImageHeader)))) throw unreadable;
+        if (!file.seekg(std::streamoff(sizeof header + header_.images * sizeof(ImageHeader)))) throw RIR_STS_FILE_UNREADABLE;
         constexpr const char* otherFolder = "Please try again with different directory\n";
         if (std::string_view(header.magic, sizeof header.magic) != magic) {
             RirDebugPrintf("Invalid ZRT data file in current directory\n. %s", otherFolder);
-            throw noFile;
+            throw RIR_STS_FILE_NOT_FOUND;
         }
         if (header.build != header_.build) {
             RirDebugPrintf("This file is from build B%4u, expecting B%4u.\n%s", header.build, header_.build, otherFolder);
-            throw wrongBuild;
+            throw RIR_STS_FLASH_BUILDS_DIFFER;
         }
         if (header.disk != disk) {
             RirDebugPrintf("This file is disk %u, looking for file on disk %u.\n%s", header.disk, disk, otherFolder);
-            throw wrongFile;
+            throw RIR_STS_FLASH_WRONG_FILE;
         }
         return file;
     }
 
     static FileHeader readHeader(std::ifstream& file) {
         FileHeader header;
-        if (!file.read(reinterpret_cast<char*>(&header), sizeof header)) throw unreadable;
+        if (!file.read(reinterpret_cast<char*>(&header), sizeof header)) throw RIR_STS_FILE_UNREADABLE;
         return header;
     }
 
@@ -176,9 +175,10 @@ private:
         RirDebugPrintf("Reading flash image file (Build %4u)\n\n", header_.build);
         const auto room = room_.subspan(position_);
         file.read(reinterpret_cast<char*>(room.data()), std::streamsize(room.size()));
-        if (file.bad()) throw unreadable;
+        if (file.bad()) throw RIR_STS_FILE_UNREADABLE;
         position_ += std::size_t(file.gcount());
-        if (!file.eof() && file.peek() != std::ifstream::traits_type::eof()) throw damaged; // more than any controller takes
+        if (!file.eof() && file.peek() != std::ifstream::traits_type::eof())
+            throw RIR_STS_FLASH_FILE_CORRUPT; // more than any controller takes
     }
 
     const std::string baseName_;
@@ -190,14 +190,14 @@ private:
 void checkSums(const AssembledImage& assembled) {
     if (const std::uint32_t sum = calcChecksum(assembled.bytes); sum != assembled.header.checksum) {
         RirDebugPrintf("Checksum Error: Expected checksum %04X, data checksums to %04X\n", assembled.header.checksum, sum);
-        throw damaged;
+        throw RIR_STS_FLASH_FILE_CORRUPT;
     }
     for (std::size_t i = 0; i < assembled.images.size(); ++i) {
         const ImageHeader& image = assembled.images[i];
         const std::uint32_t sum = calcChecksum(assembled.of(image));
         if (sum == image.checksum) continue;
         RirDebugPrintf("Checksum Error: Image %zu checksum %04X expected, %04X found\n", i, image.checksum, sum);
-        throw damaged;
+        throw RIR_STS_FLASH_FILE_CORRUPT;
     }
 }
 
@@ -233,7 +233,7 @@ void checkOem(void* handle, const AssembledImage& assembled) {
     std::uint32_t ofController = 0;
     if (oemId == -1 || (oemId & lowByte) == lowByte || RirGetAdapterOemId(handle, &ofController) != RIR_STS_SUCCESS) return;
     RirDebugPrintf("RirCreateUFIfromFile: OemIdFromFile 0x%02X OemIdFromAdapter: 0x%02X\n", oemId, ofController);
-    if (std::uint32_t(oemId & lowByte) != ofController) throw wrongController;
+    if (std::uint32_t(oemId & lowByte) != ofController) throw RIR_STS_FLASH_WRONG_CONTROLLER;
 }
 
 // ---- Flash commands ----
@@ -301,7 +301,6 @@ struct FlashArea {
 
 // Where an image goes. Ids that are not known are for controllers with supplement information only.
 bool areaOf(const FSAAPI_CONTEXT& c, std::uint32_t id, bool startFlag, FlashArea& area) {
-    constexpr std::uint32_t hasSupplement = 0x10000;
     constexpr std::uint32_t firstArea[] = {1, 4, 5, 7, 11, 14, 15, 16}, secondArea[] = {2, 6},
                             onRequest[] = {8, 9, 10, 12, 22, 23, 24, 25, 26};
     const auto isOneOf = [&](std::span<const std::uint32_t> ids) { return std::ranges::find(ids, id) != ids.end(); };
@@ -311,7 +310,7 @@ bool areaOf(const FSAAPI_CONTEXT& c, std::uint32_t id, bool startFlag, FlashArea
     } else if (isOneOf(secondArea)) {
         area = {startSecondArea, readBackSecondArea};
     } else if (!isOneOf(onRequest)) {
-        const bool known = c.option(hasSupplement);
+        const bool known = c.option(OPT_SUPPLEMENT);
         RirDebugPrintf(known ? "Handling a Controller with ImageID %d!!!\n" : "Unknown ImageID %d.  Skipping...\n", id);
         return known;
     }
@@ -320,23 +319,23 @@ bool areaOf(const FSAAPI_CONTEXT& c, std::uint32_t id, bool startFlag, FlashArea
 
 // Some boards take firmware from a certain build on, or with a certain layout only.
 void checkAge(const FSAAPI_CONTEXT& c, const AssembledImage& assembled) {
-    const std::uint32_t newestRefused = judge(c.info.rirOemId, {{12, 4526}, {8, 3060}, {10, 3060}, {9, 2971}, {13, 2971}, {14, 2971}}, 0);
-    if (newestRefused != 0 && assembled.header.build <= newestRefused) throw firmwareTooOld;
+    const std::uint32_t newestRefused = lookUp(c.info.rirOemId, {{12, 4526}, {8, 3060}, {10, 3060}, {9, 2971}, {13, 2971}, {14, 2971}}, 0);
+    if (newestRefused != 0 && assembled.header.build <= newestRefused) throw RIR_STS_FLASH_VERSION_TOO_OLD;
 }
 
 void checkLayout(const FSAAPI_CONTEXT& c, const AssembledImage& assembled) {
-    constexpr std::uint32_t needsLayout = 0x8000000, wantedLayout = 0x00014655;
+    constexpr std::uint32_t wantedLayout = 0x00014655;
     constexpr std::size_t markerAt = 0x240000, wordAt = markerAt + 80;
     constexpr std::array<std::uint32_t, 4> marker{0xFF00FF00, 0xEEE1E111, 0xDDDD2222, 0xC5C5C5C5};
     const Bytes data = assembled.data();
-    if (!c.option(needsLayout) || data.size() < wordAt + 4 || take<std::array<std::uint32_t, 4>>(data, markerAt) != marker) return;
-    if (take<std::uint32_t>(data, wordAt) != wantedLayout) throw firmwareTooOld;
+    if (!c.option(OPT_FLASH_LAYOUT_MARKER) || data.size() < wordAt + 4 || take<std::array<std::uint32_t, 4>>(data, markerAt) != marker)
+        return;
+    if (take<std::uint32_t>(data, wordAt) != wantedLayout) throw RIR_STS_FLASH_VERSION_TOO_OLD;
 }
 
 // New firmware may describe the board anew.
 void refreshSupplement(FSAAPI_CONTEXT& c) {
-    constexpr std::uint16_t supplementCommand = 706;
-    _FIB fib(supplementCommand);
+    _FIB fib(FIB_SUPPLEMENT_INFO);
     if (attempt([&] { RirInternalSendReceiveFib(c, fib); }) != RIR_STS_SUCCESS) return;
     const auto supplement = take<_ADAPTER_SUPPLEMENT_INFO_STRUCT>(fib.payload);
     if (supplement.version > 5) std::ranges::copy(supplement.block104, c.info.supplementBlock104);
@@ -365,7 +364,7 @@ RIR_STATUS RirCreateUFIfromFile(void* handle, const char* baseName, void* buffer
 
 RIR_STATUS RirUpdateFlashImages(void* buffer, std::uint32_t mode, void* handle, std::uint32_t start) {
     return entry<Gate::Read>("RirUpdateFlashImages", handle, [&](FSAAPI_CONTEXT& c) {
-        constexpr std::uint32_t onlyVerify = 0, update = 1, writes = 1, hasSupplement = 0x10000;
+        constexpr std::uint32_t onlyVerify = 0, update = 1, writes = 1;
         if (!buffer) throw RIR_STS_BAD_PARAMETER;
         if (mode & writes && !c.writable()) throw RIR_STS_NOT_READ_WRITE;
         const AssembledImage assembled({static_cast<const std::uint8_t*>(buffer), flashBufferSize});
@@ -376,7 +375,7 @@ RIR_STATUS RirUpdateFlashImages(void* buffer, std::uint32_t mode, void* handle, 
                                          std::uint16_t(header.subDevice) == ids.subDevice;
         if (!isForThisController) {
             RirDebugPrintf("Firmware Update: %s file does not match controller type:\n", mode & writes ? "Error" : "Warning");
-            if (mode & writes) throw wrongController;
+            if (mode & writes) throw RIR_STS_FLASH_WRONG_CONTROLLER;
         }
         if (mode & writes) checkAge(c, assembled);
         checkLayout(c, assembled);
@@ -391,9 +390,9 @@ RIR_STATUS RirUpdateFlashImages(void* buffer, std::uint32_t mode, void* handle, 
                 flash_chunks(c, assembled.of(image));
             }
             const bool isSame = compare_chunks(c, assembled.of(image), area.readBack);
-            if (!isSame && mode == update) throw rirStatus(588);
-            if (!isSame && mode == onlyVerify) throw rirStatus(587);
+            if (!isSame && mode == update) throw RIR_STS_FLASH_VERIFY_FAILED;
+            if (!isSame && mode == onlyVerify) throw RIR_STS_FLASH_DIFFERS;
         }
-        if (mode == update && c.option(hasSupplement)) refreshSupplement(c);
+        if (mode == update && c.option(OPT_SUPPLEMENT)) refreshSupplement(c);
     });
 }

@@ -53,7 +53,7 @@ RIR_STATUS RirPauseResumeIo(void* handle, std::uint32_t seconds) {
 RIR_STATUS RirPauseResumeIoStatus(void* handle, RIR_STATUS* state) {
     return entry<Gate::None>("RirPauseResumeIoStatus", handle, [&](FSAAPI_CONTEXT& c) {
         if (!state) throw RIR_STS_BAD_PARAMETER;
-        *state = c.paused ? RIR_STS_PAUSED : rirStatus(299);
+        *state = c.paused ? RIR_STS_PAUSED : RIR_STS_NOT_PAUSED;
     });
 }
 
@@ -67,7 +67,7 @@ RIR_STATUS RirResetScsiBus(void* handle, std::uint32_t bus) {
     return entry<Gate::WritePauseOk>("RirResetScsiBus", handle, [&](FSAAPI_CONTEXT& c) {
         EnhancedGetBusInfo_CSS info;
         SCSI_GetBusInfo(c, info);
-        if (bus >= info.buses) throw rirStatus(36);
+        if (bus >= info.buses) throw RIR_STS_CHANNEL_NOT_FOUND;
         SCSI_sendfib(c, 0, ResetBus, bytesOf(bus));
     });
 }
@@ -117,7 +117,7 @@ RIR_STATUS RirSetUiThreadCallBack(void* handle, std::uint32_t, std::uint32_t, st
 
 RIR_STATUS RirValidHostOs() {
     const RirApiEntryExit trace("RirValidHostOs");
-    return isOneOf(faos_GetOSType(), {2, 7, 8}) ? rirStatus(213) : RIR_STS_SUCCESS;
+    return isOneOf(faos_GetOSType(), {2, 7, 8}) ? RIR_STS_OS_NOT_SUPPORTED : RIR_STS_SUCCESS;
 }
 
 int RirIsUnixOS(std::uint32_t osType) {

@@ -19,7 +19,7 @@ void refresh(FSAAPI_CONTEXT& c, std::uint32_t flags) {
     if (flags == 0) {
         RirReadFirmwareInformation(c);
         c.info.deviceCachePolicy = 0;
-        if (c.feature(0x8000)) {
+        if (c.feature(FEAT_CONTROLLER_CACHE_POLICY)) {
             policyStatus = attempt([&] {
                 const DeviceCachePolicy policy = CT_GetControllerDeviceCachePolicy(c);
                 c.info.deviceCachePolicy = 2u * policy.first + policy.second;
@@ -28,7 +28,7 @@ void refresh(FSAAPI_CONTEXT& c, std::uint32_t flags) {
     }
     const RIR_STATUS status = attempt([&] { SendGetDynamicAdapterPropertiesFib(c, c.properties); });
     if (status == RIR_STS_SUCCESS && c.properties.valid(controllerModeProperty)) {
-        c.info.controllerMode = judge(c.properties.bytes[121], {{0, 3}, {3, 2}, {6, 1}, {8, 4}, {18, 5}}, 0);
+        c.info.controllerMode = lookUp(c.properties.bytes[121], {{0, 3}, {3, 2}, {6, 1}, {8, 4}, {18, 5}}, 0);
     }
     if (policyStatus == RIR_STS_UX_IOCTL_FAILED || status == RIR_STS_UX_IOCTL_FAILED) throw RIR_STS_UX_IOCTL_FAILED;
 }
@@ -56,7 +56,7 @@ void sendHostTime(FSAAPI_CONTEXT& c) {
     unsigned seconds = 0;
     int biasMinutes = 0;
     if (faos_GetEpochTimeAndBias(1, &seconds, &biasMinutes) != 0) return;
-    _FIB fib(705, 8);
+    _FIB fib(FIB_SEND_HOST_TIME, 8);
     fib.word(0, seconds);
     fib.word(1, std::uint32_t(biasMinutes));
     attempt([&] { RirInternalSendReceiveFib(c, fib); });
@@ -134,11 +134,10 @@ RIR_STATUS RirSetControllerDeviceCachePolicy(void* handle, int first, int second
 
 RIR_STATUS RirGetChannelEnumInfo(void* handle, std::uint32_t channel, _tagRIR_CHANNEL_ENUM_INFO* info) {
     return entry<Gate::Read>("RirGetChannelEnumInfo", handle, [&](FSAAPI_CONTEXT& c) {
-        constexpr RIR_STATUS noSuchBus = rirStatus(36);
         if (!info) throw RIR_STS_BAD_PARAMETER;
         EnhancedGetBusInfo_CSS buses;
         SCSI_GetBusInfo(c, buses);
-        if (channel >= buses.buses) return noSuchBus;
+        if (channel >= buses.buses) return RIR_STS_CHANNEL_NOT_FOUND;
         *info = {};
         info->rirChannelNumber = channel;
         info->rirMaxSpeedInMbps = 1200;

@@ -14,22 +14,7 @@
 namespace {
 constexpr RirRevision apiRevision{0x07040400, rirBuild};
 
-// Adapter options
-constexpr std::uint32_t alarmPresent = 0x800;
-constexpr std::uint32_t secondBusMode = 0x2000 | 0x4000;
-constexpr std::uint32_t largeFibs = 0x8000;
-constexpr std::uint32_t supplementAvailable = 0x10000;
-constexpr std::uint32_t environmentAvailable = 0x80000;
-// Supplement features
-constexpr std::uint32_t raid6Byte = 0x1;
-constexpr std::uint32_t extendedRaidLevels = 0x10;
-constexpr std::uint32_t extendedSupplement = 0x80;
-constexpr std::uint32_t hasConnectorMap = 0x100;
-constexpr std::uint32_t manufacturingSerial = 0x2000000;
-// Supported options
-constexpr std::uint32_t word176Valid = 0x2000000;
-// Supplement word at 196
-constexpr std::uint32_t portInformation = 0x20;
+constexpr std::uint32_t hostBusInformation = 0x20; // in the further options
 
 constexpr std::uint32_t jbodOption = 0x80;
 constexpr std::uint32_t block = 512;
@@ -72,8 +57,8 @@ void RirInitSupportedOptions(FSAAPI_CONTEXT& c, const _ADAPTER_SUPPLEMENT_INFO_S
         }
         if (supplement->version > 6) info.featureMask = supplement->featureMask;
         info.supplementWord156 = supplement->word156;
-        if (c.feature(extendedRaidLevels)) info.raidOptions = 0x4 | 0x8 | 0x10 | 0x20 | 0x40;
-        if (c.feature(raid6Byte)) info.raid6Option = 4;
+        if (c.feature(FEAT_EXTENDED_COMMANDS)) info.raidOptions = 0x4 | 0x8 | 0x10 | 0x20 | 0x40;
+        if (c.feature(FEAT_ONLINE_DIAGNOSTIC)) info.raid6Option = 4;
         info.optionWordB = 0x20000 | 0x40000;
     }
     if (c.jbod) info.raidOptions |= jbodOption;
@@ -108,13 +93,13 @@ void copySupplement(RIR_GENERAL_INFO2& info, const _ADAPTER_SUPPLEMENT_INFO_STRU
     }
     if (version > 14) {
         info.supplementHalf192 = supplement.half192;
-        info.supplementWord196 = supplement.word196;
+        info.furtherOptions = supplement.furtherOptions;
     }
     info.ownInterface = supplement.announcement == ownInterfaceAnnouncement;
 }
 
 void readRevisions(FSAAPI_CONTEXT& c) {
-    _FIB fib(701, 12);
+    _FIB fib(FIB_CHECK_REVISION, 12);
     fib.word(0, revApi);
     fib.word(1, apiRevision.external);
     fib.word(2, apiRevision.build);
@@ -125,25 +110,25 @@ void readRevisions(FSAAPI_CONTEXT& c) {
 }
 
 void readEnvironment(FSAAPI_CONTEXT& c) {
-    if (!c.option(environmentAvailable)) return;
-    _FIB fib(803);
+    if (!c.option(OPT_ENVIRONMENT)) return;
+    _FIB fib(FIB_ENVIRONMENT_INFO);
     fib.word(0, 1);
     if (attempt([&] { RirInternalSendReceiveFib(c, fib); }) != RIR_STS_SUCCESS) {
-        c.refusedOptions |= environmentAvailable;
-        c.info.adapterOptions &= ~environmentAvailable;
+        c.refusedOptions |= OPT_ENVIRONMENT;
+        c.info.adapterOptions &= ~OPT_ENVIRONMENT;
         return;
     }
     const auto environment = take<AdapterEnvironmentInfo>(fib.payload);
-    c.info.environment[0] = environment.temperature;
-    c.info.environment[1] = environment.lowLimit;
-    c.info.environment[2] = environment.highLimit;
+    c.info.temperature = environment.temperature;
+    c.info.lowTemperatureLimit = environment.lowLimit;
+    c.info.highTemperatureLimit = environment.highLimit;
 }
 
 void readAlarm(FSAAPI_CONTEXT& c) {
     constexpr std::uint32_t none = 2;
     constexpr std::uint8_t enabled = 0x2;
     c.info.alarmState = none;
-    if (!c.option(alarmPresent)) return;
+    if (!c.option(OPT_ALARM)) return;
     _ALARM_INFO alarm{};
     CT_AlarmCmdOut(c, CT_ALARM_GET_STATE, alarm);
     c.info.alarmState = (alarm.state & enabled) != 0;
@@ -154,8 +139,8 @@ void readBuses(FSAAPI_CONTEXT& c) {
     SCSI_GetBusInfo(c, buses);
     c.info.busCount = buses.buses;
     c.info.highestTarget = buses.highestTarget;
-    std::fill_n(c.channelMode.begin(), std::min<std::size_t>(buses.buses, c.channelMode.size()), 1);
-    if ((c.info.adapterOptions & secondBusMode) == secondBusMode) c.channelMode[1] = 2;
+    std::fill_n(c.channelMode.begin(), std::min<std::size_t>(buses.buses, c.channelMode.size()), ordinaryChannel);
+    if ((c.info.adapterOptions & OPT_SECOND_BUS_MODE) == OPT_SECOND_BUS_MODE) c.channelMode[1] = 2;
 }
 
 // The manufacturing serial number where there is one, else the number that the controller itself uses.
@@ -165,28 +150,28 @@ void readSerialNumber(FSAAPI_CONTEXT& c) {
     c.info.miscStatusFlag = status.status != 0;
     c.info.constantOne = 1;
     MfgPcbaSN serial{};
-    if (c.feature(manufacturingSerial)) attempt([&] { serial = ask<MfgPcbaSN>(c, 906); });
+    if (c.feature(FEAT_MANUFACTURING_SERIAL)) attempt([&] { serial = ask<MfgPcbaSN>(c, FIB_MANUFACTURING_SERIAL); });
     if (serial.valid == 1 && serial.serial[0] != 0) {
         std::ranges::copy(serial.serial, c.info.serialNumber);
-        c.info.manufacturingWord = serial.manufacturing;
+        c.info.longSerialNumber = serial.manufacturing;
         return;
     }
-    c.refusedFeatures |= manufacturingSerial;
-    c.info.rirSupportedOptions &= ~manufacturingSerial;
+    c.refusedFeatures |= FEAT_MANUFACTURING_SERIAL;
+    c.info.rirSupportedOptions &= ~FEAT_MANUFACTURING_SERIAL;
     copyBytes(c.info.serialNumber, status.serial);
 }
 
 void readContainerCount(FSAAPI_CONTEXT& c) {
     const ContainerCount count = CT_GetContainerCount(c);
-    c.info.containerCountWord3 = count.hostVisible;
-    c.info.containerCountWord5 = count.extended;
-    copyBytes(c.info.containerCountData, count.data);
+    c.info.hostVisibleDrives = count.hostVisible;
+    c.info.extendedHostVisibleDrives = count.extended;
+    copyBytes(c.info.extendedLimits, count.data);
     c.info.highestContainerNumber = count.count - 1;
 }
 
 void readConnectorMap(FSAAPI_CONTEXT& c) {
-    if (!c.feature(hasConnectorMap)) return;
-    _FIB fib(708);
+    if (!c.feature(FEAT_CONNECTOR_MAP)) return;
+    _FIB fib(FIB_CONNECTOR_MAP);
     if (attempt([&] { RirInternalSendReceiveFib(c, fib, largeFibSize); }) != RIR_STS_SUCCESS) return;
     const auto head = take<ConnectorMapHead>(fib.payload);
     const std::size_t size = sizeof head + head.devices * sizeof(ConnectorMapDevice) + head.connectors * sizeof(ConnectorMapConnector);
@@ -194,32 +179,78 @@ void readConnectorMap(FSAAPI_CONTEXT& c) {
     c.connectorMap.assign(fib.payload.begin(), fib.payload.begin() + static_cast<std::ptrdiff_t>(size));
 }
 
-void readPorts(FSAAPI_CONTEXT& c) {
-    if (!(c.info.supplementWord196 & portInformation)) return;
-    _FIB fib(916, 480);
+void readHostBus(FSAAPI_CONTEXT& c) {
+    if (!(c.info.furtherOptions & hostBusInformation)) return;
+    _FIB fib(FIB_HOST_BUS_INFO, 480);
     RirInternalSendReceiveFib(c, fib);
     const std::uint8_t byte4 = fib.payload[4];
     c.info.portByte4 = byte4;
-    c.info.portByte5 = fib.payload[5];
+    c.info.hostLinkWidth = fib.payload[5];
     c.info.portKind = byte4 & 7;
     c.info.portBit3 = (byte4 & 0x8) != 0;
     c.info.portBit5 = (byte4 & 0x20) != 0;
-    c.info.answeredPorts = 1;
+    c.info.hostBusKnown = 1;
 }
 
 void setFibSizes(RIR_GENERAL_INFO2& info) {
-    const bool large = info.adapterOptions & largeFibs;
+    const bool large = info.adapterOptions & OPT_LARGE_FIBS;
     info.fibSize = large ? largeFibSize : fibSize;
     info.payloadSize = info.fibSize - fibHeaderSize;
     info.largestInput = large ? 1984 : 432;
     info.enclosureLimit = large ? 448 : 432;
 }
+
+// A bit for each RAID level that the controller has.
+std::uint32_t readRaidSupport(FSAAPI_CONTEXT& c, std::span<const ContainerParameter> level) {
+    const RIR_GENERAL_INFO2& info = c.info;
+    std::uint32_t mask = 0xFFF;
+    const auto without = [&](bool missing, std::uint32_t bits) {
+        if (missing) mask &= ~bits;
+    };
+    const bool noSecondLevel = level[5].least == 0xFFFFFFFF || level[5].members == 0xFFFFFFFF;
+    without(level[0].absent(), 0x1 | 0x2);
+    without(level[0].least == 1 && level[0].members == 1, 0x2);
+    without(level[4].absent() || !(info.raidOptions & 0x100), 0x4);
+    without(level[1].absent(), 0x8);
+    without(level[2].absent(), 0x10 | 0x20);
+    without(level[3].absent() || !(info.optionWordB & 0x20000), 0x80 | 0x100);
+    without(noSecondLevel, 0x20 | 0x100 | 0x800);
+    if (c.feature(FEAT_EXTENDED_COMMANDS)) {
+        ContainerParameters500 further{};
+        CT_SendReceiveFIB(c, CT_CONTAINER_OPTIONS_500, {}, {}, bytesOf(further));
+        without(further.level[2].absent() || !(info.raidOptions & 0x4), 0x40);
+        without(further.level[1].absent() || !(info.raidOptions & 0x8), 0x200);
+        without(further.level[0].absent() || !(info.raidOptions & 0x10), 0x400 | 0x800);
+    } else {
+        without(true, 0x40 | 0x200 | 0x400 | 0x800);
+    }
+    return mask;
+}
+
+void setSizeLimits(RIR_GENERAL_INFO2& info, std::span<const ContainerParameter> level) {
+    const auto members = [&](int record) { return level[record].absent() ? 0 : level[record].members; };
+    info.maxVolumeMembers = members(0);
+    info.maxStripeMembers = members(1);
+    info.maxRaid5Members = members(3);
+    info.maxMembers = std::max({info.maxVolumeMembers, info.maxStripeMembers, info.maxRaid5Members});
+    info.firstExtraSize = level[0].absent() ? 0 : level[0].word5 * block;
+    const auto stripe = [&](std::uint32_t ContainerParameter::*size) {
+        const auto larger = std::max(static_cast<std::int32_t>(level[0].*size), static_cast<std::int32_t>(level[3].*size));
+        return (level[1].absent() ? static_cast<std::uint32_t>(larger) : level[1].*size) * block;
+    };
+    info.smallestStripe = stripe(&ContainerParameter::smallestStripe);
+    info.stripeStep = stripe(&ContainerParameter::stripeStep);
+    info.largestStripe = stripe(&ContainerParameter::largestStripe);
+    auto smallest = static_cast<std::int32_t>(level[0].word8);
+    for (const ContainerParameter& record : level) smallest = std::min(smallest, static_cast<std::int32_t>(record.word8));
+    info.smallestWord8[0] = info.smallestWord8[1] = static_cast<std::uint32_t>(smallest);
+}
 } // namespace
 
 void RirReadFirmwareInformation(FSAAPI_CONTEXT& c) {
-    const auto adapter = ask<_ADAPTER_INFO_STRUCT>(c, 703);
+    const auto adapter = ask<_ADAPTER_INFO_STRUCT>(c, FIB_ADAPTER_INFO);
     std::optional<_ADAPTER_SUPPLEMENT_INFO_STRUCT> supplement;
-    if (adapter.options & supplementAvailable) supplement = ask<_ADAPTER_SUPPLEMENT_INFO_STRUCT>(c, 706);
+    if (adapter.options & OPT_SUPPLEMENT) supplement = ask<_ADAPTER_SUPPLEMENT_INFO_STRUCT>(c, FIB_SUPPLEMENT_INFO);
 
     RIR_GENERAL_INFO2& info = c.info;
     copyBytes(info.flashFirmwareRevision, adapter.firmware);
@@ -245,55 +276,15 @@ void RirReadFirmwareInformation(FSAAPI_CONTEXT& c) {
     info.supplementByte40 = 0xFFFF;
     if (supplement) copySupplement(info, *supplement);
     RirInitSupportedOptions(c, supplement ? &*supplement : nullptr);
-    if (supplement && c.supported(word176Valid)) info.supplementWord176 = supplement->word176;
+    if (supplement && c.supported(SUPP_WORD_176)) info.supplementWord176 = supplement->word176;
     readEnvironment(c);
 }
 
 void RirReadRaidLimits(FSAAPI_CONTEXT& c) {
     _ContainerParametersT parameters{};
     CT_ContainerParams(c, parameters);
-    const auto& level = parameters.level;
-    RIR_GENERAL_INFO2& info = c.info;
-
-    std::uint32_t mask = 0xFFF;
-    const auto without = [&](bool missing, std::uint32_t bits) {
-        if (missing) mask &= ~bits;
-    };
-    const bool noSecondLevel = level[5].least == 0xFFFFFFFF || level[5].members == 0xFFFFFFFF;
-    without(level[0].absent(), 0x1 | 0x2);
-    without(level[0].least == 1 && level[0].members == 1, 0x2);
-    without(level[4].absent() || !(info.raidOptions & 0x100), 0x4);
-    without(level[1].absent(), 0x8);
-    without(level[2].absent(), 0x10 | 0x20);
-    without(level[3].absent() || !(info.optionWordB & 0x20000), 0x80 | 0x100);
-    without(noSecondLevel, 0x20 | 0x100 | 0x800);
-    if (c.feature(extendedRaidLevels)) {
-        ContainerParameters500 further{};
-        CT_SendReceiveFIB(c, CT_CONTAINER_OPTIONS_500, {}, {}, bytesOf(further));
-        without(further.level[2].absent() || !(info.raidOptions & 0x4), 0x40);
-        without(further.level[1].absent() || !(info.raidOptions & 0x8), 0x200);
-        without(further.level[0].absent() || !(info.raidOptions & 0x10), 0x400 | 0x800);
-    } else {
-        without(true, 0x40 | 0x200 | 0x400 | 0x800);
-    }
-    info.raidSupport = mask;
-
-    const auto members = [&](int record) { return level[record].absent() ? 0 : level[record].members; };
-    info.maxVolumeMembers = members(0);
-    info.maxStripeMembers = members(1);
-    info.maxRaid5Members = members(3);
-    info.maxMembers = std::max({info.maxVolumeMembers, info.maxStripeMembers, info.maxRaid5Members});
-    info.firstExtraSize = level[0].absent() ? 0 : level[0].word5 * block;
-    const auto stripe = [&](std::uint32_t ContainerParameter::*size) {
-        const auto larger = std::max(static_cast<std::int32_t>(level[0].*size), static_cast<std::int32_t>(level[3].*size));
-        return (level[1].absent() ? static_cast<std::uint32_t>(larger) : level[1].*size) * block;
-    };
-    info.smallestStripe = stripe(&ContainerParameter::smallestStripe);
-    info.stripeStep = stripe(&ContainerParameter::stripeStep);
-    info.largestStripe = stripe(&ContainerParameter::largestStripe);
-    auto smallest = static_cast<std::int32_t>(level[0].word8);
-    for (const ContainerParameter& record : level) smallest = std::min(smallest, static_cast<std::int32_t>(record.word8));
-    info.smallestWord8[0] = info.smallestWord8[1] = static_cast<std::uint32_t>(smallest);
+    c.info.raidSupport = readRaidSupport(c, parameters.level);
+    setSizeLimits(c.info, parameters.level);
 }
 
 void RirInternalCommonContextInit(FSAAPI_CONTEXT& c, std::uint32_t callerBuild) {
@@ -310,8 +301,8 @@ void RirInternalCommonContextInit(FSAAPI_CONTEXT& c, std::uint32_t callerBuild) 
     must(faos_OsAndDriverSupport64BitLBA(c.channel, &c.jbod));
     RirReadFirmwareInformation(c);
     info.largestPassthrough[1] = 0x40000;
-    if (c.feature(extendedSupplement))
-        copyBytes(info.extendedSupplement, ask<std::array<std::uint8_t, sizeof info.extendedSupplement>>(c, 707));
+    if (c.feature(FEAT_EXTENDED_SUPPLEMENT))
+        copyBytes(info.expanderAddresses, ask<std::array<std::uint8_t, sizeof info.expanderAddresses>>(c, FIB_SUPPLEMENT_INFO_EXT));
     c.scsiMethod = CT_GetScsiMethod(c);
     RirReadRaidLimits(c);
 
@@ -328,9 +319,9 @@ void RirInternalCommonContextInit(FSAAPI_CONTEXT& c, std::uint32_t callerBuild) 
     faos_GetPCIBusAndSlotInfo(c.channel, &info.pciBus, &info.pciSlot);
     info.onlineExpansion = static_cast<std::uint32_t>(faos_IsThereOCE());
 
-    if (c.feature(extendedRaidLevels)) attempt([&] { RirApiInternalGetRaid6Options(c, c.raid6); });
+    if (c.feature(FEAT_EXTENDED_COMMANDS)) attempt([&] { RirApiInternalGetRaid6Options(c, c.raid6); });
     readConnectorMap(c);
-    readPorts(c);
+    readHostBus(c);
     attempt([&] { GetQorIoConfig(c); });
 }
 

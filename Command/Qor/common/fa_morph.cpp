@@ -13,20 +13,36 @@
 
 namespace {
 
-constexpr std::uint32_t typeMirror = 1, typeVolume = 3, typeRaidVolume = 15; // API container types
-
 struct MorphTarget {
     std::uint32_t type, firmwareType;
     bool striped;
 };
-constexpr MorphTarget targets[] = {{1, 2, false},  {2, 3, true},    {3, 1, false},  {4, 4, true},   {9, 9, true},  {11, 13, true},
-                                   {13, 10, true}, {15, 12, false}, {34, 15, true}, {40, 17, true}, {45, 18, true}};
+constexpr MorphTarget targets[] = {{RIR_TYPE_MIRROR, FW_TYPE_MIRROR, false},
+                                   {RIR_TYPE_STRIPE, FW_TYPE_STRIPE, true},
+                                   {RIR_TYPE_VOLUME, FW_TYPE_VOLUME, false},
+                                   {RIR_TYPE_RAID5, FW_TYPE_RAID5, true},
+                                   {9, 9, true},
+                                   {11, 13, true},
+                                   {RIR_TYPE_RAID10, FW_TYPE_RAID10, true},
+                                   {RIR_TYPE_VOLUME_OF_MIRRORS, FW_TYPE_VOLUME_OF_MIRRORS, false},
+                                   {RIR_TYPE_RAID5EE, FW_TYPE_RAID5EE, true},
+                                   {RIR_TYPE_RAID1E, FW_TYPE_RAID1E, true},
+                                   {RIR_TYPE_RAID6, FW_TYPE_RAID6, true}};
 
 constexpr CtRow morphBy(std::uint32_t command) {
     return {command,
-            {253},
-            323,
-            {{255, 324}, {256, 41}, {257, 325}, {258, 326}, {259, 327}, {260, 91}, {261, 31}, {331, 496}, {332, 497}, {389, 610}},
+            {CT_RES_MORPH_STARTED},
+            RIR_STS_MORPH_FAILED,
+            {{CT_RES_MORPH_BAD_STRIPE, RIR_STS_MORPH_INVALID_STRIPE_SIZE},
+             {CT_RES_MORPH_BAD_CONTAINER, RIR_STS_INVALID_CONTAINER},
+             {CT_RES_MORPH_TOO_SMALL, RIR_STS_MORPH_TOO_SMALL},
+             {CT_RES_MORPH_BAD_TYPE, RIR_STS_MORPH_INVALID_TYPE},
+             {CT_RES_MORPH_CONFLICT, RIR_STS_MORPH_CONFLICT},
+             {CT_RES_MORPH_NO_MEMORY, RIR_STS_OUT_OF_MEMORY},
+             {CT_RES_MORPH_NOT_SUPPORTED, RIR_STS_NOT_SUPPORTED},
+             {CT_RES_MORPH_NO_SPACE, RIR_STS_NOT_ENOUGH_SPACE},
+             {CT_RES_MORPH_BAD_CONFIGURATION, RIR_STS_INVALID_CONFIGURATION},
+             {CT_RES_OBSOLETE_METADATA, RIR_STS_OBSOLETE_METADATA}},
             changesConfig};
 }
 constexpr CtRow ctMorph = morphBy(CT_GEN_MORPH), ctMorph64 = morphBy(CT_GEN_MORPH64);
@@ -48,13 +64,13 @@ void CT_GenerateMorphContainer(FSAAPI_CONTEXT& c, const MorphRequest& request, c
                                std::span<const RIR_STORAGE_DEVICE> devices) {
     enum Members : std::uint32_t { keep = 1, add = 2, replace = 4 };
     if (target.striped && request.stripeSize != 0 && request.newSize != 0) PCK_ValidateChunkSize(c, request.stripeSize, request.newSize);
-    PCK_ValidateChannelMode(c, 1, devices);
-    if (request.addDevices && devices.empty()) throw rirStatus(323);
+    PCK_ValidateChannelMode(c, ordinaryChannel, devices);
+    if (request.addDevices && devices.empty()) throw RIR_STS_MORPH_FAILED;
     const std::uint32_t members = devices.empty() ? keep : request.addDevices ? add : replace;
     const std::uint32_t blockSize = request.blockSize != 0 ? request.blockSize : 512;
     const std::uint64_t blocks = request.newSize / blockSize;
 
-    const bool wide = c.supported(0x10);
+    const bool wide = c.supported(SUPP_64BIT_SLICES);
     const std::size_t slicesAt = wide ? 28 : 24; // the older record has no upper half of the size
     const auto slices = slicesOf(c, devices);
     const bool fits = (wide || blocks <= 0xFFFFFFFF) && std::ranges::all_of(slices, [](std::uint32_t slice) { return slice <= 0xFF; });
@@ -73,18 +89,18 @@ void CT_GenerateMorphContainer(FSAAPI_CONTEXT& c, const MorphRequest& request, c
 void CT_MorphContainer(FSAAPI_CONTEXT& c, const MorphRequest& request, std::span<const RIR_STORAGE_DEVICE> devices) {
     const RirApiEntryExit trace("CT_MorphContainer");
     const auto cache = CT_UpdateCache(c);
-    std::size_t needed = devices.size() + (request.newType == typeRaidVolume);
+    std::size_t needed = devices.size() + (request.newType == RIR_TYPE_VOLUME_OF_MIRRORS);
     if (request.addDevices) {
         for (const auto& element : cache->of(request.number)) needed += element.partition.serial[0] == c.serial();
     }
     for (const RIR_STORAGE_DEVICE& device : devices) {
-        if (CT_GetNumberOfPartitionsAlreadyOnDevice(c, device) > mostPartitionsOnDrive) throw rirStatus(581);
+        if (CT_GetNumberOfPartitionsAlreadyOnDevice(c, device) > mostPartitionsOnDrive) throw RIR_STS_DISK_PARTITION_LIMIT;
     }
     CT_CheckMaxNumberOfPartitions(c, std::uint32_t(needed + 3));
     PCK_ThrowIfContainerIs(c, request.number, refuse::nothingMore); // the controller itself refuses drives that cannot change now
-    if (devices.size() > c.info.maxMembers) throw rirStatus(24);
+    if (devices.size() > c.info.maxMembers) throw RIR_STS_TOO_MANY_ELEMENTS;
     const auto target = std::ranges::find(targets, request.newType, &MorphTarget::type);
-    if (target == std::end(targets)) throw rirStatus(22);
+    if (target == std::end(targets)) throw RIR_STS_INVALID_CONTAINER_TYPE;
     CT_GenerateMorphContainer(c, request, *target, devices);
 }
 
@@ -98,10 +114,50 @@ void split(FSAAPI_CONTEXT& c, std::uint32_t number, tag_RIR_CONTAINER& second) {
     second = CT_GetStandardID(c, newNumber);
 }
 
+constexpr std::size_t mostMirrors = 32; // that one command makes
+struct MirrorCommand {
+    std::uint16_t number, count;
+    std::uint32_t zero;
+    std::array<std::uint32_t, mostMirrors> slices;
+};
+static_assert(sizeof(MirrorCommand) == 136);
+
+// A drive gets a partition for each time that it is listed.
+void checkPartitionLimit(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE> list) {
+    for (const RIR_STORAGE_DEVICE& device : list) {
+        const auto times = std::ranges::count_if(list, [&](const RIR_STORAGE_DEVICE& other) {
+            return other.bus == device.bus && other.target == device.target && other.lun == device.lun &&
+                   other.controllerSerial == device.controllerSerial;
+        });
+        if (std::uint64_t(times) + CT_GetNumberOfPartitionsAlreadyOnDevice(c, device) > mostPartitionsOnDrive)
+            throw RIR_STS_DISK_PARTITION_LIMIT;
+    }
+}
+
+// A drive of several levels needs a slice for each of its members.
+void mirror(FSAAPI_CONTEXT& c, std::uint32_t number, std::span<const std::uint32_t> slices) {
+    cttype record;
+    std::uint32_t type;
+    if (!CT_GetContainer(c, number, record, type)) throw RIR_STS_CONTAINER_NOT_FOUND;
+    if (isSingleLevel(c, number)) {
+        if (record.entries > 1) throw RIR_STS_TOO_MANY_ELEMENTS;
+        if (slices.size() > 2) throw RIR_STS_TOO_MANY_DEVICES;
+        CT_GenerateMirror(c, number, slices[0]);
+    } else {
+        if (record.entries < slices.size()) throw RIR_STS_TOO_MANY_DEVICES;
+        if (record.entries > slices.size()) throw RIR_STS_TOO_FEW_DEVICES;
+        MirrorCommand command{};
+        command.number = std::uint16_t(number);
+        command.count = std::uint16_t(slices.size());
+        std::ranges::copy(slices, command.slices.begin());
+        CT_GenerateMirror2(c, bytesOf(command));
+    }
+}
+
 void unmirror(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id) {
     if (isSingleLevel(c, id.number)) return CT_UnMirror(c, id.number);
     const RIR_CONTAINER_INFO_EXTND info = infoOf(c, id);
-    if (info.mirrorState == 2 || info.mirrorState == 3) throw rirStatus(95);
+    if (info.mirrorState == 2 || info.mirrorState == 3) throw RIR_STS_UNMIRROR_WRONG_STATE;
     for (std::uint32_t i = 0; i < std::min(info.memberCount, mostMembers); ++i) CT_UnMirror(c, info.members[i].container().number);
 }
 
@@ -127,8 +183,8 @@ void CheckMContainerValidity(FSAAPI_CONTEXT& c, std::span<const tag_RIR_CONTAINE
             type = info.type;
             continue;
         }
-        if (info.type != type) throw rirStatus(421);
-        if (type == typeMirror && members > mostMirrorMembers) throw rirStatus(24);
+        if (info.type != type) throw RIR_STS_INVALID_CONTAINER_LIST;
+        if (type == RIR_TYPE_MIRROR && members > mostMirrorMembers) throw RIR_STS_TOO_MANY_ELEMENTS;
     }
 }
 
@@ -137,16 +193,16 @@ RIR_STATUS RirMorphContainer(void* handle, const tag_RIR_CONTAINER* container, s
                              std::uint32_t blockSize) {
     return entry<Gate::Write>("RirMorphContainer", handle, [&](FSAAPI_CONTEXT& c) {
         if (!container || (!devices && deviceCount != 0)) throw RIR_STS_BAD_PARAMETER;
-        if (stripeSize != 0 && (newType == typeMirror || newType == typeVolume)) throw rirStatus(577);
+        if (stripeSize != 0 && (newType == RIR_TYPE_MIRROR || newType == RIR_TYPE_VOLUME)) throw RIR_STS_TYPE_HAS_NO_STRIPE;
         PCK_ValidateUserChunkSize(c, stripeSize);
         const RIR_CONTAINER_INFO_EXTND info = infoOf(c, *container);
         std::vector<RIR_STORAGE_DEVICE> list(devices, devices + deviceCount);
 
         tag_RIR_CONTAINER changed = *container, second;
-        if (info.type == typeMirror && newType == typeVolume) {
+        if (info.type == RIR_TYPE_MIRROR && newType == RIR_TYPE_VOLUME) {
             if (deviceCount > 1) return RirMirror(handle, 1, &changed, &second);
             CT_UnMirror(c, container->number);
-        } else if (info.type == typeVolume && newType == typeMirror) {
+        } else if (info.type == RIR_TYPE_VOLUME && newType == RIR_TYPE_MIRROR) {
             const RIR_STORAGE_DEVICE& present = info.members[0].device;
             if (list.size() > 1 && list[0].bus == present.bus && list[0].target == present.target) list[0] = list[1];
             return RirCreateMirrorFromVolume(handle, &changed, deviceCount, list.data());
@@ -166,7 +222,7 @@ RIR_STATUS RirGrowPrimaryVolumeSet(void* handle, const tag_RIR_CONTAINER* contai
         PCK_ThrowIfContainerIs(c, container->number,
                                locked | refuse::mostMembers | notVolume | taskRunning | readOnly | partOfMultilevel | multilevel);
         PCK_ValidateFreeSpace(c, {space, 1}, true, freeSpaceArgument);
-        if (space->size < smallest) throw rirStatus(310);
+        if (space->size < smallest) throw RIR_STS_EXTENSION_TOO_SMALL;
         const std::uint64_t blocks = space->size / 512;
         if (blocks > 0xFFFFFFFF) throw RIR_STS_BAD_PARAMETER; // more than the command can say
         CT_VolumeAdd(c, container->number, sliceOfDevice(c, space->device), std::uint32_t(blocks));
@@ -177,45 +233,15 @@ RIR_STATUS RirGrowPrimaryVolumeSet(void* handle, const tag_RIR_CONTAINER* contai
 RIR_STATUS RirCreateMirrorFromVolume(void* handle, tag_RIR_CONTAINER* container, std::uint32_t deviceCount,
                                      const RIR_STORAGE_DEVICE* devices) {
     return entry<Gate::Write>("RirCreateMirrorFromVolume", handle, [&](FSAAPI_CONTEXT& c) {
-        struct {
-            std::uint16_t number, count;
-            std::uint32_t zero;
-            std::array<std::uint32_t, 32> slices;
-        } command{};
-        static_assert(sizeof command == 136);
-        constexpr RIR_STATUS tooManyDevices = rirStatus(27);
-
         if (!container || !devices || deviceCount == 0) throw RIR_STS_BAD_PARAMETER;
         const std::uint32_t number = container->number;
         const std::span list(devices, deviceCount);
         PCK_ThrowIfContainerIs(c, number, refuse::locked);
         if (!CT_CheckConflicts(c, number)) throw RIR_STS_CONTAINER_NOT_FOUND;
-        PCK_ValidateChannelMode(c, 1, list);
-        if (list.size() > command.slices.size()) throw tooManyDevices;
-        for (const RIR_STORAGE_DEVICE& device : list) {
-            const auto times = std::ranges::count_if(list, [&](const RIR_STORAGE_DEVICE& other) {
-                return other.bus == device.bus && other.target == device.target && other.lun == device.lun &&
-                       other.controllerSerial == device.controllerSerial;
-            });
-            if (std::uint64_t(times) + CT_GetNumberOfPartitionsAlreadyOnDevice(c, device) > mostPartitionsOnDrive) throw rirStatus(581);
-        }
-        const auto slices = slicesOf(c, list);
-
-        cttype record;
-        std::uint32_t type;
-        if (!CT_GetContainer(c, number, record, type)) throw RIR_STS_CONTAINER_NOT_FOUND;
-        if (isSingleLevel(c, number)) {
-            if (record.entries > 1) throw rirStatus(24);
-            if (list.size() > 2) throw tooManyDevices;
-            CT_GenerateMirror(c, number, slices[0]);
-        } else {
-            if (record.entries < list.size()) throw tooManyDevices;
-            if (record.entries > list.size()) throw rirStatus(154);
-            command.number = std::uint16_t(number);
-            command.count = std::uint16_t(list.size());
-            std::ranges::copy(slices, command.slices.begin());
-            CT_GenerateMirror2(c, bytesOf(command));
-        }
+        PCK_ValidateChannelMode(c, ordinaryChannel, list);
+        if (list.size() > mostMirrors) throw RIR_STS_TOO_MANY_DEVICES;
+        checkPartitionLimit(c, list);
+        mirror(c, number, slicesOf(c, list));
         faos_Sleep(1000); // until the controller shows the change
         *container = CT_GetStandardID(c, number);
     });
@@ -236,7 +262,7 @@ RIR_STATUS RirMirror(void* handle, int operation, tag_RIR_CONTAINER* container, 
         } else if (operation == doScrub || operation == doCheck) {
             scrubOrCheck(c, number, operation == doScrub);
         } else {
-            status = rirStatus(30);
+            status = RIR_STS_INVALID_MIRROR_FUNCTION;
         }
         *container = CT_GetStandardID(c, number);
         return status;

@@ -17,8 +17,6 @@
 #include "storlib/util/HostPath.h"
 
 namespace {
-constexpr std::uint32_t supplementAvailable = 0x10000;
-constexpr std::uint32_t manufacturingSerial = 0x2000000;
 constexpr std::size_t longestName = 1034;
 
 // Pairs of components and the lowest build of either that the other accepts.
@@ -42,25 +40,25 @@ bool sendDirectly(FAUX_COMM_CONTEXT& channel, _FIB& fib, std::uint32_t state) {
 void faux_FillAdapterInfoStruct(FAUX_COMM_CONTEXT& channel, const std::string& name, _tagRIR_ADAPTER_ENUM_INFO& info) {
     info = {};
     copyText(info.adapterName, FA_mbstowcs(name));
-    _FIB reply(703);
+    _FIB reply(FIB_ADAPTER_INFO);
     if (!sendDirectly(channel, reply, 1)) {
         RirUxDbgFilePrintf(DebugModule::IOCTL, 2, "-- faux_FillAdapterInfoStruct, Failed ioctl:FSACTL_SENDFIB, errno=%d:%s\n", errno,
                            std::strerror(errno));
         throw RIR_STS_UX_IOCTL_FAILED;
     }
     const auto adapter = take<_ADAPTER_INFO_STRUCT>(reply.payload);
-    reply = _FIB(706);
-    if (!(adapter.options & supplementAvailable) || !sendDirectly(channel, reply, 1)) {
+    reply = _FIB(FIB_SUPPLEMENT_INFO);
+    if (!(adapter.options & OPT_SUPPLEMENT) || !sendDirectly(channel, reply, 1)) {
         PopulateOSIndependentPartAdapterEnum(info, adapter, nullptr);
     } else {
         const auto supplement = take<_ADAPTER_SUPPLEMENT_INFO_STRUCT>(reply.payload);
         PopulateOSIndependentPartAdapterEnum(info, adapter, &supplement);
-        reply = _FIB(906);
-        if (supplement.features & manufacturingSerial && sendDirectly(channel, reply, 0x21)) {
+        reply = _FIB(FIB_MANUFACTURING_SERIAL);
+        if (supplement.features & FEAT_MANUFACTURING_SERIAL && sendDirectly(channel, reply, 0x21)) {
             const auto serial = take<MfgPcbaSN>(reply.payload);
             if (serial.valid == 1) {
                 std::ranges::copy(serial.serial, info.serialNumber);
-                info.manufacturingWord = serial.manufacturing;
+                info.longSerialNumber = serial.manufacturing;
             }
         }
     }
@@ -141,7 +139,7 @@ void PopulateOSIndependentPartAdapterEnum(_tagRIR_ADAPTER_ENUM_INFO& info, const
     info.byte31 = adapter.byte31;
     info.byte30 = adapter.byte30;
     info.oemId = adapter.oemId;
-    info.manufacturingWord = 0xFFFFFFFF;
+    info.longSerialNumber = 0xFFFFFFFF;
 }
 
 // Forms: ADAPTER, \ADAPTER, \\SERVER\ADAPTER and \\\DOMAIN\\SERVER\ADAPTER.
@@ -180,7 +178,7 @@ bool RevCheckCompatibility(std::uint32_t self, std::uint32_t other, std::uint32_
 }
 
 bool RirIsAdapterPaused(FSAAPI_CONTEXT& c) {
-    _FIB fib(704);
+    _FIB fib(FIB_IS_ADAPTER_PAUSED);
     RirInternalSendReceiveFib(c, fib);
     return fib.word(0) != 0;
 }

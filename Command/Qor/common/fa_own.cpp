@@ -55,10 +55,9 @@ std::span<std::uint8_t> roomOf(void* buffer, const std::uint32_t* length) {
 
 void ownCommand(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint32_t subject, std::span<const std::uint8_t> input,
                 std::span<std::uint8_t> output) {
-    constexpr std::uint32_t done = 218;
     if (!c.info.ownInterface) throw RIR_STS_NOT_SUPPORTED;
     const std::uint32_t result = CT_SendReceiveFIB(c, CT_OWN, {number, subject, std::uint32_t(input.size())}, input, output).result;
-    must(judge(result, {{done, RIR_STS_SUCCESS}, {0, RIR_STS_GENERAL_FAILURE}}, result));
+    must(judge(result, {{CT_RES_OK, RIR_STS_SUCCESS}, {0, RIR_STS_GENERAL_FAILURE}}, rirStatus(result)));
 }
 
 RIR_STATUS RirGetSasPhyInfo(void* handle, _RIR_SAS_PHY_ENTITY* list, std::uint32_t* count) {
@@ -88,8 +87,8 @@ RIR_STATUS RirSendSmpCommand(void* handle, std::uint32_t expander, const void* r
     return entry<Gate::Read>("RirSendSmpCommand", handle, [&](FSAAPI_CONTEXT& c) {
         constexpr std::uint32_t longestFrame = 452;
         if (!request || !response || requestLength == 0) throw RIR_STS_BAD_PARAMETER;
-        if (requestLength > longestFrame) throw rirStatus(670);
-        if (responseLength > longestFrame) throw rirStatus(671);
+        if (requestLength > longestFrame) throw RIR_STS_SMP_REQUEST_TOO_LARGE;
+        if (responseLength > longestFrame) throw RIR_STS_SMP_RESPONSE_TOO_LARGE;
         std::vector<std::uint8_t> answer(responseLength);
         ownCommand(c, smpFrame, expander, {static_cast<const std::uint8_t*>(request), requestLength}, answer);
         std::copy(answer.begin(), answer.end(), static_cast<std::uint8_t*>(response));

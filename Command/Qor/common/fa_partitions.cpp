@@ -63,7 +63,7 @@ public:
     }
 
 private:
-    const char* form() const { return c_.supported(0x10) ? "SUPP" : "NOT SUPP"; }
+    const char* form() const { return c_.supported(SUPP_64BIT_SLICES) ? "SUPP" : "NOT SUPP"; }
 
     void readTable() {
         const std::uint32_t size = CT_GetPartitionTableSize(c_);
@@ -107,11 +107,7 @@ private:
             list_.push_back(elementOf(space, dead ? kindDSP : kindSPC));
         };
 
-        Elements here;
-        std::ranges::copy_if(found_, std::back_inserter(here),
-                             [&](const Element& e) { return e.kind != kindVIR && e.partition.drive == slice; });
-        std::ranges::stable_sort(here, {}, [](const Element& e) { return std::uint64_t{e.partition.start}; });
-
+        const Elements here = sortedOn(slice);
         std::uint64_t next = dataStart;
         for (auto entry = here.begin(); entry != here.end() && next <= end;) {
             const std::uint64_t start = entry->partition.start;
@@ -127,20 +123,35 @@ private:
                 ++entry;
                 continue;
             }
-            const std::size_t first = list_.size();
-            for (; entry != here.end() && entry->partition.start == start; ++entry) {
-                if (list_.size() > first && !mayShare(list_.back()) && !mayShare(*entry)) {
-                    if (!merge(list_.back(), *entry)) return false;
-                    continue;
-                }
-                list_.push_back(*entry);
-                list_.back().partition.drive = details.handle;
-                if (dead) list_.back().kind = kindDED;
-            }
+            const auto behind = std::find_if(entry, here.end(), [&](const Element& e) { return e.partition.start != start; });
+            if (!listTogether({entry, behind}, details.handle, dead)) return false;
+            entry = behind;
             if (dead) return true;
             next = endOf(list_.back().partition);
         }
         if (next < end && !dead) addFree(next, end);
+        return true;
+    }
+
+    Elements sortedOn(std::uint32_t slice) const {
+        Elements here;
+        std::ranges::copy_if(found_, std::back_inserter(here),
+                             [&](const Element& e) { return e.kind != kindVIR && e.partition.drive == slice; });
+        std::ranges::stable_sort(here, {}, [](const Element& e) { return std::uint64_t{e.partition.start}; });
+        return here;
+    }
+
+    // Entries that begin at the same block. False when the whole list must be made again.
+    bool listTogether(std::span<const Element> entries, std::uint32_t deviceHandle, bool dead) {
+        for (const Element& entry : entries) {
+            if (&entry != &entries.front() && !mayShare(list_.back()) && !mayShare(entry)) {
+                if (!merge(list_.back(), entry)) return false;
+                continue;
+            }
+            list_.push_back(entry);
+            list_.back().partition.drive = deviceHandle;
+            if (dead) list_.back().kind = kindDED;
+        }
         return true;
     }
 
@@ -167,7 +178,7 @@ private:
             if (entry.kind != kindVIR) continue;
             list_.push_back(entry);
             Partition& partition = list_.back().partition;
-            if (partition.primaryType == typePassThrough) partition.drive = CT_GetSliceInfo(c_, partition.drive).handle;
+            if (partition.primaryType == FW_TYPE_PASS_THROUGH) partition.drive = CT_GetSliceInfo(c_, partition.drive).handle;
         }
     }
 

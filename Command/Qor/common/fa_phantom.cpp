@@ -20,32 +20,41 @@ using Element = RIR_PARTITION_CACHE_ELEMENT;
 
 constexpr std::uint32_t none = 0xFFFFFFFF;
 constexpr std::uint32_t blockSize = 512;
-enum ApiType : std::uint32_t {
-    mirror = 1,
-    stripe = 2,
-    volume = 3,
-    raid5 = 4,
-    snapshotSource = 5,
-    snapshot = 6,
-    morph = 16,
-    other = 22,
-    raid5EE = 34,
-    raid1E = 40,
-    raid6 = 45
-};
-enum MorphStatus : std::uint32_t { isPartner = 1, isSource = 2, isDestination = 3, isSpare1 = 4, isSpare3 = 5, isSpare2 = 7 };
+enum MorphStatus : std::uint32_t { isPartner = 1, isSource = 2, isDestination = 3, isCopy = 4, isSpare = 5, isTemp = 7 };
 
 std::uint32_t apiType(std::uint32_t firmwareType) {
-    return judge(firmwareType, {{1, volume}, {2, mirror}, {3, stripe}, {4, raid5}, {15, raid5EE}, {17, raid1E}, {18, raid6}}, other);
+    return lookUp(firmwareType,
+                  {{FW_TYPE_VOLUME, RIR_TYPE_VOLUME},
+                   {FW_TYPE_MIRROR, RIR_TYPE_MIRROR},
+                   {FW_TYPE_STRIPE, RIR_TYPE_STRIPE},
+                   {FW_TYPE_RAID5, RIR_TYPE_RAID5},
+                   {FW_TYPE_RAID5EE, RIR_TYPE_RAID5EE},
+                   {FW_TYPE_RAID1E, RIR_TYPE_RAID1E},
+                   {FW_TYPE_RAID6, RIR_TYPE_RAID6}},
+                  RIR_TYPE_UNKNOWN);
 }
 
 std::uint32_t extendedType(std::uint32_t type, std::uint32_t memberType) {
-    if (type == stripe) return judge(memberType, {{mirror, 13}, {stripe, 14}, {raid5, 26}, {raid6, 50}}, other);
-    if (type != volume) return other;
-    return judge(memberType, {{mirror, 15}, {stripe, 17}, {volume, 20}, {raid5, 19}, {raid5EE, 39}, {raid1E, 44}, {raid6, 49}}, other);
+    if (type == RIR_TYPE_STRIPE)
+        return lookUp(memberType,
+                      {{RIR_TYPE_MIRROR, RIR_TYPE_RAID10},
+                       {RIR_TYPE_STRIPE, RIR_TYPE_STRIPE_OF_STRIPES},
+                       {RIR_TYPE_RAID5, RIR_TYPE_RAID50},
+                       {RIR_TYPE_RAID6, RIR_TYPE_RAID60}},
+                      RIR_TYPE_UNKNOWN);
+    if (type != RIR_TYPE_VOLUME) return RIR_TYPE_UNKNOWN;
+    return lookUp(memberType,
+                  {{RIR_TYPE_MIRROR, RIR_TYPE_VOLUME_OF_MIRRORS},
+                   {RIR_TYPE_STRIPE, RIR_TYPE_VOLUME_OF_STRIPES},
+                   {RIR_TYPE_VOLUME, RIR_TYPE_VOLUME_OF_VOLUMES},
+                   {RIR_TYPE_RAID5, RIR_TYPE_VOLUME_OF_RAID5},
+                   {RIR_TYPE_RAID5EE, RIR_TYPE_VOLUME_OF_RAID5EE},
+                   {RIR_TYPE_RAID1E, RIR_TYPE_VOLUME_OF_RAID1E},
+                   {RIR_TYPE_RAID6, RIR_TYPE_VOLUME_OF_RAID6}},
+                  RIR_TYPE_UNKNOWN);
 }
 
-std::uint32_t mirrorState(std::uint32_t ofPartition) { return judge(ofPartition, {{1, 4}, {2, 1}, {3, 3}, {4, 2}}, 0); }
+std::uint32_t mirrorState(std::uint32_t ofPartition) { return lookUp(ofPartition, {{1, 4}, {2, 1}, {3, 3}, {4, 2}}, 0); }
 
 bool sameCreation(const Partition& a, const Partition& b) { return std::ranges::equal(a.creation.serial, b.creation.serial); }
 
@@ -89,12 +98,12 @@ private:
 
     void setUp() {
         info_ = {};
-        info_.usage = 3;
-        info_.flagBit2 = info_.secondFlagBit2 = 1;
-        info_.reserved60 = none;
+        info_.usage = RIR_CU_NOT_AVAILABLE;
+        info_.notConfigured = info_.unconfigured = 1;
+        info_.diskNumber = none;
         info_.blockSize = blockSize;
-        for (tag_RIR_CONTAINER* id : {&info_.morphPartner, &info_.morphSource, &info_.morphDestination, &info_.spares[0], &info_.spares[1],
-                                      &info_.spares[2], &info_.spare, &info_.task, &info_.snapshotBase}) {
+        for (tag_RIR_CONTAINER* id : {&info_.morphPartner, &info_.morphSource, &info_.morphDestination, &info_.morphCopy, &info_.morphTemp,
+                                      &info_.morphSpare, &info_.mirrorPartner, &info_.parent, &info_.snapshotBase}) {
             id->number = none;
         }
     }
@@ -155,24 +164,24 @@ private:
     std::uint64_t raid6Bytes(std::uint32_t members) const { return CT_GetRaid6Size(c_, members, lastSize_, blockSize) * blockSize; }
 
     void takeLinks(const Partition& p) {
-        const std::uint8_t links[] = {p.morphPartnerLink, p.spareLink1,      p.morphDestinationLink,
-                                      p.spareLink2,       p.morphSourceLink, p.spareLink3};
+        const std::uint8_t links[] = {p.morphPartnerLink, p.morphCopyLink,   p.morphDestinationLink,
+                                      p.morphTempLink,    p.morphSourceLink, p.morphSpareLink};
         if (std::ranges::find(links, number_) == std::end(links) || std::ranges::count(links, 0) == std::ssize(links)) return;
         const auto take = [&](std::uint32_t link, tag_RIR_CONTAINER& id, MorphStatus status) {
             if (link == 0) return;
             id = linkOf(p, link);
             if (link == number_) info_.morphStatus = status;
         };
-        take(p.spareLink1, info_.spares[0], isSpare1);
+        take(p.morphCopyLink, info_.morphCopy, isCopy);
         take(p.morphDestinationLink, info_.morphDestination, isDestination);
         if (p.morphDestinationLink != 0) info_.morphPartner = linkOf(p, p.morphPartnerLink);
-        take(p.spareLink2, info_.spares[1], isSpare2);
+        take(p.morphTempLink, info_.morphTemp, isTemp);
         if (p.morphPartnerLink != p.morphSourceLink) {
             info_.morphPartner = linkOf(p, p.morphPartnerLink, 2);
             if (p.morphPartnerLink == number_) info_.morphStatus = isPartner;
         }
         take(p.morphSourceLink, info_.morphSource, isSource);
-        take(p.spareLink3, info_.spares[2], isSpare3);
+        take(p.morphSpareLink, info_.morphSpare, isSpare);
     }
 
     void takeSnapshot(const Element& element) {
@@ -187,7 +196,7 @@ private:
         CT_MoveCreationInfo(p, info_);
         sourceType_ = apiType(p.secondaryType);
         info_.readOnly = isSnapshot;
-        info_.type = isSnapshot ? snapshot : snapshotSource;
+        info_.type = isSnapshot ? RIR_TYPE_SNAPSHOT_RO : RIR_TYPE_SNAPSHOT_RW;
         info_.snapshotBase = kinOf(p, isSnapshot ? p.snapshotLink1 : p.snapshotLink2);
         putId(member(0), kinOf(p, isSnapshot ? p.snapshotMemberLink2 : p.snapshotMemberLink1));
         putId(member(1), kinOf(p, isSnapshot ? p.snapshotMemberLink1 : p.snapshotMemberLink2));
@@ -210,13 +219,13 @@ private:
     void takeMirror(const Partition& p, std::uint16_t partner) {
         info_.mirrorState = mirrorState(p.mirrorState);
         if (info_.mirrorState != 2 && info_.mirrorState != 3) return;
-        info_.spareFlag = partner == number_;
-        info_.spare = kinOf(p, info_.spareFlag ? number_ : partner);
+        info_.slaveHalfOfMirror = partner == number_;
+        info_.mirrorPartner = kinOf(p, info_.slaveHalfOfMirror ? number_ : partner);
     }
     // The drive that this one is a member or the source of.
     void takeOwner(const Partition& p) {
         if (p.snapshotLink1 == 0 && p.snapshotLink2 == 0) return;
-        info_.task = kinOf(p, p.snapshotMemberLink2 == number_ ? p.snapshotLink2 : p.snapshotLink1);
+        info_.parent = kinOf(p, p.snapshotMemberLink2 == number_ ? p.snapshotLink2 : p.snapshotLink1);
     }
 
     void takePrimary(const Element& element) {
@@ -225,14 +234,14 @@ private:
         info_.capacity += lastSize_;
         arrayPuid_ = p.arrayPuid;
         legIndex_ = p.secondaryOffset;
-        if (info_.type == mirror) takeMirror(p, p.primaryMirror);
+        if (info_.type == RIR_TYPE_MIRROR) takeMirror(p, p.primaryMirror);
         countMembers(p.primaryMembers);
         RIR_PARTITION& place = member(p.primaryOffset);
         SCSI_GetStandardID(c_, place.device, p.drive);
         place.start = p.start * blockSize;
         place.size = p.count * blockSize;
         if (p.secondaryMembers != 0) {
-            info_.task = kinOf(p, p.secondaryNumber);
+            info_.parent = kinOf(p, p.secondaryNumber);
         } else {
             takeOwner(p);
         }
@@ -243,26 +252,26 @@ private:
         const std::uint32_t memberType = apiType(p.primaryType);
         takeCommon(element, Kind::secondary, 1, p.secondaryType, p.secondaryStripe);
         info_.extendedType = extendedType(info_.type, memberType);
-        if (memberType == mirror) takeMirror(p, p.secondaryMirror);
+        if (memberType == RIR_TYPE_MIRROR) takeMirror(p, p.secondaryMirror);
         countMembers(p.secondaryMembers);
         putId(member(p.secondaryOffset), kinOf(p, p.primaryNumber));
         takeOwner(p);
         // The first partition of each leg, in their order, stands for its size.
-        if (info_.type != stripe || leg_ >= std::size(info_.members) || info_.members[leg_].device.kind != p.primaryNumber) return;
-        if (memberType == raid5 && p.primaryMembers != 0) info_.capacity += (p.primaryMembers - 1u) * lastSize_;
-        if (memberType == mirror) info_.capacity += lastSize_;
-        if (memberType == raid6) info_.capacity += raid6Bytes(p.primaryMembers);
+        if (info_.type != RIR_TYPE_STRIPE || leg_ >= std::size(info_.members) || info_.members[leg_].device.kind != p.primaryNumber) return;
+        if (memberType == RIR_TYPE_RAID5 && p.primaryMembers != 0) info_.capacity += (p.primaryMembers - 1u) * lastSize_;
+        if (memberType == RIR_TYPE_MIRROR) info_.capacity += lastSize_;
+        if (memberType == RIR_TYPE_RAID6) info_.capacity += raid6Bytes(p.primaryMembers);
         ++leg_;
     }
 
     void completeMorph(bool sized) {
-        info_.type = info_.extendedType = morph;
+        info_.type = info_.extendedType = RIR_TYPE_MORPH;
         info_.mirrorState = 0;
-        info_.usage = 3;
-        info_.flagBit2 = 1;
+        info_.usage = RIR_CU_NOT_AVAILABLE;
+        info_.notConfigured = 1;
         info_.readOnly = info_.membersAreDrives = 0;
-        info_.reserved56 = 0x3F;
-        info_.task.number = none;
+        info_.driveLetter = 0x3F;
+        info_.parent.number = none;
         info_.morphStatus = isPartner;
         kind_ = Kind::linked;
         if (sized && info_.morphDestination.number != number_) {
@@ -270,7 +279,7 @@ private:
             if (Builder(c_, cache_, info_.morphDestination.number, *destination).build(false)) info_.capacity = destination->capacity;
         }
         for (const tag_RIR_CONTAINER& id :
-             {info_.spares[0], info_.morphDestination, info_.morphPartner, info_.morphSource, info_.spares[2], info_.spares[1]}) {
+             {info_.morphCopy, info_.morphDestination, info_.morphPartner, info_.morphSource, info_.morphSpare, info_.morphTemp}) {
             if (id.number != none) putId(member(info_.memberCount++), id);
         }
     }
@@ -290,21 +299,21 @@ private:
                 const auto cookie = CT_GetMemberCookie(c_, arrayPuid_, position);
                 const DeviceAddress address = cookie ? RirApiGetBLTFromDeviceHandle(c_, *cookie) : DeviceAddress{unknown, unknown, unknown};
                 place.device = {.kind = 1, .bus = address.bus, .target = address.target, .lun = address.lun};
-                place.size = isOneOf({mirror, stripe, raid5, raid5EE, raid1E}) ? lastSize_ : 0;
+                place.size = isOneOf({RIR_TYPE_MIRROR, RIR_TYPE_STRIPE, RIR_TYPE_RAID5, RIR_TYPE_RAID5EE, RIR_TYPE_RAID1E}) ? lastSize_ : 0;
             }
-            if (isOneOf({stripe, raid5})) info_.capacity += lastSize_;
+            if (isOneOf({RIR_TYPE_STRIPE, RIR_TYPE_RAID5})) info_.capacity += lastSize_;
         }
     }
 
     // So far the capacity is the sum of all members.
     void correctCapacity() {
         const auto is = [&](std::uint32_t type) { return info_.type == type || sourceType_ == type; };
-        if (is(raid5)) {
+        if (is(RIR_TYPE_RAID5)) {
             info_.capacity -= lastSize_;
-        } else if (is(mirror)) {
+        } else if (is(RIR_TYPE_MIRROR)) {
             info_.capacity = lastSize_;
         }
-        if (is(raid6)) {
+        if (is(RIR_TYPE_RAID6)) {
             info_.capacity = 0;
             attempt([&] { info_.capacity = raid6Bytes(info_.memberCount); });
         }
@@ -320,7 +329,7 @@ private:
                 const auto place = std::ranges::find(members, p.primaryNumber, [](const RIR_PARTITION& m) { return m.device.kind; });
                 if (place != members.end()) place->device.kind = none;
             }
-            if (kind_ == Kind::primary && p.primaryNumber == info_.task.number) {
+            if (kind_ == Kind::primary && p.primaryNumber == info_.parent.number) {
                 info_ = {};
                 return false;
             }
@@ -336,7 +345,7 @@ private:
     bool morphing_ = false, identified_ = false;
     Partition newest_{};
     std::uint64_t lastSize_ = 0; // bytes of the partition that was looked at last
-    std::uint32_t sourceType_ = other;
+    std::uint32_t sourceType_ = RIR_TYPE_UNKNOWN;
     std::size_t leg_ = 0;
     std::uint32_t arrayPuid_ = 0; // where the PPI table has the members: the array, and which of its legs this drive is
     std::size_t legIndex_ = 0;

@@ -12,8 +12,8 @@ constexpr std::size_t ownValuesAt = 200;
 
 // Sends the record with this VM command in its first word, once more when the transport fails.
 _FIB exchange(FSAAPI_CONTEXT& c, const QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE& record, VmCommand command) {
-    if (!c.feature(0x10000)) throw RIR_STS_NOT_SUPPORTED;
-    _FIB request(500, sizeof record);
+    if (!c.feature(FEAT_DYNAMIC_PROPERTIES)) throw RIR_STS_NOT_SUPPORTED;
+    _FIB request(FIB_CONTAINER, sizeof record);
     put(request.payload, 0, record);
     request.word(0, command);
     _FIB fib = request;
@@ -29,15 +29,23 @@ _FIB exchange(FSAAPI_CONTEXT& c, const QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE& reco
 void SendGetDynamicAdapterPropertiesFib(FSAAPI_CONTEXT& c, QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE& record) {
     const RirApiEntryExit trace("SendGetDynamicAdapterPropertiesFib");
     const _FIB answer = exchange(c, {}, VM_GetDynAdapProps);
-    if (answer.word(0) != 0) throw RIR_STS_SCSI_FAILED;
+    if (answer.word(0) != ST_OK) throw RIR_STS_SCSI_FAILED;
     record = take<QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE>(answer.payload);
 }
 
 void SendSetDynamicAdapterPropertiesFib(FSAAPI_CONTEXT& c, const QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE& record) {
     const RirApiEntryExit trace("SendSetDynamicAdapterPropertiesFib");
     const _FIB answer = exchange(c, record, VM_SetDynAdapProps);
-    if (answer.word(0) != 0) throw RIR_STS_SCSI_FAILED;
-    must(judge(answer.word(10), {{430, 644}, {433, 676}, {434, 677}, {437, 686}, {285, 688}, {440, 702}, {441, 737}}, 1));
+    if (answer.word(0) != ST_OK) throw RIR_STS_SCSI_FAILED;
+    must(judge(answer.word(10),
+               {{430, RIR_STS_NO_BATTERY},
+                {433, RIR_STS_CACHE_PRESERVED},
+                {434, RIR_STS_TESSEL_PRESENT},
+                {437, RIR_STS_PROPERTY_REFUSED},
+                {285, RIR_STS_SET_MODE_FAILED},
+                {440, RIR_STS_FEATURE_NOT_SUPPORTED},
+                {441, RIR_STS_OUT_OF_RANGE}},
+               RIR_STS_SUCCESS));
 }
 
 // Callers need not know which controller announces the properties that only some have: elsewhere they are not valid.

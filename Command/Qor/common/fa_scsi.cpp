@@ -33,7 +33,7 @@ void SCSI_sendfib(FSAAPI_CONTEXT& c, std::uint32_t objectId, std::uint32_t contr
         trace.logToFile("Unable to send scsi command, command is too large\n");
         throw RIR_STS_SCSI_TOO_LARGE;
     }
-    _FIB request(500, std::uint16_t(data.size() + dataAt));
+    _FIB request(FIB_CONTAINER, std::uint16_t(data.size() + dataAt));
     const std::uint32_t access = method == controllerMethod ? c.scsiMethod : std::uint32_t{method};
     put(request.payload, 0, std::array<std::uint32_t, 5>{VM_Ioctl, 9, access, objectId, controlCommand});
     std::ranges::copy(data, request.payload.begin() + dataAt);
@@ -44,9 +44,17 @@ void SCSI_sendfib(FSAAPI_CONTEXT& c, std::uint32_t objectId, std::uint32_t contr
         RirInternalSendReceiveFib(c, fib);
     }
     std::copy_n(fib.payload.begin() + dataAt, data.size(), data.begin());
-    std::uint32_t atFive = RIR_STS_SCSI_FAILED;
-    if (controlCommand == FlashCommand) atFive = fib.word(dataAt / 4) == 9 ? 745 : 1;
-    must(judge(fib.word(0), {{0, 1}, {10004, 31}, {10012, 659}, {17, 703}, {22, 7}, {10017, 706}, {10001, 9}, {5, atFive}},
+    RIR_STATUS atIoError = RIR_STS_SCSI_FAILED;
+    if (controlCommand == FlashCommand) atIoError = fib.word(dataAt / 4) == 9 ? RIR_STS_FLASH_IMAGE_NOT_SUPPORTED : RIR_STS_SUCCESS;
+    must(judge(fib.word(0),
+               {{ST_OK, RIR_STS_SUCCESS},
+                {ST_NOTSUPP, RIR_STS_NOT_SUPPORTED},
+                {ST_DEVICE_CONFIGURED, RIR_STS_DEVICE_CONFIGURED},
+                {ST_EXIST, RIR_STS_VALUE_UNCHANGED},
+                {ST_INVAL, RIR_STS_BAD_PARAMETER},
+                {ST_WRONG_PASSWORD, RIR_STS_WRONG_PASSWORD},
+                {ST_BADHANDLE, RIR_STS_INVALID_HANDLE},
+                {ST_IO, atIoError}},
                RIR_STS_SCSI_FAILED));
 }
 

@@ -31,7 +31,7 @@ enum DeviceCommand : std::uint32_t {
     FlashCommand = 82,
 };
 
-// Sends one device command; `data` goes out and comes back. Throws every status but success; 71 above 456 bytes.
+// Sends one device command; `data` goes out and comes back. Throws every status but success; RIR_STS_SCSI_TOO_LARGE above 456 bytes.
 void SCSI_sendfib(FSAAPI_CONTEXT& c, std::uint32_t objectId, std::uint32_t controlCommand, std::span<std::uint8_t> data,
                   AccessMethod method = controllerMethod);
 

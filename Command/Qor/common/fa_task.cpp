@@ -16,7 +16,6 @@
 
 namespace {
 constexpr std::size_t dataAt = 8;
-constexpr RIR_STATUS noSuchTask = rirStatus(100), taskFinished = rirStatus(111);
 
 enum class On { nothing, device, container };
 struct JobRow {
@@ -92,7 +91,7 @@ std::vector<AifJobDesc> jobsFor(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE* dev
 
 RIR_TASK_INFO detailsOf(FSAAPI_CONTEXT& c, std::uint32_t taskId) {
     const _FIB reply = AIF_Request(c, AifReqJobReport, taskId);
-    must(judge(reply.word(1), {{AifStsBadJobID, noSuchTask}, {AifStsJobFinished, taskFinished}}, RIR_STS_SUCCESS));
+    must(judge(reply.word(1), {{AifStsBadJobID, RIR_STS_NO_SUCH_TASK}, {AifStsJobFinished, RIR_STS_TASK_FINISHED}}, RIR_STS_SUCCESS));
     return CB_JobPRToTaskInfo(c, take<AifJobProgressReport>(reply.payload, dataAt));
 }
 
@@ -105,7 +104,7 @@ void waitForEnd(FSAAPI_CONTEXT& c, std::uint32_t taskId) {
             faos_Sleep(1000);
         }
         const RIR_STATUS status = attempt([&] { info = detailsOf(c, taskId); });
-        if (status == noSuchTask || status == taskFinished) return;
+        if (status == RIR_STS_NO_SUCH_TASK || status == RIR_STS_TASK_FINISHED) return;
         must(status);
     }
 }
@@ -139,7 +138,7 @@ RIR_TASK_INFO CB_JobPRToTaskInfo(FSAAPI_CONTEXT& c, const AifJobProgressReport& 
     info.taskDesc = CB_JobDescToTaskDesc(c, report.job);
     info.progress = report.finalTick == 0 ? 0 : std::uint32_t(report.currentTick * complete / report.finalTick);
     info.value1 = report.value1;
-    info.value2 = report.value2;
+    info.explanation = report.explanation;
     info.controllerSerial = c.serial();
     if (report.status == 102) {
         info.state = running;
@@ -204,21 +203,21 @@ RIR_STATUS RirTask(void* handle, std::uint32_t taskId, int action) {
     return entry<Gate::Write>("RirTask", handle, [&](FSAAPI_CONTEXT& c) {
         constexpr std::array requests{AifReqSuspendJob, AifReqResumeJob, AifReqTerminateJob};
         constexpr int stop = 2;
-        if (action < 0 || action > stop) throw rirStatus(92);
+        if (action < 0 || action > stop) throw RIR_STS_INVALID_OPERATION;
         const std::uint32_t function = detailsOf(c, taskId).taskDesc.taskFunction;
         if (action == stop) {
             if (isFormat(function) || function == RIR_TF_CTR_UPDATE_SNAPSHOT) return finishOwnJob(c, taskId);
         } else {
-            if (isDeviceTask(function)) throw rirStatus(155);
-            if (isFormat(function)) throw rirStatus(367);
+            if (isDeviceTask(function)) throw RIR_STS_DEVICE_TASK_NOT_SUSPENDABLE;
+            if (isFormat(function)) throw RIR_STS_TASK_NOT_SUSPENDABLE;
         }
         const std::uint32_t result = AIF_Request(c, requests[std::size_t(action)], taskId).word(1);
         must(judge(result,
                    {{AifStsSuccess, RIR_STS_SUCCESS},
-                    {AifStsBadJobID, noSuchTask},
-                    {AifStsJobFinished, taskFinished},
-                    {AifStsAlreadySuspended, 112},
-                    {AifStsAlreadyRunning, 113}},
+                    {AifStsBadJobID, RIR_STS_NO_SUCH_TASK},
+                    {AifStsJobFinished, RIR_STS_TASK_FINISHED},
+                    {AifStsAlreadySuspended, RIR_STS_TASK_ALREADY_SUSPENDED},
+                    {AifStsAlreadyRunning, RIR_STS_TASK_ALREADY_RUNNING}},
                    RIR_STS_GENERAL_FAILURE));
         if (action == stop) return;
         const std::uint32_t before = action == 0 ? running : suspended;
@@ -242,7 +241,7 @@ RIR_STATUS RirWaitForTaskComplete(void* handle, std::uint32_t taskId, const tag_
             const auto job = std::ranges::find_if(jobs, [&](const AifJobDesc& one) { return !ended.contains(one.id); });
             if (job == jobs.end()) return;
             const RIR_STATUS status = attempt([&] { waitForEnd(c, job->id); });
-            if (status != noSuchTask && status != taskFinished) must(status); // it may end between list and look
+            if (status != RIR_STS_NO_SUCH_TASK && status != RIR_STS_TASK_FINISHED) must(status); // it may end between list and look
             if (jobs.size() == 1) return;
             ended.insert(job->id);
         }

@@ -13,7 +13,7 @@ constexpr std::uint32_t running = 0, suspended = 1; // states of a task
 bool isLevel(std::uint32_t value) { return value >= 1 && value <= 3; }
 
 // Levels stand for periods of 30, 20 and 10 days where the controller knows periods.
-bool hasPeriods(const FSAAPI_CONTEXT& c) { return c.feature(0x4000000); }
+bool hasPeriods(const FSAAPI_CONTEXT& c) { return c.feature(FEAT_VERIFY_PERIODS); }
 std::uint32_t periodOf(const FSAAPI_CONTEXT& c, std::uint32_t level) { return hasPeriods(c) ? 40 - 10 * level : level; }
 
 // The check's task, if it runs or is suspended. It may take a moment to appear.
@@ -64,19 +64,18 @@ RIR_STATUS RirVerifyContainer(void* handle, int enable) {
 
 RIR_STATUS RirVerifyContainer2(void* handle, int operation, const RIR_BG_VERIFY_PARAMS* params) {
     return entry<Gate::Write>("RirVerifyContainer2", handle, [&](FSAAPI_CONTEXT& c) {
-        constexpr RIR_STATUS runsAlready = rirStatus(505), doesNotRun = rirStatus(506);
         constexpr int resume = 1;
         if (operation < RIR_BG_VERIFY_START || operation > RIR_BG_VERIFY_ADJUST_PRIORITY) throw RIR_STS_BAD_PARAMETER;
         if (operation != RIR_BG_VERIFY_STOP && !params) throw RIR_STS_BAD_PARAMETER;
         if (operation == RIR_BG_VERIFY_STOP) {
-            if (!CtFindVerifyTask(c)) throw doesNotRun;
+            if (!CtFindVerifyTask(c)) throw RIR_STS_VERIFY_NOT_RUNNING;
             CT_StartContainerVerify(c, false);
             pollUntil(50'000, 100, [&] { return !CtFindVerifyTask(c); });
             return;
         }
         if (operation == RIR_BG_VERIFY_START) {
             if (const auto task = CtFindVerifyTask(c)) {
-                must(task->state == running ? runsAlready : RirTask(handle, task->taskDesc.taskId, resume));
+                must(task->state == running ? RIR_STS_VERIFY_ALREADY_RUNNING : RirTask(handle, task->taskDesc.taskId, resume));
                 return;
             }
             CT_StartContainerVerify(c, true);
@@ -94,7 +93,7 @@ RIR_STATUS RirVerifyContainerGetInfo(void* handle, RIR_BG_VERIFY_INFO* info) {
         if (!info->running) return;
         if (const auto task = CtFindVerifyTask(c)) {
             info->values[0] = task->value1;
-            info->values[1] = task->value2;
+            info->values[1] = task->explanation;
         }
     });
 }

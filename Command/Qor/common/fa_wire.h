@@ -1,5 +1,6 @@
 // The firmware's records as they travel in FIB payloads. All are little-endian and 4-byte aligned: take 64-bit members
-// by value, never by reference.
+// by value, never by reference. A member that is named by width and place (`word60`) has no known meaning but is handed on or compared; a
+// `reserved` one is left alone.
 #pragma once
 
 #include <algorithm>
@@ -9,13 +10,15 @@
 #include <cstring>
 #include <span>
 
+#include "Command/Qor/common/fa_numbers.h"
+
 static_assert(std::endian::native == std::endian::little);
 
 #pragma pack(push, 4)
 
 // ---- Controller ----
 
-struct _ADAPTER_INFO_STRUCT { // reply of FIB 703
+struct _ADAPTER_INFO_STRUCT { // reply of FIB_ADAPTER_INFO
     std::uint32_t platform;
     std::uint32_t processor;
     std::uint32_t processorKind;
@@ -23,10 +26,10 @@ struct _ADAPTER_INFO_STRUCT { // reply of FIB 703
     std::uint32_t memory;      // bytes
     std::uint32_t cacheMemory; // bytes
     std::uint32_t word24;
-    std::uint8_t bytes28[2];
+    std::uint8_t reserved28[2];
     std::uint8_t byte30;
     std::uint8_t byte31;
-    std::uint32_t word32;
+    std::uint32_t reserved32;
     std::uint32_t firmware[2]; // in flash: revision, build
     std::uint32_t monitor[2];
     std::uint32_t bios[2];
@@ -41,9 +44,9 @@ static_assert(sizeof(_ADAPTER_INFO_STRUCT) == 88 && offsetof(_ADAPTER_INFO_STRUC
 static_assert(offsetof(_ADAPTER_INFO_STRUCT, word60) == 60 && offsetof(_ADAPTER_INFO_STRUCT, serial) == 68);
 static_assert(offsetof(_ADAPTER_INFO_STRUCT, options) == 80);
 
-struct _ADAPTER_SUPPLEMENT_INFO_STRUCT { // reply of FIB 706
+struct _ADAPTER_SUPPLEMENT_INFO_STRUCT { // reply of FIB_SUPPLEMENT_INFO
     char text[20];                       // vendor and model, separated by a blank
-    std::uint8_t bytes20[8];
+    std::uint8_t reserved20[8];
     std::uint32_t word28;
     std::uint32_t version;
     std::uint32_t features;
@@ -51,18 +54,18 @@ struct _ADAPTER_SUPPLEMENT_INFO_STRUCT { // reply of FIB 706
     std::uint8_t byte41;
     std::uint8_t byte42;
     std::uint8_t byte43;
-    std::uint8_t bytes44[12];
+    std::uint8_t reserved44[12];
     std::uint16_t half56;
-    std::uint8_t bytes58[2];
+    std::uint8_t reserved58[2];
     std::uint8_t blocks60[4][8];
-    std::uint8_t bytes92[12];
+    std::uint8_t reserved92[12];
     std::uint8_t block104[8];
     std::uint32_t featureMask;
     std::uint8_t block116[8];
-    std::uint8_t bytes124[12];
+    std::uint8_t reserved124[12];
     std::uint8_t block136[8];
     std::uint32_t supportedOptions;
-    std::uint8_t bytes148[8];
+    std::uint8_t reserved148[8];
     std::uint32_t word156;
     std::uint8_t byte160;
     std::uint8_t byte161;
@@ -73,11 +76,11 @@ struct _ADAPTER_SUPPLEMENT_INFO_STRUCT { // reply of FIB 706
     std::uint8_t byte167;
     std::uint8_t block168[8];
     std::uint32_t word176;
-    std::uint8_t bytes180[12];
+    std::uint8_t reserved180[12];
     std::uint16_t half192;
-    std::uint8_t bytes194[2];
-    std::uint32_t word196;
-    std::uint8_t bytes200[276];
+    std::uint8_t reserved194[2];
+    std::uint32_t furtherOptions;
+    std::uint8_t reserved200[276];
     std::uint32_t announcement; // ownInterfaceAnnouncement: the controller speaks the interface at the end of this file
 };
 static_assert(sizeof(_ADAPTER_SUPPLEMENT_INFO_STRUCT) == 480 && offsetof(_ADAPTER_SUPPLEMENT_INFO_STRUCT, features) == 36);
@@ -85,42 +88,42 @@ static_assert(offsetof(_ADAPTER_SUPPLEMENT_INFO_STRUCT, half56) == 56 && offseto
 static_assert(offsetof(_ADAPTER_SUPPLEMENT_INFO_STRUCT, featureMask) == 112 && offsetof(_ADAPTER_SUPPLEMENT_INFO_STRUCT, block136) == 136);
 static_assert(offsetof(_ADAPTER_SUPPLEMENT_INFO_STRUCT, supportedOptions) == 144);
 static_assert(offsetof(_ADAPTER_SUPPLEMENT_INFO_STRUCT, word156) == 156 && offsetof(_ADAPTER_SUPPLEMENT_INFO_STRUCT, word176) == 176);
-static_assert(offsetof(_ADAPTER_SUPPLEMENT_INFO_STRUCT, word196) == 196);
+static_assert(offsetof(_ADAPTER_SUPPLEMENT_INFO_STRUCT, furtherOptions) == 196);
 static_assert(offsetof(_ADAPTER_SUPPLEMENT_INFO_STRUCT, announcement) == 476);
 
-struct MfgPcbaSN { // reply of FIB 906
+struct MfgPcbaSN { // reply of FIB_MANUFACTURING_SERIAL
     std::uint32_t valid;
     std::uint32_t serial[2];
     std::uint32_t manufacturing;
 };
 
-struct AdapterEnvironmentInfo { // reply of FIB 803
+struct AdapterEnvironmentInfo { // reply of FIB_ENVIRONMENT_INFO
     std::uint32_t words[9];
     std::uint16_t temperature;
-    std::uint16_t half38;
+    std::uint16_t reserved38;
     std::uint16_t lowLimit;
     std::uint16_t highLimit;
 };
 static_assert(offsetof(AdapterEnvironmentInfo, temperature) == 36 && offsetof(AdapterEnvironmentInfo, highLimit) == 42);
 
-struct ConnectorMapHead { // reply of FIB 708, followed by `devices` ConnectorMapDevice and `connectors` ConnectorMapConnector
+struct ConnectorMapHead { // reply of FIB_CONNECTOR_MAP, followed by `devices` ConnectorMapDevice and `connectors` ConnectorMapConnector
     std::uint32_t valid;
     std::uint8_t devices;
     std::uint8_t connectors;
-    std::uint8_t bytes6[14];
+    std::uint8_t reserved6[14];
 };
 struct ConnectorMapDevice {
     std::uint32_t address; // channel << 24 | id
     std::uint8_t connector;
     std::uint8_t lane;
     std::uint8_t phy;
-    std::uint8_t byte7;
+    std::uint8_t reserved7;
     std::uint8_t sasAddress[8];
 };
 struct ConnectorMapConnector {
     std::uint8_t id;
     std::uint8_t type;
-    std::uint8_t bytes2[2];
+    std::uint8_t reserved2[2];
     char name[8];
 };
 static_assert(sizeof(ConnectorMapHead) == 20 && sizeof(ConnectorMapDevice) == 16 && sizeof(ConnectorMapConnector) == 12);
@@ -132,8 +135,8 @@ struct ContainerParameter { // limits of one RAID level; the first two words are
     std::uint32_t largestStripe;
     std::uint32_t stripeStep;
     std::uint32_t word5;
-    std::uint32_t word6;
-    std::uint32_t word7;
+    std::uint32_t reserved24;
+    std::uint32_t reserved28;
     std::uint32_t word8;
 
     bool absent() const { return least == 0xFFFFFFFF && members == 0xFFFFFFFF; }
@@ -152,12 +155,12 @@ struct Raid6Geometry {
     std::uint16_t data;
 };
 struct Raid6Options {
-    std::uint32_t word0;
+    std::uint32_t reserved0;
     std::uint32_t word4;
     std::uint32_t majorCycle;
     std::uint32_t count;
     std::uint32_t flags; // bit 0: the second table is the one in use
-    std::uint32_t words20[16];
+    std::uint32_t reserved20[16];
     Raid6Geometry first[32]; // entry 0 is for 4 members
     Raid6Geometry second[32];
 };
@@ -165,18 +168,18 @@ static_assert(sizeof(Raid6Options) == 340 && offsetof(Raid6Options, first) == 84
 
 struct MiscAdapterStatus {
     std::uint32_t status;
-    std::uint8_t bytes4[16]; // the 40-byte form has only 8 of them
-    std::uint32_t word20;
+    std::uint8_t reserved4[16]; // the 40-byte form has only 8 of them
+    std::uint32_t reserved20;
     std::uint64_t serial;
-    std::uint32_t word32;
-    std::uint32_t word36;
-    std::uint32_t word40;
-    std::uint32_t word44;
+    std::uint32_t reserved32;
+    std::uint32_t reserved36;
+    std::uint32_t reserved40;
+    std::uint32_t reserved44;
 };
 static_assert(sizeof(MiscAdapterStatus) == 48 && offsetof(MiscAdapterStatus, serial) == 24);
 
 struct EnhancedGetBusInfo_CSS {
-    std::uint32_t word0;
+    std::uint32_t reserved0;
     std::uint32_t buses;
     std::uint32_t highestTarget;
     std::uint32_t words12[36];
@@ -189,16 +192,16 @@ struct _CONTAINERREPONSE { // FIB bytes 32 to 63; data follows
     std::uint32_t status;
     std::uint32_t subcommand;
     std::uint32_t result;
-    std::uint32_t word3;
-    std::uint32_t word4;
-    std::uint32_t word5; // 0xFFFFFFFF: the reply is complete, else the id of a transfer
-    std::uint32_t word6;
-    std::uint32_t word7;
+    std::uint32_t word3; // three more results; in a transfer its size in bytes,
+    std::uint32_t word4; // the command's own result
+    std::uint32_t word5; // and the id of the transfer. 0xFFFFFFFF: the reply is complete
+    std::uint32_t pieceSize;
+    std::uint32_t capacity;
 };
 static_assert(sizeof(_CONTAINERREPONSE) == 32);
 
 struct QORIO_PHYDEV_INFO_S {
-    std::uint32_t words0[2];
+    std::uint32_t reserved0[2];
     std::uint32_t handle;
     std::uint32_t bus;
     std::uint32_t target;
@@ -207,7 +210,7 @@ struct QORIO_PHYDEV_INFO_S {
     std::uint32_t blockSize;
     std::uint8_t nonSpinning; // bit 0
     std::uint8_t kind;        // 2 SATA, 3 SAS
-    std::uint8_t bytes38[2];
+    std::uint8_t reserved38[2];
     std::uint64_t blocks;
     std::uint64_t sliceSize;
     std::uint64_t largestPiece;
@@ -223,7 +226,7 @@ struct QORIO_PHYDEV_INFO_S {
     std::uint32_t speed; // MB/s
     std::uint32_t programmedSpeed;
     std::uint8_t enclosure;
-    std::uint8_t bytes157[3];
+    std::uint8_t reserved157[3];
     std::uint8_t slot;
     std::uint8_t deviceType; // 0 disk, 13 enclosure
     std::uint8_t temperatureKnown;
@@ -234,9 +237,9 @@ struct QORIO_PHYDEV_INFO_S {
     std::uint32_t reservedBlocks;
     std::uint8_t connector; // 0xFF none
     std::uint8_t smartWarnings;
-    std::uint8_t bytes182[194];
+    std::uint8_t reserved182[194];
     std::uint32_t location[3];
-    std::uint8_t bytes388[52];
+    std::uint8_t reserved388[52];
 
     enum Bit : std::uint32_t {
         taskRunning = 1,
@@ -258,20 +261,28 @@ static_assert(offsetof(QORIO_PHYDEV_INFO_S, sasAddress) == 120 && offsetof(QORIO
 static_assert(offsetof(QORIO_PHYDEV_INFO_S, slot) == 160 && offsetof(QORIO_PHYDEV_INFO_S, bits) == 172);
 static_assert(offsetof(QORIO_PHYDEV_INFO_S, smartWarnings) == 181 && offsetof(QORIO_PHYDEV_INFO_S, location) == 376);
 
+struct QORIO_POWER_MANAGEMENT_S { // of a logical drive
+    std::uint32_t flags;          // bit 0: on; bit 1: `state` is valid
+    std::uint32_t standbyTimer;
+    std::uint32_t offTimer;
+    std::uint32_t verifyTimer;
+    std::uint32_t state;
+};
+
 struct QORIO_LOGDEV_INFO_S {
     std::uint32_t supportedOptions1;
     std::uint32_t supportedOptions2;
-    std::uint32_t words8[2];
+    std::uint32_t reserved8[2];
     std::uint32_t hLogDev;
     std::uint32_t containerNum;
     std::uint32_t uid;
-    std::uint32_t words28[5];
+    std::uint32_t reserved28[5];
     std::uint32_t raidType;
     std::uint32_t hParentLogDev;
     std::uint32_t numChildren;
     std::uint32_t childOffset;
     std::uint64_t numBlocks;
-    std::uint32_t words72[2];
+    std::uint32_t reserved72[2];
     std::uint32_t blockSize;
     std::uint32_t stripeSize;
     std::uint32_t flags1;
@@ -280,17 +291,17 @@ struct QORIO_LOGDEV_INFO_S {
     std::uint32_t onlineState;
     std::uint32_t performanceFlags;
     std::uint32_t forceOnlineFlags;
-    std::uint32_t words112[2];
+    std::uint32_t reserved112[2];
     std::uint32_t taskType;
     std::uint32_t taskProgress;
     std::uint32_t taskState;
     std::uint32_t taskPriority;
-    std::uint32_t words136[2];
+    std::uint32_t reserved136[2];
     std::uint32_t readCacheSetting;
     std::uint32_t writeCacheSetting;
     std::uint32_t writeCacheFlags;
     std::uint32_t writeCacheMode;
-    std::uint32_t words160[4];
+    std::uint32_t reserved160[4];
     std::uint32_t r6TableVersion;
     std::uint32_t r6NumData;
     std::uint32_t r6NumParity;
@@ -299,34 +310,34 @@ struct QORIO_LOGDEV_INFO_S {
     std::uint32_t ssHOriginal;
     std::uint64_t ssUsedBlocks;
     std::uint64_t ssAlertAtBlock;
-    std::uint32_t words216[2];
+    std::uint32_t reserved216[2];
     std::uint32_t hMorphSource;
     std::uint32_t hMorphDestination;
-    std::uint32_t words232[2];
+    std::uint32_t reserved232[2];
     std::uint32_t creationDate;
     std::uint32_t creationYear; // minus 1900
-    std::uint32_t creationExtra;
-    std::uint32_t words252[3];
+    std::uint32_t creationMethod;
+    std::uint32_t reserved252[3];
     std::uint32_t badUnitCount;
-    std::uint32_t words268[7];
+    std::uint32_t reserved268[7];
     char name[16]; // not necessarily terminated
-    std::uint32_t words312[4];
-    std::uint32_t extension[5];
-    std::uint8_t bytes348[84];
+    std::uint32_t reserved312[4];
+    QORIO_POWER_MANAGEMENT_S power;
+    std::uint8_t reserved348[84];
 };
 static_assert(sizeof(QORIO_LOGDEV_INFO_S) == 432 && offsetof(QORIO_LOGDEV_INFO_S, raidType) == 48);
 static_assert(offsetof(QORIO_LOGDEV_INFO_S, blockSize) == 80 && offsetof(QORIO_LOGDEV_INFO_S, taskType) == 120);
 static_assert(offsetof(QORIO_LOGDEV_INFO_S, readCacheSetting) == 144 && offsetof(QORIO_LOGDEV_INFO_S, r6TableVersion) == 176);
 static_assert(offsetof(QORIO_LOGDEV_INFO_S, ssUsedBlocks) == 200 && offsetof(QORIO_LOGDEV_INFO_S, hMorphSource) == 224);
 static_assert(offsetof(QORIO_LOGDEV_INFO_S, creationDate) == 240 && offsetof(QORIO_LOGDEV_INFO_S, badUnitCount) == 264);
-static_assert(offsetof(QORIO_LOGDEV_INFO_S, name) == 296 && offsetof(QORIO_LOGDEV_INFO_S, extension) == 328);
+static_assert(offsetof(QORIO_LOGDEV_INFO_S, name) == 296 && offsetof(QORIO_LOGDEV_INFO_S, power) == 328);
 
 struct QORIO_SEGMENT64_INFO_S {
     std::uint32_t hPhyDev; // 0xFFFFFFFF when the segment is a logical device
     std::uint32_t hLogDev; // 0xFFFFFFFF when it is a drive
-    std::uint16_t half8;
+    std::uint16_t reserved8;
     std::uint16_t memberIndex;
-    std::uint32_t word12;
+    std::uint32_t reserved12;
     std::uint64_t startBlock;
     std::uint64_t numBlocks;
 };
@@ -341,9 +352,9 @@ struct QORIO_SEGMENT64_S {
 static_assert(sizeof(QORIO_SEGMENT64_S) == 24);
 
 struct _ContainerCreationInfo {
-    std::uint8_t kind;
-    std::uint8_t byte1;
-    std::uint8_t extra;
+    std::uint8_t build;
+    std::uint8_t reserved;
+    std::uint8_t method;
     std::uint8_t year; // minus 1900
     std::uint32_t date;
     std::uint32_t serial[2];
@@ -368,16 +379,16 @@ struct Partition {
     std::uint8_t snapshotMemberLink1;
     std::uint8_t snapshotMemberLink2;
     std::uint16_t primaryOffset;
-    std::uint16_t half62;
+    std::uint16_t userFlags;
     std::uint32_t dead; // one bit for each member
     std::uint32_t secondaryType;
     std::uint16_t secondaryNumber;
-    std::uint16_t half74;
+    std::uint16_t reserved74;
     std::uint16_t secondaryMembers;
     std::uint8_t snapshotStripe;
     std::uint8_t morphPartnerLink;
     std::uint16_t secondaryOffset;
-    std::uint16_t half82;
+    std::uint16_t reserved82;
     std::uint32_t state; // 0x40: redundancy is being built
     std::uint16_t member;
     std::uint8_t morphSourceLink;
@@ -386,32 +397,33 @@ struct Partition {
     std::uint32_t secondaryStripe;
     std::uint32_t mirrorState;
     std::uint16_t primaryMirror;
-    std::uint8_t spareLink2;
-    std::uint8_t byte107;
+    std::uint8_t morphTempLink;
+    std::uint8_t reserved107;
     std::uint16_t secondaryMirror;
-    std::uint16_t half110;
+    std::uint16_t dirty;
     std::uint32_t flags; // bit 0: configured
-    std::uint32_t words116[2];
+    std::uint32_t stateFlags;
+    std::uint32_t reserved120;
     std::uint32_t deviceHandle;
     std::uint32_t readOnly;
-    std::uint32_t word132;
+    std::uint32_t reserved132;
     std::uint8_t writeCache;
     std::uint8_t readCache;
-    std::uint8_t bytes138[4];
-    std::uint8_t spareLink1;
-    std::uint8_t spareLink3;
-    std::uint32_t words144[5];
+    std::uint8_t reserved138[4];
+    std::uint8_t morphCopyLink;
+    std::uint8_t morphSpareLink;
+    std::uint32_t reserved144[5];
     std::uint32_t arrayPuid;
-    std::uint8_t bytes168[88];
+    std::uint8_t reserved168[88];
     std::uint64_t start;
     std::uint64_t count;
-    std::uint8_t bytes272[148];
+    std::uint8_t reserved272[148];
 };
 static_assert(sizeof(Partition) == 420 && offsetof(Partition, drive) == 40 && offsetof(Partition, primaryNumber) == 52);
 static_assert(offsetof(Partition, dead) == 64 && offsetof(Partition, secondaryMembers) == 76 && offsetof(Partition, state) == 84);
-static_assert(offsetof(Partition, primaryStripe) == 92 && offsetof(Partition, spareLink2) == 106 && offsetof(Partition, flags) == 112);
+static_assert(offsetof(Partition, primaryStripe) == 92 && offsetof(Partition, morphTempLink) == 106 && offsetof(Partition, flags) == 112);
 static_assert(offsetof(Partition, deviceHandle) == 124 && offsetof(Partition, writeCache) == 136);
-static_assert(offsetof(Partition, spareLink1) == 142 && offsetof(Partition, arrayPuid) == 164 && offsetof(Partition, start) == 256);
+static_assert(offsetof(Partition, morphCopyLink) == 142 && offsetof(Partition, arrayPuid) == 164 && offsetof(Partition, start) == 256);
 
 // The classic record of a logical drive.
 struct cttype {
@@ -428,24 +440,26 @@ struct cttype {
         return value;
     }
     static constexpr std::uint32_t locked = 0x80000000, readOnly = 0x10000000, hidden = 0x80; // in flags
+    // Words with the numbers of other drives: the two that a snapshot is tied to, and the two views of the snapshot itself.
+    static constexpr unsigned original = 135, partner = 136, readWriteView = 137, readOnlyView = 138;
 };
 static_assert(sizeof(cttype) == 1152 && offsetof(cttype, partition) == 20);
 
 struct SliceMBR {
     std::uint32_t cookie; // rirCookie on a slice that carries partitions
     std::uint32_t partitions;
-    std::uint32_t words8[10];
+    std::uint32_t reserved8[10];
 
     static constexpr std::uint32_t rirCookie = 0x21956;
 };
 static_assert(sizeof(SliceMBR) == 48);
 
 struct SliceInfo {
-    std::uint32_t word0;
+    std::uint32_t reserved0;
     std::uint32_t third;
     std::uint32_t method;
     std::uint32_t handle;
-    std::uint32_t word16;
+    std::uint32_t reserved16;
     std::uint32_t kind; // 0 raw, 3 foreign partition table, 6 initialised, 7 global spare
     std::uint32_t size;
     std::uint32_t largest;
@@ -479,10 +493,10 @@ struct QORIO_CREATE_HEADER_S { // followed by the segments and 64 zero bytes
     std::uint8_t writeCache;
     std::uint32_t flags; // 4: the controller's SSD cache drive
     std::uint8_t type;
-    std::uint8_t byte9;
+    std::uint8_t reserved9;
     std::uint16_t priority;
     std::uint32_t number;
-    std::uint32_t word16;
+    std::uint32_t reserved16;
     std::uint32_t creationDate;
     std::uint16_t creationYear; // minus 1900
     std::uint16_t stripe;       // in blocks, 0 for the controller's default
@@ -493,7 +507,7 @@ struct QORIO_CREATE_HEADER_S { // followed by the segments and 64 zero bytes
     std::uint8_t tesselReadCache;
     std::uint8_t tesselWriteCache;
     std::uint8_t tesselPolicy;
-    std::uint8_t bytes59[5];
+    std::uint8_t reserved59[5];
 };
 static_assert(sizeof(QORIO_CREATE_HEADER_S) == 64 && offsetof(QORIO_CREATE_HEADER_S, dataBlocks) == 32);
 static_assert(offsetof(QORIO_CREATE_HEADER_S, tesselReadCache) == 56);
@@ -528,7 +542,7 @@ struct RIR_PPI_ENTRY { // of the table of the drives that the configuration expe
     static constexpr std::uint8_t missing = 0x80, typeBits = 0x0F;
     enum Type : std::uint8_t { member = 1, array = 2, hotSpare = 3 };
 
-    std::uint32_t word0;
+    std::uint32_t reserved0;
     std::uint32_t puid;
     std::uint32_t cookie;   // the drive's device handle
     std::uint8_t groupSize; // entries that belong together, this one included; 0: not valid
@@ -545,22 +559,22 @@ struct FailoverData {
 };
 static_assert(sizeof(FailoverData) == 260);
 
-// ---- Jobs and events (FIB 700) ----
+// ---- Jobs and events (FIB_AIF_REQUEST) ----
 
 struct AifJobDesc {
     std::uint32_t id;
     std::uint32_t type;
     std::uint32_t object; // device handle or container number
-    std::uint32_t word12;
+    std::uint32_t reserved12;
 };
 struct AifJobProgressReport {
     AifJobDesc job;
     std::uint32_t status;
-    std::uint32_t word20;
+    std::uint32_t reserved20;
     std::uint64_t finalTick;
     std::uint64_t currentTick;
     std::uint32_t value1;
-    std::uint32_t value2;
+    std::uint32_t explanation;
 };
 static_assert(sizeof(AifJobDesc) == 16 && sizeof(AifJobProgressReport) == 48);
 
@@ -568,7 +582,7 @@ struct AifEventNotify {
     std::uint32_t type;
     std::uint32_t word[30]; // word[0] is the first argument
     std::uint32_t object;
-    std::uint32_t word128;
+    std::uint32_t reserved128;
     std::uint32_t group; // 1 adapter, 2 drive, 3 logical drive, 255 system
 };
 static_assert(sizeof(AifEventNotify) == 136 && offsetof(AifEventNotify, object) == 124);

@@ -1,5 +1,6 @@
-// The controller API: every function that takes a handle answers 9 for one that is not open, 122 or 123 when the controller
-// was opened in another mode, and 129 while it is paused, unless said otherwise. A failed call leaves its results alone.
+// The controller API: every function that takes a handle answers RIR_STS_INVALID_HANDLE for one that is not open, RIR_STS_NOT_READ_WRITE or
+// RIR_STS_NOT_READ_ONLY when the controller was opened in another mode, and RIR_STS_PAUSED while it is paused, unless said otherwise. A
+// failed call leaves its results alone.
 #pragma once
 
 #include <cstdint>
@@ -46,7 +47,8 @@ RIR_STATUS RirStartGetConfig(void* handle);
 RIR_STATUS RirGetAdapterOemId(void* handle, std::uint32_t* oemId);
 void RirRefreshSupportedRAIDFeatures(void* handle);
 RIR_STATUS RirSetControllerDeviceCachePolicy(void* handle, int first, int second);
-RIR_STATUS RirGetChannelEnumInfo(void* handle, std::uint32_t channel, _tagRIR_CHANNEL_ENUM_INFO* info); // 36 past the last
+RIR_STATUS RirGetChannelEnumInfo(void* handle, std::uint32_t channel,
+                                 _tagRIR_CHANNEL_ENUM_INFO* info); // RIR_STS_CHANNEL_NOT_FOUND past the last
 RIR_STATUS RirGetAdapterProperties(void* handle, QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE* properties);
 RIR_STATUS RirSetAdapterProperty(void* handle, std::uint32_t property, const void* value);
 RIR_STATUS RirClearPpiTable(void* handle);
@@ -89,7 +91,7 @@ RIR_STATUS RirCreateSecondaryContainer(void* handle, tag_RIR_CONTAINER* containe
 // ---- Logical drives: operations (fa_container.cpp, fa_delete.cpp, fa_morph.cpp, fa_ctrops.cpp, fa_verify.cpp) ----
 
 RIR_STATUS RirContainer(void* handle, tag_RIR_CONTAINER* container, std::uint32_t functionCode, void* argument);
-RIR_STATUS RirDeleteMultipleContainer(void* handle, tag_RIR_CONTAINER* list, std::uint32_t* count); // 709: all deleted, 710: not all
+RIR_STATUS RirDeleteMultipleContainer(void* handle, tag_RIR_CONTAINER* list, std::uint32_t* count); // RIR_STS_ALL_DELETED is its success
 RIR_STATUS deletePhantomContainerPartitions(void* handle, std::uint32_t number);
 RIR_STATUS RirMorphContainer(void* handle, const tag_RIR_CONTAINER* container, std::uint32_t newType, std::uint32_t deviceCount,
                              const RIR_STORAGE_DEVICE* devices, std::uint32_t stripeSize, std::uint64_t newSize, int addDevices,
@@ -119,7 +121,7 @@ RIR_STATUS RirContainerSetTesselWriteCacheSettings(void* handle, const tag_RIR_C
                                                    std::uint32_t policy); // mode 1 off, 2 on, 3 set policy
 RIR_STATUS RirTesselWriteCacheDisableAll(void* handle);
 RIR_STATUS RirStorageDeviceSetCachePool(void* handle, const RIR_STORAGE_DEVICE* list, const std::uint32_t* count, int add);
-RIR_STATUS RirHasDirtyData(void* handle); // 639 dirty, 640 clean
+RIR_STATUS RirHasDirtyData(void* handle); // RIR_STS_TESSEL_DIRTY or RIR_STS_TESSEL_CLEAN
 RIR_STATUS RirHasDirtyDataContainer(void* handle, const tag_RIR_CONTAINER* container);
 RIR_STATUS RirClearTesselPool(void* handle);
 RIR_STATUS RirGetTesselFeatures(void* handle, TesselFeatures* features);
@@ -136,7 +138,7 @@ RIR_STATUS RirExposeCtrToOs(void* handle, int container, int withData);
 
 // ---- Physical devices (fa_devinfo.cpp, fa_devops.cpp, fa_drives.cpp, fa_failover.cpp) ----
 
-// With flags not 0 the device after the given one (null: the first), 10 at the end.
+// With flags not 0 the device after the given one (null: the first), RIR_STS_NO_MORE_DEVICES at the end.
 RIR_STATUS RirGetStorageDeviceInfo(void* handle, std::uint32_t flags, const RIR_STORAGE_DEVICE* device, RIR_STORAGE_DEVICE_INFO* info);
 RIR_STATUS RirGetSmartData(void* handle, const RIR_STORAGE_DEVICE* device, RIR_SMART_DATA* data);
 RIR_STATUS RirGetDiskSasPhyInfo(void* handle, const RIR_STORAGE_DEVICE_INFO* device, _RIR_SAS_DISK_PHY_INFO* first,
@@ -172,7 +174,7 @@ RIR_STATUS RirGetAutomaticFailover(void* handle, std::uint32_t* on);
 
 // ---- Events and tasks (fa_aif.cpp, fa_task.cpp) ----
 
-RIR_STATUS RirPollForEvent(void* handle, std::uint32_t bufferSize, tag_RIR_EVENT* event); // 336 nothing, 611 events were lost
+RIR_STATUS RirPollForEvent(void* handle, std::uint32_t bufferSize, tag_RIR_EVENT* event); // also RIR_STS_NO_EVENT, RIR_STS_EVENTS_LOST
 RIR_STATUS RirRegisterGeneralCallback(void* handle, std::uint32_t mask, RirGeneralCallback callback, std::uint32_t userValue);
 // Count: room in the list, then the tasks found.
 RIR_STATUS RirGetTaskList(void* handle, const RIR_STORAGE_DEVICE* device, const tag_RIR_CONTAINER* container, RIR_TASK_DESCRIPTOR* tasks,
@@ -182,9 +184,9 @@ RIR_STATUS RirTask(void* handle, std::uint32_t taskId, int action); // 0 suspend
 RIR_STATUS RirWaitForTaskComplete(void* handle, std::uint32_t taskId, const tag_RIR_CONTAINER* container, const RIR_STORAGE_DEVICE* device);
 RIR_STATUS RirGetTaskProgress(void* handle, std::uint32_t taskId, std::uint32_t step, RirTaskCallback callback, std::uint32_t userValue);
 
-// ---- The controller's own interface (fa_own.cpp); 31 from a controller that does not announce it ----
+// ---- The controller's own interface (fa_own.cpp); RIR_STS_NOT_SUPPORTED where it is not announced ----
 
-// The lists take the room in `count` and answer the number of entries; 5 when there are more.
+// The lists take the room in `count` and answer the number of entries; RIR_STS_BUFFER_TOO_SMALL when there are more.
 RIR_STATUS RirGetSasPhyInfo(void* handle, _RIR_SAS_PHY_ENTITY* list, std::uint32_t* count);
 RIR_STATUS RirGetExpanderList(void* handle, RIR_EXPANDER* list, std::uint32_t* count);
 RIR_STATUS RirGetPreservedLogicalDriveInfo(void* handle, _RIR_PRESERVED_CACHE_INFO_ENTRIES_V1* list, std::uint32_t* count);

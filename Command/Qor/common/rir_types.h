@@ -1,5 +1,6 @@
 // The records that callers of the controller API pass and receive. All are little-endian and 4-byte aligned: take 64-bit
-// members by value, never by reference.
+// members by value, never by reference. A member that is named by width and place (`word60`) has no known meaning but is handed on or
+// compared; a `reserved` one is left alone.
 #pragma once
 
 #include <cstddef>
@@ -26,7 +27,7 @@ struct _tagRIR_ADAPTER_ENUM_INFO {
     std::uint32_t byte30;
     std::uint32_t oemId;
     std::uint32_t supplementWord;
-    std::uint32_t manufacturingWord; // 0xFFFFFFFF: unknown
+    std::uint32_t longSerialNumber; // 0xFFFFFFFF: unknown
 };
 
 // Everything that is known about an open controller. The option words carry the names that the checks use:
@@ -64,7 +65,7 @@ struct RIR_GENERAL_INFO2 {
     std::uint32_t firstExtraSize;
     std::uint32_t minLogicalDriveSize;    // bytes
     std::uint32_t highestContainerNumber; // byte 2272
-    std::uint32_t containerCountWord3;    // logical drives that the host can address
+    std::uint32_t hostVisibleDrives;      // logical drives that the host can address
     std::uint32_t constantWords[2];
     std::int16_t pciBus; // -1: unknown
     std::int16_t pciSlot;
@@ -96,12 +97,14 @@ struct RIR_GENERAL_INFO2 {
     std::uint32_t featureMask;
     std::uint32_t reserved2;
     std::uint32_t optionWordB;
-    std::uint16_t environment[3]; // temperature, its low and its high limit
+    std::uint16_t temperature;
+    std::uint16_t lowTemperatureLimit;
+    std::uint16_t highTemperatureLimit;
     std::uint16_t reservedHalf2;
     std::uint8_t supplementBlock116[8];
-    std::uint32_t manufacturingWord;
-    std::uint8_t extendedSupplement[2][8]; // the addresses of two expanders on the board
-    std::uint32_t raidSupport;             // a bit for each RAID level
+    std::uint32_t longSerialNumber;
+    std::uint8_t expanderAddresses[2][8]; // of those on the board
+    std::uint32_t raidSupport;            // a bit for each RAID level
     std::uint32_t raidOptions;
     std::uint32_t supplementWord156;
     std::uint8_t supplementByte160;
@@ -117,8 +120,8 @@ struct RIR_GENERAL_INFO2 {
     std::uint8_t reservedBytes2[2];
     std::uint8_t supplementBlock136[8];
     std::uint32_t supplementWord176;
-    std::uint32_t containerCountWord5;
-    std::uint8_t containerCountData[46];
+    std::uint32_t extendedHostVisibleDrives; // the same with large numbers: see hostLimit
+    std::uint8_t extendedLimits[46];
     std::uint16_t reservedHalf3;
     std::uint32_t fibSize;
     std::uint32_t payloadSize;
@@ -126,9 +129,9 @@ struct RIR_GENERAL_INFO2 {
     std::uint32_t enclosureLimit;
     std::uint16_t supplementHalf192;
     std::uint16_t reservedHalf4;
-    std::uint32_t supplementWord196;
+    std::uint32_t furtherOptions;
     std::uint32_t largestPassthrough[2];
-    std::uint8_t portByte5; // from FIB 916: link width, then byte 4 and its parts
+    std::uint8_t hostLinkWidth; // from FIB_HOST_BUS_INFO, as the next four
     std::uint8_t portByte4;
     std::uint16_t reservedHalf5;
     std::uint32_t portKind;
@@ -139,7 +142,7 @@ struct RIR_GENERAL_INFO2 {
     std::uint32_t dynamicCapabilities;
     std::uint32_t deviceCachePolicy; // as CT_GetControllerDeviceCachePolicy gives it
     std::uint32_t ownInterface;      // 1: the controller announces the interface at the end of fa_wire.h
-    std::uint32_t answeredPorts;     // 1: FIB 916 answered
+    std::uint32_t hostBusKnown;      // 1: FIB_HOST_BUS_INFO was answered
     std::uint8_t filler[220];
 };
 static_assert(offsetof(RIR_GENERAL_INFO2, apiRevision) == 2120 && offsetof(RIR_GENERAL_INFO2, highestContainerNumber) == 2272);
@@ -160,7 +163,7 @@ struct _tagRIR_CHANNEL_ENUM_INFO {
     std::uint32_t rirTargetsAvailable;
     std::uint32_t rirPhysicalType;
     std::uint32_t rirMaxUsageType;
-    std::uint32_t clusterWord;
+    std::uint32_t clustered;
     std::uint32_t rirPartnerChanNum;
     std::uint32_t rirPartnerScsiID;
     std::uint32_t rirChannelStatus;
@@ -217,59 +220,94 @@ static_assert(sizeof(RIR_PARTITION) == 68 && offsetof(RIR_PARTITION, start) == 5
 // A drive and the space on it that a new logical drive takes.
 using RIR_STORAGE_DEVICE_SPACE = RIR_PARTITION;
 
+// Types of logical drives. Further numbers ask for a layout together with the way in which it is initialised, or are only handed on.
+enum RIR_CONTAINER_TYPE : std::uint32_t {
+    RIR_TYPE_NONE = 0,
+    RIR_TYPE_MIRROR = 1,
+    RIR_TYPE_STRIPE = 2,
+    RIR_TYPE_VOLUME = 3,
+    RIR_TYPE_RAID5 = 4,
+    RIR_TYPE_SNAPSHOT_RW = 5,
+    RIR_TYPE_SNAPSHOT_RO = 6,
+    RIR_TYPE_RAID10 = 13,
+    RIR_TYPE_STRIPE_OF_STRIPES = 14,
+    RIR_TYPE_VOLUME_OF_MIRRORS = 15,
+    RIR_TYPE_MORPH = 16,
+    RIR_TYPE_VOLUME_OF_STRIPES = 17,
+    RIR_TYPE_VOLUME_OF_RAID5 = 19,
+    RIR_TYPE_VOLUME_OF_VOLUMES = 20,
+    RIR_TYPE_PASS_THROUGH = 21,
+    RIR_TYPE_UNKNOWN = 22,
+    RIR_TYPE_RAID50 = 26,
+    RIR_TYPE_RAID5EE = 34,
+    RIR_TYPE_STRIPE_OF_RAID5EE = 37,
+    RIR_TYPE_VOLUME_OF_RAID5EE = 39,
+    RIR_TYPE_RAID1E = 40,
+    RIR_TYPE_VOLUME_OF_RAID1E = 44,
+    RIR_TYPE_RAID6 = 45,
+    RIR_TYPE_VOLUME_OF_RAID6 = 49,
+    RIR_TYPE_RAID60 = 50,
+};
+
 inline constexpr unsigned mostMembers = 128;
 
 // What both information records of a logical drive begin with.
 struct RIR_CONTAINER_INFO_HEAD {
     tag_RIR_CONTAINER id;
-    char name[16]; // not always terminated
-    std::uint32_t type;
+    char name[16];      // not always terminated
+    std::uint32_t type; // RIR_CONTAINER_TYPE, as the next
     std::uint32_t extendedType;
     std::uint32_t mirrorState;
     std::uint32_t usage; // RIR_CONTAINER_USAGE
-    std::uint32_t flagBit2;
+    std::uint32_t notConfigured;
     std::uint32_t readOnly;
     std::uint32_t locked;
-    std::uint32_t reserved56;
-    std::uint32_t reserved60;
+    std::uint32_t driveLetter; // in the low byte; 0 for none
+    std::uint32_t diskNumber;
     std::uint32_t membersAreDrives;
     std::uint64_t capacity; // bytes
     std::uint32_t taskPriority;
-    std::uint32_t creationWords[2];
+    std::uint32_t creationSerial[2];
     std::uint8_t creationMonth;
     std::uint8_t creationDay;
     std::uint16_t creationYear;
     std::uint8_t creationHour;
     std::uint8_t creationMinute;
     std::uint8_t creationSecond;
-    std::uint8_t creationExtra;
+    std::uint8_t creationMethod;
     std::uint32_t stripeSize;  // bytes
     std::uint32_t morphStatus; // 0 none, 1 morphing, 2 source, 3 destination
     tag_RIR_CONTAINER morphPartner;
     tag_RIR_CONTAINER morphSource;
     tag_RIR_CONTAINER morphDestination;
-    tag_RIR_CONTAINER spares[3];
-    std::uint32_t spareFlag;
-    tag_RIR_CONTAINER spare;
+    tag_RIR_CONTAINER morphCopy; // these three help while a drive morphs
+    tag_RIR_CONTAINER morphTemp;
+    tag_RIR_CONTAINER morphSpare;
+    std::uint32_t slaveHalfOfMirror;
+    tag_RIR_CONTAINER mirrorPartner;
     std::uint32_t taskRunning;
-    tag_RIR_CONTAINER task;
-    std::uint32_t creationKind;
+    tag_RIR_CONTAINER parent; // the drive that this one is a member or the source of
+    std::uint32_t creationBuild;
     std::uint32_t reserved212[2];
-    std::uint32_t flags1;
+    std::uint32_t flags1; // as the firmware has them
     tag_RIR_CONTAINER snapshotBase;
-    std::uint32_t faulted;
-    std::uint32_t reserved240[5];
+    std::uint32_t notRedundant;
+    std::uint32_t usedAsBoot;
+    std::uint32_t expandableFileSystem;
+    std::uint32_t partOfDisk;
+    std::uint32_t initiallyRedundant;
+    std::uint32_t orphanMorph;
     std::uint32_t memberCount;
     std::uint8_t further[152];
-    std::uint32_t reserved416;
+    std::uint32_t usedAsSystem;
     char deviceFile[51]; // "/dev/sdb", or empty when the host has none
     char reserved471;
-    std::uint32_t performanceFlag;
+    std::uint32_t quickInit;
 };
 static_assert(offsetof(RIR_CONTAINER_INFO_HEAD, capacity) == 68 && offsetof(RIR_CONTAINER_INFO_HEAD, stripeSize) == 96);
-static_assert(offsetof(RIR_CONTAINER_INFO_HEAD, spareFlag) == 176 && offsetof(RIR_CONTAINER_INFO_HEAD, creationKind) == 208);
+static_assert(offsetof(RIR_CONTAINER_INFO_HEAD, slaveHalfOfMirror) == 176 && offsetof(RIR_CONTAINER_INFO_HEAD, creationBuild) == 208);
 static_assert(offsetof(RIR_CONTAINER_INFO_HEAD, flags1) == 220 && offsetof(RIR_CONTAINER_INFO_HEAD, memberCount) == 260);
-static_assert(offsetof(RIR_CONTAINER_INFO_HEAD, deviceFile) == 420 && offsetof(RIR_CONTAINER_INFO_HEAD, performanceFlag) == 472);
+static_assert(offsetof(RIR_CONTAINER_INFO_HEAD, deviceFile) == 420 && offsetof(RIR_CONTAINER_INFO_HEAD, quickInit) == 472);
 
 struct RIR_CONTAINER_INFO : RIR_CONTAINER_INFO_HEAD {
     std::uint32_t reserved476;
@@ -277,15 +315,27 @@ struct RIR_CONTAINER_INFO : RIR_CONTAINER_INFO_HEAD {
 };
 static_assert(sizeof(RIR_CONTAINER_INFO) == 480 + sizeof(RIR_PARTITION) * mostMembers);
 
+// What the SSD cache does for a logical drive; each word is 0 or 1.
+struct RIR_TESSEL_STATE {
+    std::uint32_t readPreferred;
+    std::uint32_t readActive;
+    std::uint32_t writePreferred;
+    std::uint32_t writeActive;
+    std::uint32_t writeProtected;
+    std::uint32_t noBattery;
+    std::uint32_t notRedundant;
+    std::uint32_t isCacheItself;
+};
+
 struct RIR_CONTAINER_INFO_EXTND : RIR_CONTAINER_INFO_HEAD {
-    std::uint32_t flagBit7;
-    std::uint32_t secondFlagBit2;
+    std::uint32_t skipInit;
+    std::uint32_t unconfigured;
     std::uint32_t stateBits;
     std::uint32_t badUnitCount;
     std::uint32_t forceOnlineFlags;
-    std::uint32_t extension[5];
-    std::uint32_t flagBits[8]; // flags1 bits 13, 14, 15, 16, 23, 24, 25, 22
-    std::uint32_t rebuildKind;
+    QORIO_POWER_MANAGEMENT_S power;
+    RIR_TESSEL_STATE tessel;
+    std::uint32_t tesselPolicy;
     std::uint32_t blockSize;
     std::uint32_t reserved556[4];
     RIR_PARTITION members[mostMembers];
@@ -296,18 +346,18 @@ static_assert(sizeof(RIR_CONTAINER_INFO_EXTND) == 572 + sizeof(RIR_PARTITION) * 
 constexpr std::uint32_t containerInfoSize(std::uint32_t members) { return 640 + members * std::uint32_t{sizeof(RIR_PARTITION)}; }
 
 struct RIR_PARTITION_INFO {
-    std::uint32_t words0[17];
+    std::uint32_t reserved0[17];
     std::uint32_t rirPartitionType; // 2, 4, 5, 7 no longer serves its logical drive, 3 is being rebuilt
     std::uint32_t rirPrimaryContainerType;
     std::uint32_t rirPrimaryContainerNum;
-    std::uint32_t words80[2];
+    std::uint32_t reserved80[2];
     std::uint32_t rirSecondaryContainerType;
     std::uint32_t rirSecondaryContainerNum;
-    std::uint32_t words96[2];
+    std::uint32_t reserved96[2];
     std::uint32_t rirReadOnly;
     std::uint32_t rirMirrorSlaveSpace;
     std::uint32_t rirBadBlockCount;
-    std::uint32_t words116[9];
+    std::uint32_t reserved116[9];
 };
 static_assert(sizeof(RIR_PARTITION_INFO) == 152 && offsetof(RIR_PARTITION_INFO, rirSecondaryContainerType) == 88);
 static_assert(offsetof(RIR_PARTITION_INFO, rirReadOnly) == 104 && offsetof(RIR_PARTITION_INFO, rirBadBlockCount) == 112);
@@ -412,7 +462,7 @@ struct RIR_STORAGE_DEVICE_INFO {
 
 struct RIR_SMART_DATA {
     std::uint32_t rirSmartEnabled;
-    std::uint32_t words1[13];
+    std::uint32_t reserved4[13];
     std::uint32_t rirSmartMRIE;
     std::uint32_t rirSmartDisableException;
     std::uint32_t rirSmartLogError;
@@ -421,7 +471,7 @@ struct RIR_SMART_DATA {
     std::uint32_t rirSmartErrorCount;
     std::uint32_t rirSmartIntervalTimer;
     std::uint32_t rirSmartTestError;
-    std::uint32_t words22[7];
+    std::uint32_t reserved88[7];
 };
 static_assert(sizeof(RIR_SMART_DATA) == 116 && offsetof(RIR_SMART_DATA, rirSmartErrorCount) == 76);
 
@@ -444,35 +494,35 @@ struct DISK_DIAGNOSTIC_STATE {
 static_assert(sizeof(DISK_DIAGNOSTIC_STATE) == 132);
 
 struct _RIR_SAS_PHY_ENTITY {
-    std::uint8_t bytes0[2];
+    std::uint8_t reserved0[2];
     std::uint8_t initiatorProtocols;
     std::uint8_t targetProtocols;
-    std::uint8_t bytes4[8];
+    std::uint8_t reserved4[8];
     std::uint8_t sasAddress[8];
     std::uint8_t phyIdentifier;
-    std::uint8_t bytes21[8];
+    std::uint8_t reserved21[8];
     std::uint8_t negotiatedLinkRate;
     std::uint8_t hardwareMinLinkRate;
     std::uint8_t hardwareMaxLinkRate;
     std::uint8_t phyChangeCount;
-    std::uint8_t bytes33[3];
+    std::uint8_t reserved33[3];
     std::uint8_t attachedDeviceType;
-    std::uint8_t byte37;
+    std::uint8_t reserved37;
     std::uint8_t attachedInitiatorProtocols;
     std::uint8_t attachedTargetProtocols;
-    std::uint8_t bytes40[8];
+    std::uint8_t reserved40[8];
     std::uint8_t attachedSasAddress[8];
     std::uint8_t attachedPhyIdentifier;
-    std::uint8_t bytes57[7];
+    std::uint8_t reserved57[7];
     std::uint32_t errorCounters[4];
 };
 static_assert(sizeof(_RIR_SAS_PHY_ENTITY) == 80 && offsetof(_RIR_SAS_PHY_ENTITY, negotiatedLinkRate) == 29);
 static_assert(offsetof(_RIR_SAS_PHY_ENTITY, attachedSasAddress) == 48 && offsetof(_RIR_SAS_PHY_ENTITY, errorCounters) == 64);
 
 struct _RIR_SAS_DISK_PHY_INFO { // an SMP DISCOVER response from its byte 8 on
-    std::uint8_t byte0;
+    std::uint8_t reserved0;
     std::uint8_t phyIdentifier;
-    std::uint8_t bytes2[2];
+    std::uint8_t reserved2[2];
     std::uint8_t attachedDeviceType; // bits 4 to 6
     std::uint8_t negotiatedLinkRate; // bits 0 to 3
     std::uint8_t attachedInitiatorProtocols;
@@ -480,10 +530,10 @@ struct _RIR_SAS_DISK_PHY_INFO { // an SMP DISCOVER response from its byte 8 on
     std::uint8_t sasAddress[8];
     std::uint8_t attachedSasAddress[8];
     std::uint8_t attachedPhyIdentifier;
-    std::uint8_t bytes25[7];
+    std::uint8_t reserved25[7];
     std::uint8_t minLinkRates; // programmed in bits 4 to 7, hardware in bits 0 to 3
     std::uint8_t maxLinkRates;
-    std::uint8_t bytes34[2];
+    std::uint8_t reserved34[2];
 };
 static_assert(sizeof(_RIR_SAS_DISK_PHY_INFO) == 36 && offsetof(_RIR_SAS_DISK_PHY_INFO, minLinkRates) == 32);
 
@@ -515,7 +565,7 @@ struct RIR_TASK_INFO {
     std::uint32_t state = 0;    // 0 running, 1 suspended, else ended
     std::uint32_t progress = 0; // tenths of a per cent
     std::uint32_t value1 = 0;
-    std::uint32_t value2 = 0;
+    std::uint32_t explanation = 0;
     std::uint32_t controllerSerial = 0;
 };
 static_assert(sizeof(RIR_TASK_INFO) == 96);
@@ -524,7 +574,7 @@ struct RIR_SCSI_DEVICE {
     std::uint32_t bus = 0;
     std::uint32_t target = 0;
     std::uint32_t lun = 0;
-    std::uint32_t words12[7]{};
+    std::uint32_t reserved12[7]{};
     std::uint32_t controllerSerial = 0;
 };
 static_assert(sizeof(RIR_SCSI_DEVICE) == 44);
@@ -696,13 +746,13 @@ struct PERF_MODE_PARAMS {
     std::uint8_t mode;
     std::uint8_t reserved1[7];
     std::uint64_t mask; // bits 0 to 7 the flags, 32 to 44 the values
-    std::uint32_t word16;
+    std::uint32_t reserved16;
     std::uint32_t flags;
     std::uint8_t values[12]; // values 1 to 12
-    std::uint32_t value13;
+    std::uint32_t r1SeqDetectionThreshold;
     std::uint8_t reserved40[20];
 };
-static_assert(sizeof(PERF_MODE_PARAMS) == 60 && offsetof(PERF_MODE_PARAMS, value13) == 36);
+static_assert(sizeof(PERF_MODE_PARAMS) == 60 && offsetof(PERF_MODE_PARAMS, r1SeqDetectionThreshold) == 36);
 
 struct ERROR_TUNABLE_PARAM_STRUCT {
     std::uint64_t mask; // bit n: parameter n is present
@@ -713,9 +763,9 @@ struct RIR_ERROR_TUNABLE_SET_QORCONF_PARA_LIST {
     std::uint32_t command;
     std::uint32_t status; // 0 success
     std::uint8_t reserved8[20];
-    std::uint8_t byte28;
+    std::uint8_t profile;
     std::uint8_t reserved29[3];
-    std::uint32_t words32[2];
+    std::uint32_t mask[2]; // low, high; bit n: parameter n is present
     std::uint8_t parameters[256];
 };
 static_assert(sizeof(RIR_ERROR_TUNABLE_SET_QORCONF_PARA_LIST) == 296);
@@ -765,7 +815,7 @@ struct RIR_PCI_IDS {
 
 // ---- Callbacks ----
 
-// Status 1 with a controller; 4 and a null record at the end. Anything but 1 as the answer ends the enumeration.
+// Success with a controller; RIR_STS_NO_MORE_ADAPTERS and a null record at the end. Any answer but success ends the enumeration.
 using RirEnumCallback = RIR_STATUS (*)(RIR_STATUS status, _tagRIR_ADAPTER_ENUM_INFO* info, void* context);
 // What a client registers to be told of events; returning 0 ends the reports of that event type.
 using RirGeneralCallback = int (*)(std::uint32_t handle, std::uint32_t eventType, const RIR_EVENT_DETAILS* details,

@@ -187,7 +187,6 @@ void QorAdapter::noteUnreadRecords() {
 }
 
 void QorAdapter::buildContainerRecords(Ret& result) {
-    constexpr RIR_STATUS noFurther = rirStatus(17);
     constexpr std::size_t most = 1024;
     void* const open = getAdapterHandle();
     RirContainerInfoGrabber record;
@@ -195,7 +194,7 @@ void QorAdapter::buildContainerRecords(Ret& result) {
     while (containerRecords.size() < most) {
         const RIR_STATUS status = RirGetContainerInfo2(open, 1, containerRecords.empty() ? nullptr : &last, record, record.size);
         if (status != RIR_STS_SUCCESS) {
-            if (status != noFurther) note(result, "RirGetContainerInfo2()", status);
+            if (status != RIR_STS_NO_MORE_CONTAINERS) note(result, "RirGetContainerInfo2()", status);
             return;
         }
         last = record->id;

@@ -309,10 +309,9 @@ bool isInUse(const LogicalDrive& drive) {
 Ret QorAdapter::deleteMultipleLogicalDrives(std::vector<std::uint32_t>& ids, EnumDeleteAllLDForceOption forceOption, bool deleteAll) {
     return guarded("QorAdapter::deleteMultipleLogicalDrives", [&] {
         constexpr std::uint32_t mostInRequest = 256;
-        constexpr RIR_STATUS allDeleted = rirStatus(709);
         if (getFeature(featDeleteContainerAll) != 1) notSupported("FeatDeleteContainerAll is not supported on this controller.", 0);
         if (forceOption < deleteForceAll || forceOption > deletePreservePartitions)
-            refused("Invalid forceOption passed in deleteMultipleLogicalDrives()", 712);
+            refused("Invalid forceOption passed in deleteMultipleLogicalDrives()", RIR_STS_INVALID_FORCE_OPTION);
         if (deleteAll || forceOption == deletePreservePartitions) needsAllLogicalDrives();
 
         const bool simpleVolumes = (getFunctionalMode() == modeSimpleVolume || getFunctionalMode() == modeAutoVolume) &&
@@ -337,23 +336,23 @@ Ret QorAdapter::deleteMultipleLogicalDrives(std::vector<std::uint32_t>& ids, Enu
             containers.push_back(*static_cast<QorBasicLogicalDrive*>(*drive)->getContainer());
         }
         ids = sent;
-        if (sent.empty()) refused("No logicaldrives in the list scheduled to be deleted.", 711);
+        if (sent.empty()) refused("No logicaldrives in the list scheduled to be deleted.", RIR_STS_NOTHING_TO_DELETE);
 
         const WriteHandle handle(*this);
-        RIR_STATUS result = allDeleted;
+        RIR_STATUS result = RIR_STS_ALL_DELETED;
         for (std::size_t first = 0; first < containers.size(); first += mostInRequest) {
             const std::size_t last = std::min(first + mostInRequest, containers.size());
             std::vector<tag_RIR_CONTAINER> list(containers.begin() + first, containers.begin() + last);
             auto count = static_cast<std::uint32_t>(list.size());
             const RIR_STATUS status = RirDeleteMultipleContainer(handle, list.data(), &count);
-            if (status == allDeleted) continue;
-            if (result == allDeleted) result = status;
+            if (status == RIR_STS_ALL_DELETED) continue;
+            if (result == RIR_STS_ALL_DELETED) result = status;
             for (std::size_t left = 0; left < count; ++left) {
                 const auto found = std::ranges::find(containers, list[left].uid, &tag_RIR_CONTAINER::uid);
                 if (found != containers.end()) kept.push_back(sent[found - containers.begin()]);
             }
         }
         ids = kept;
-        return result == allDeleted ? Ret() : apiResult("Could not delete all the logicaldrives in the delete list", result);
+        return result == RIR_STS_ALL_DELETED ? Ret() : apiResult("Could not delete all the logicaldrives in the delete list", result);
     });
 }

@@ -11,7 +11,6 @@
 namespace {
 
 constexpr std::uint32_t noLogicalDrive = 0xFFFFFFFF;
-constexpr std::int32_t noSuchTask = 100, taskFinished = 111; // statuses
 
 } // namespace
 
@@ -38,7 +37,8 @@ Ret QorAdapter::getProgress(ProgressCollection& list) {
             progress.setType(task.taskFunction == RIR_TF_ADAPTER_VERIFY ? taskBuildVerify : QorGetTaskType(&task));
             Ret details;
             QorGetTaskDetails(getAdapterHandle(), progress, details);
-            if (details.getAPIReturn() == noSuchTask || details.getAPIReturn() == taskFinished) continue; // since the list was made
+            if (details.getAPIReturn() == RIR_STS_NO_SUCH_TASK || details.getAPIReturn() == RIR_STS_TASK_FINISHED)
+                continue; // since the list was made
             if (details.getReturn() != retSuccess) throw details;
             list.add(progress);
         }
@@ -56,7 +56,7 @@ RIR_TASK_DESCRIPTOR QorAdapter::taskOf(std::uint32_t taskID) const {
     std::vector<RIR_TASK_DESCRIPTOR> tasks;
     mustSucceed("RirGetTaskList()", readTasks(getAdapterHandle(), nullptr, nullptr, tasks));
     const auto found = std::ranges::find_if(tasks, [&](const RIR_TASK_DESCRIPTOR& task) { return task.taskId == taskID; });
-    if (found == tasks.end()) refused("no such task", noSuchTask);
+    if (found == tasks.end()) refused("no such task", RIR_STS_NO_SUCH_TASK);
     return *found;
 }
 
@@ -198,11 +198,10 @@ void QorAdapter::needsTessel3() const {
 
 Ret QorAdapter::isTesselHasDirtyData() {
     return guarded("QorAdapter::isTesselHasDirtyData()", [&] {
-        constexpr std::uint32_t dirty = 639, clean = 640;
         needsTessel3();
         const RIR_STATUS status = RirHasDirtyData(getAdapterHandle());
-        if (status == dirty || status == clean) tesselDirty = status == dirty;
-        return apiResult("RirHasDirtyData()", status, {{dirty}, {clean}});
+        if (status == RIR_STS_TESSEL_DIRTY || status == RIR_STS_TESSEL_CLEAN) tesselDirty = status == RIR_STS_TESSEL_DIRTY;
+        return apiResult("RirHasDirtyData()", status, {{RIR_STS_TESSEL_DIRTY}, {RIR_STS_TESSEL_CLEAN}});
     });
 }
 

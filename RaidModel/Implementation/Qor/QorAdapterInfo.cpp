@@ -342,7 +342,7 @@ void QorAdapter::readIdentity() {
         serialNum0 = info.serialNumber[0];
         serialNum1 = info.serialNumber[1];
     }
-    longSerialNum = info.rirSupportedOptions & manufacturingSerial ? info.manufacturingWord : 0;
+    longSerialNum = info.rirSupportedOptions & manufacturingSerial ? info.longSerialNumber : 0;
     version(info.firmwareRevision, firmwareVersion, firmwareBuildNum);
     version(info.miniportDriverRevision, driverVersion, driverBuildNum);
     version(info.biosRevision, biosVersion, biosBuildNum);
@@ -363,19 +363,19 @@ void QorAdapter::readIdentity() {
     pciDeviceID = ids.device;
     pciSubVendorID = ids.subVendor;
     pciSubDeviceID = ids.subDevice;
-    hostBusType = info.answeredPorts ? hostBusPCIe : hostBusUnknown;
-    hostBusLinkWidth = info.answeredPorts ? info.portByte5 : static_cast<std::int32_t>(kUnset);
+    hostBusType = info.hostBusKnown ? hostBusPCIe : hostBusUnknown;
+    hostBusLinkWidth = info.hostBusKnown ? info.hostLinkWidth : static_cast<std::int32_t>(kUnset);
     hostBusSpeed = kUnset;
-    for (std::uint32_t i = 0; i < onBoardExpanders.size(); ++i) setOnBoardExpandersWWN(i, info.extendedSupplement[i]);
+    for (std::uint32_t i = 0; i < onBoardExpanders.size(); ++i) setOnBoardExpandersWWN(i, info.expanderAddresses[i]);
     processorClockSpeedInMhz = static_cast<std::int32_t>(info.processorClock);
     rirOemId = info.rirOemId;
     rirSupportedOptions2 = info.rirSupportedOptions2;
 }
 
 void QorAdapter::readLimits() {
-    maxTopLevelLogicalDrives = info.containerCountWord3;
-    maxLogicalDrives = maxArrays = maxSpannedArrays = static_cast<std::int32_t>(info.containerCountWord3);
-    maxSimpleVolumes = info.containerCountWord5;
+    maxTopLevelLogicalDrives = info.hostVisibleDrives;
+    maxLogicalDrives = maxArrays = maxSpannedArrays = static_cast<std::int32_t>(info.hostVisibleDrives);
+    maxSimpleVolumes = info.extendedHostVisibleDrives;
     maxLogicalDriveMembers = maxRaid10Members = info.maxMembers;
     maxRaidVolumeMembers = maxSpannedVolumeMembers = info.maxVolumeMembers;
     maxRaid0Members = maxRaid1EMembers = info.maxStripeMembers;
@@ -391,12 +391,12 @@ void QorAdapter::readLimits() {
     maxDedicatedSparesPerLogicalDrive = 64;
     maxJBODs = 256;
     maxPassthroughBufferSize = info.largestPassthrough[1];
-    readExtendedLimits(*this, info.containerCountData);
+    readExtendedLimits(*this, info.extendedLimits);
 }
 
 // A refusal is no failure: not every controller knows every query.
 bool QorAdapter::answered(const char* call, RIR_STATUS status) {
-    constexpr RIR_STATUS verifyPeriodUnread = rirStatus(520); // stands for the driver's failure too
+    constexpr RIR_STATUS verifyPeriodUnread = RIR_STS_GET_VERIFY_INFO_FAILED; // stands for the driver's failure too
     if (status == RIR_STS_UX_IOCTL_FAILED || status == verifyPeriodUnread) noteUnread(Unread::other, apiResult(call, status));
     return status == RIR_STS_SUCCESS;
 }
@@ -409,9 +409,9 @@ void QorAdapter::askState() {
     alarmState = !answered("RirAlarm()", RirAlarm(open, askAlarm, &enabled)) ? alarmNotAvailable : enabled ? alarmOn : alarmOff;
     functionalMode = static_cast<EnumFunctionalMode>(info.controllerMode);
     controllerModeSupportsTessel = functionalMode == modeRaidExposeRaw || functionalMode == modeRaidHideRaw;
-    heatSensorTemperature = static_cast<std::int16_t>(info.environment[0]);
-    heatSensorThresholdLo = static_cast<std::int16_t>(info.environment[1]);
-    heatSensorThresholdHi = static_cast<std::int16_t>(info.environment[2]);
+    heatSensorTemperature = static_cast<std::int16_t>(info.temperature);
+    heatSensorThresholdLo = static_cast<std::int16_t>(info.lowTemperatureLimit);
+    heatSensorThresholdHi = static_cast<std::int16_t>(info.highTemperatureLimit);
 
     std::uint32_t on = 0;
     if (answered("RirGetAutomaticFailover()", RirGetAutomaticFailover(open, &on))) autoFailoverEnabled = on != 0;
@@ -424,11 +424,11 @@ void QorAdapter::askState() {
     }
 
     const bool tessel3 = getFeature(featTessel3Supported);
-    constexpr RIR_STATUS dirty = rirStatus(639);
+    constexpr RIR_STATUS dirty = RIR_STS_TESSEL_DIRTY;
     if (tessel3 || getFeature(featTesselWriteCacheSupport)) {
         const RIR_STATUS status = RirHasDirtyData(open);
         answered("RirHasDirtyData()", status);
-        tesselDirty = status == dirty;
+        tesselDirty = status == RIR_STS_TESSEL_DIRTY;
     }
     TesselFeatures tessel{};
     tesselCapacitySupported = tessel3 && RirGetTesselFeatures(open, &tessel) == RIR_STS_SUCCESS;
@@ -437,7 +437,7 @@ void QorAdapter::askState() {
     RIR_ERROR_TUNABLE_SET_QORCONF_PARA_LIST tunables{};
     if (RirGetErrorTunableProfileID(open, &tunables) == RIR_STS_SUCCESS) {
         setFeature(featErrorTunable, 1);
-        errorTunableProfileID = static_cast<EnumErrorTunableProfile>(tunables.byte28);
+        errorTunableProfileID = static_cast<EnumErrorTunableProfile>(tunables.profile);
     }
     std::uint32_t history[5] = {};
     if (RirGetSmartHistoryBufferStatus(open, &history[0], &history[1], &history[2], &history[3], &history[4]) == RIR_STS_SUCCESS)

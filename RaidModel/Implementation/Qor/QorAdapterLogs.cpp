@@ -98,8 +98,7 @@ void QorAdapter::saveMonitorLog(ReportElement& root) const {
     constexpr std::uint32_t monitorArchive = 6;
     const std::string path = gStorDebugFilePath + ("Controller " + std::to_string(getAdapterID() + 1)) + " Monitor_log";
     const auto save = [&](const std::string& file, std::string_view text) {
-        constexpr std::uint32_t fileNotWritten = 502;
-        if (HostFile::replace(file, text)) refused("cannot write the monitor log", fileNotWritten);
+        if (HostFile::replace(file, text)) refused("cannot write the monitor log", RIR_STS_UX_DEBUG_FILE);
     };
     save(path + ".txt", diagnosticText(getAdapterHandle(), monitorArchive));
     if (!getFeature(featSmartHistoryLog)) {

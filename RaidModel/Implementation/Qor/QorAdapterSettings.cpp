@@ -82,9 +82,8 @@ Ret QorAdapter::setDefaultLDTaskPriority(EnumPriorityLevel priority, bool applyT
 
 Ret QorAdapter::setPerformanceMode(EnumPerformanceMode mode) {
     return change({"QorAdapter::setPerformanceMode()", performance, {featPerformanceMode}}, {std::uint32_t(mode)}, [&] {
-        constexpr std::uint32_t unknownMode = 656;
         if (mode < performanceDefault || mode > performanceMaximum || !(supportedPerformanceModes >> mode & 1))
-            refused("performance mode", unknownMode);
+            refused("performance mode", RIR_STS_PERF_MODE_NOT_SUPPORTED);
     });
 }
 
@@ -106,8 +105,7 @@ Ret QorAdapter::setSataNCQ(bool on) {
 
 Ret QorAdapter::setDDRCachePreservation(bool on) {
     return change({"QorAdapter::setDDRCachePreservation()", cachePreservation, {featDDRCachePreservation}}, {on}, [&] {
-        constexpr std::uint32_t alreadySo = 675;
-        if (on == ddrCachePreservationEnabled) refused("cache preservation", alreadySo);
+        if (on == ddrCachePreservationEnabled) refused("cache preservation", RIR_STS_PRESERVATION_UNCHANGED);
     });
 }
 
@@ -121,17 +119,15 @@ Ret QorAdapter::resetStatisticsCounters() {
 
 Ret QorAdapter::setMonitorLogSeverityLevel(EnumHistoryBufferLogSevLevel level) {
     return change({"QorAdapter::setMonitorLogSeverityLevel()", logSeverity, {featSmartHistoryLog}}, {std::uint32_t(level)}, [&] {
-        constexpr std::uint32_t alreadySo = 684, tooHigh = 685;
-        if (level == monitorLogSeverityLevel) refused("severity level", alreadySo);
-        if (level > maxCompiledMonitorLogSeverityLevel) refused("severity level", tooHigh);
+        if (level == monitorLogSeverityLevel) refused("severity level", RIR_STS_LOG_LEVEL_UNCHANGED);
+        if (level > maxCompiledMonitorLogSeverityLevel) refused("severity level", RIR_STS_LOG_LEVEL_TOO_HIGH);
     });
 }
 
 Ret QorAdapter::setFairnessMode(EnumFairnessMode mode) {
     return change({"QorAdapter::setFairnessMode()", fairness, {featFairnessParamSupport}}, {std::uint32_t(mode)}, [&] {
-        constexpr std::uint32_t noSuchMode = 734, alreadySo = 735;
-        if (mode != fairnessDisabled && mode != fairnessEnabled) refused("fairness mode", noSuchMode);
-        if (mode == fairnessMode) refused("fairness mode", alreadySo);
+        if (mode != fairnessDisabled && mode != fairnessEnabled) refused("fairness mode", RIR_STS_INVALID_FAIRNESS_MODE);
+        if (mode == fairnessMode) refused("fairness mode", RIR_STS_FAIRNESS_UNCHANGED);
     });
 }
 
@@ -143,8 +139,7 @@ Ret QorAdapter::setFairnessParameters(FairnessParamDetails& weights) {
                   {weight(weights.readIo256KTo512K, now.readIo256KTo512K), weight(weights.writeIo256KTo512K, now.writeIo256KTo512K),
                    weight(weights.readIoAbove512K, now.readIoAbove512K), weight(weights.writeIoAbove512K, now.writeIoAbove512K)},
                   [&] {
-                      constexpr std::uint32_t fairnessIsOff = 736;
-                      if (fairnessMode == fairnessDisabled) refused("fairness weights", fairnessIsOff);
+                      if (fairnessMode == fairnessDisabled) refused("fairness weights", RIR_STS_FAIRNESS_DISABLED);
                   });
 }
 
@@ -156,18 +151,18 @@ Ret QorAdapter::setPMSpinupLimits(std::uint32_t internal, std::uint32_t external
     return change({"QorAdapter::setPMSpinupLimits()", spinUp, {featPowerManagement}}, {internal, external});
 }
 
-constexpr std::uint32_t pbsiNotSupported = 733, pbsiNoCommand = 255;
+constexpr std::uint32_t pbsiNoCommand = 255;
 
 Ret QorAdapter::setPbsiConfiguration(_PBSI_REQ_RESP_STRUCT& request) {
     return change({"QorAdapter::setPbsiConfiguration()", pbsi, {}}, {request.configuration, request.slaveAddress}, [&] {
-        if (request.subCommand == pbsiNoCommand) refused("PBSI sub-command", pbsiNotSupported);
+        if (request.subCommand == pbsiNoCommand) refused("PBSI sub-command", RIR_STS_PBSI_NOT_SUPPORTED);
     });
 }
 
 Ret QorAdapter::getPbsiConfiguration(_PBSI_REQ_RESP_STRUCT& request) {
     return guarded("QorAdapter::getPbsiConfiguration()", [&] {
         needs(featPBSISupport);
-        if (request.subCommand == pbsiNoCommand) refused("PBSI sub-command", pbsiNotSupported);
+        if (request.subCommand == pbsiNoCommand) refused("PBSI sub-command", RIR_STS_PBSI_NOT_SUPPORTED);
         constexpr std::uint32_t propertiesOnly = 1;
         RIR_GENERAL_INFO2 renewed;
         RirGetGeneralInformation2(getAdapterHandle(), &renewed, propertiesOnly);
@@ -201,11 +196,11 @@ Ret QorAdapter::setFunctionalMode(EnumFunctionalMode mode) {
 // ---- The SSD cache pool's settings ----
 
 Ret QorAdapter::setTesselWrite(bool on) {
-    constexpr std::uint32_t alreadySo = 645;
     const Ret result = change({"QorAdapter::setTesselWrite()", ssdWriteCache, {featTesselSupport, featTessel3Supported}, true}, {on}, [&] {
         QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE now{};
         const bool told = RirGetAdapterProperties(getAdapterHandle(), &now) == RIR_STS_SUCCESS && now.valid(ssdWriteCache);
-        if (told && (now.value(rowsOf(ssdWriteCache).front().offset, 1) != 0) == on) refused("SSD write caching", alreadySo);
+        if (told && (now.value(rowsOf(ssdWriteCache).front().offset, 1) != 0) == on)
+            refused("SSD write caching", RIR_STS_WRITE_CACHE_UNCHANGED);
     });
     const bool noSuchProperty = result.getReturn() == retApiError && result.getAPIReturn() == RIR_STS_NOT_SUPPORTED;
     if (on || !noSuchProperty) return result;
@@ -317,9 +312,8 @@ Ret QorAdapter::setGlobalPhysicalDevicesWriteCachePolicy(EnumGlobalPhysicalDevic
     const Setting setting{
         "QorAdapter::setGlobalPhysicalDevicesWriteCachePolicy()", cachePerDrive, {featGlobalPhysicalDevicesWriteCachePolicy}};
     const auto check = [&] {
-        constexpr std::uint32_t alreadySo = 703;
         if (policy < globalWriteCacheDisabled || policy > globalWriteCacheDriveSpecific) badParam("write cache policy", policy);
-        if (policy == globalPhysicalDevicesWriteCachePolicy) refused("write cache policy", alreadySo);
+        if (policy == globalPhysicalDevicesWriteCachePolicy) refused("write cache policy", RIR_STS_VALUE_UNCHANGED);
     };
     if (policy == globalWriteCacheDriveSpecific) return change(setting, {1}, check);
     return guarded(setting.scope, [&] {
@@ -374,8 +368,7 @@ Ret QorAdapter::SetPerfModeParameters(EnumPerformanceMode mode, PERF_MODE_PARAMS
 
 // A refusal of the firmware names the parameter and what is wrong with it, in the list that comes back.
 static Ret tunablesResult(const char* text, RIR_STATUS status, const RIR_ERROR_TUNABLE_SET_QORCONF_PARA_LIST& list) {
-    constexpr std::uint32_t firstRefusal = 690, lastRefusal = 693;
-    if (status < firstRefusal || status > lastRefusal) return apiResult(text, status);
+    if (status < RIR_STS_TUNABLE_FAILED || status > RIR_STS_TUNABLE_OUT_OF_RANGE) return apiResult(text, status);
     std::int32_t data[3];
     std::memcpy(data, list.parameters, sizeof data);
     QorErrorPrintf(__FILE__, __LINE__, "*** Error Tunable Command Failed: %s data1: %d data2: %d data3: %d rirStatus: %d ***", text,
@@ -387,10 +380,9 @@ static Ret tunablesResult(const char* text, RIR_STATUS status, const RIR_ERROR_T
 
 // The request about one profile.
 static RIR_ERROR_TUNABLE_SET_QORCONF_PARA_LIST listOf(EnumErrorTunableProfile profile) {
-    constexpr std::uint32_t noSuchProfile = 691;
-    if (profile < errorTunableAggressive || profile > UINT8_MAX) refused("error tunable profile", noSuchProfile);
+    if (profile < errorTunableAggressive || profile > UINT8_MAX) refused("error tunable profile", RIR_STS_TUNABLE_INVALID_PROFILE);
     RIR_ERROR_TUNABLE_SET_QORCONF_PARA_LIST list{};
-    list.byte28 = static_cast<std::uint8_t>(profile);
+    list.profile = static_cast<std::uint8_t>(profile);
     return list;
 }
 
@@ -401,7 +393,7 @@ Ret QorAdapter::getErrorTunableParam(EnumErrorTunableProfile profile, ERROR_TUNA
         if (!params) badParam("params==NULL", 0);
         const Ret result = tunablesResult("RirGetErrorTunableParamList()", RirGetErrorTunableParamList(getAdapterHandle(), &list), list);
         if (result.getReturn() != retSuccess) return result;
-        params->mask = std::uint64_t{list.words32[1]} << 32 | list.words32[0];
+        params->mask = std::uint64_t{list.mask[1]} << 32 | list.mask[0];
         std::memcpy(params->values, list.parameters, sizeof params->values);
         return result;
     });
@@ -413,8 +405,8 @@ Ret QorAdapter::setErrorTunableParam(ERROR_TUNABLE_PARAM_STRUCT* params) {
         if (!params) badParam("params==NULL", 0);
         RIR_ERROR_TUNABLE_SET_QORCONF_PARA_LIST list{};
         const std::uint64_t mask = params->mask;
-        list.words32[0] = static_cast<std::uint32_t>(mask);
-        list.words32[1] = static_cast<std::uint32_t>(mask >> 32);
+        list.mask[0] = static_cast<std::uint32_t>(mask);
+        list.mask[1] = static_cast<std::uint32_t>(mask >> 32);
         std::memcpy(list.parameters, params->values, sizeof list.parameters);
         return tunablesResult("RirSetErrorTunableParams()", RirSetErrorTunableParams(WriteHandle(*this), &list), list);
     });
@@ -459,12 +451,11 @@ Ret QorAdapter::startBatteryCalibration() {
 
 Ret QorAdapter::runDiagnosticTest(EnumHardwareType hardware, EnumHardwareDiagSubTask subTask, HardwareDiagCallback callback) {
     return guarded("QorAdapter::runDiagnosticTest()", [&] {
-        constexpr std::uint32_t wrongHardware = 713, noTest = 714, wrongTest = 715, noCallback = 718, neverEnded = 724;
         constexpr unsigned interval = 5000, mostIntervals = 3600 / 5;
-        if (!callback) refused("callback==NULL", noCallback);
-        if (hardware != hardwareBackupUnit) refused("hardware type", wrongHardware);
-        if (!getFeature(featSuperCapManager) || !getFeature(featSupportDiagnosticTest)) refused(noCapability, noTest);
-        if (subTask != hardwareSelfTest) refused("hardware test", wrongTest);
+        if (!callback) refused("callback==NULL", RIR_STS_NO_CALLBACK);
+        if (hardware != hardwareBackupUnit) refused("hardware type", RIR_STS_TEST_INVALID_HARDWARE);
+        if (!getFeature(featSuperCapManager) || !getFeature(featSupportDiagnosticTest)) refused(noCapability, RIR_STS_TEST_NOT_SUPPORTED);
+        if (subTask != hardwareSelfTest) refused("hardware test", RIR_STS_TEST_INVALID_SUBTASK);
         mustSucceed("RirStartHardwareTest()", RirStartHardwareTest(WriteHandle(*this), hardware, subTask));
         for (unsigned i = 0; i < mostIntervals; ++i) {
             faos_Sleep(interval);
@@ -473,7 +464,7 @@ Ret QorAdapter::runDiagnosticTest(EnumHardwareType hardware, EnumHardwareDiagSub
             callback(&state);
             if (state.state) return;
         }
-        refused("hardware test", neverEnded);
+        refused("hardware test", RIR_STS_TEST_TIMED_OUT);
     });
 }
 

@@ -143,8 +143,8 @@ QorLogicalDriveInfo* QorBasicLogicalDrive::memberOf(const QorLogicalDriveInfo& r
 void QorBasicLogicalDrive::adoptMember(QorLogicalDriveInfo* member) {
     RIR_CONTAINER_INFO_EXTND& own = *containerRecord->getContainerInfo();
     const RIR_CONTAINER_INFO_EXTND& info = *member->getContainerInfo();
-    if (!info.reserved240[Record::initiallyRedundant]) own.reserved240[Record::initiallyRedundant] = 0;
-    if (info.faulted) own.faulted = 1;
+    if (!info.initiallyRedundant) own.initiallyRedundant = 0;
+    if (info.notRedundant) own.notRedundant = 1;
     memberRecords.push_back(member);
 }
 
@@ -156,7 +156,7 @@ bool QorBasicLogicalDrive::addSegment(QorLogicalDriveInfo& record, std::uint32_t
     RIR_PARTITION_INFO partition{};
     const RIR_STATUS status = RirGetRirPartitionInfo(qorAdapter->getAdapterHandle(), 0, &member, &partition);
     // The member counts as lost then, which is true only when the controller does not have it.
-    if (constexpr RIR_STATUS noSuchPartition = rirStatus(14); status != noSuchPartition && status != RIR_STS_DEVICE_NOT_FOUND)
+    if (constexpr RIR_STATUS noSuchPartition = RIR_STS_PARTITION_NOT_FOUND; status != noSuchPartition && status != RIR_STS_DEVICE_NOT_FOUND)
         qorAdapter->noteUnread(QorAdapter::Unread::logicalDrives, apiResult("RirGetRirPartitionInfo()", status));
     const std::uint32_t type = partition.rirPartitionType;
     if (type == partitionDead && !qorAdapter->IsAutoFailoverEnabled()) {
@@ -242,7 +242,7 @@ void QorBasicLogicalDrive::addMembers() {
         } else {
             addVolumeMember(member, i, i, own.memberCount);
         }
-        if (info.performanceFlag) own.performanceFlag = info.performanceFlag;
+        if (info.quickInit) own.quickInit = info.quickInit;
     }
     if (raidLevel != raidLevelRaidVolume) badBlockCount = badBlocks;
 }
@@ -464,7 +464,7 @@ void setMorphPriority(void* handle, const tag_RIR_CONTAINER& original, EnumPrior
     const std::pair<const char*, tag_RIR_CONTAINER> parts[] = {
         {"Pre-MorphOriginal", original},       {"MorphOriginal", changed->morphPartner},
         {"MorphSource", changed->morphSource}, {"MorphDestination", changed->morphDestination},
-        {"MorphTemp", changed->spares[1]},     {"MorphCopy", changed->spares[0]},
+        {"MorphTemp", changed->morphTemp},     {"MorphCopy", changed->morphCopy},
     };
     for (const auto& [name, container] : parts) {
         if (container.number > highestNumber) continue;
@@ -547,10 +547,9 @@ Ret QorBasicLogicalDrive::setCache(EnumLogicalDriveCacheMode read, EnumLogicalDr
 
 Ret QorBasicLogicalDrive::isTesselHasDirtyData() {
     return guarded("QorBasicLogicalDrive::isTesselHasDirtyData()", [&] {
-        constexpr std::uint32_t dirty = 639, clean = 640;
         if (!qorAdapter->getFeature(featTessel3Supported)) notSupported("Tessel 3.0 feature not supported!", 0);
         return apiResult("isTesselHasDirtyData()", RirHasDirtyDataContainer(qorAdapter->getAdapterHandle(), getContainer()),
-                         {{dirty}, {clean}});
+                         {{RIR_STS_TESSEL_DIRTY}, {RIR_STS_TESSEL_CLEAN}});
     });
 }
 

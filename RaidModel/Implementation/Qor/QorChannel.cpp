@@ -46,7 +46,7 @@ void QorChannelAttach::setRirInfo(const _tagRIR_CHANNEL_ENUM_INFO* info) {
     const StorDebugTracer trace(storLibQor, 0x20, "QorChannelAttach::setRirInfo(const RIR_CHANNEL_ENUM_INFO *pChanInfoIN)");
     if (!info) return;
     rirInfo = *info;
-    isClustered = info->clusterWord;
+    isClustered = info->clustered;
 }
 
 Ret QorChannelAttach::identifyDevice(bool on) {

@@ -137,11 +137,10 @@ void expectSata(const QorHardDrive& drive, const void* destination) {
 
 Ret QorHardDrive::readDriveFirmwareFile(const char* file, Buffer& image) {
     return guarded("QorHardDrive::readDriveFirmwareFile()", [&] {
-        constexpr std::uint32_t fileMissing = 591;
         if (&image == &getImageBuffer()) imageFile = file ? file : "";
         const std::int32_t problem = readImage(file, image);
         if (problem) image = Buffer();
-        return problem == retApiError ? apiResult("QorHardDrive::readDriveFirmwareFile()", rirStatus(fileMissing)) : Ret(problem);
+        return problem == retApiError ? apiResult("QorHardDrive::readDriveFirmwareFile()", RIR_STS_FILE_NOT_FOUND) : Ret(problem);
     });
 }
 
@@ -355,23 +354,26 @@ Ret QorSES2EnclosureDevice::upgradeSES2EnclosureFirmware(const char* file, EnumS
             result.setApiError(status);
             return result;
         };
-        if (!strcasecmp(getModel(), "Virtual SGPIO")) return fail({}, 694, "Expander Upgrade is not Supported on Vitual SGPIO Device.");
+        if (!strcasecmp(getModel(), "Virtual SGPIO"))
+            return fail({}, RIR_STS_EXPANDER_IS_VIRTUAL, "Expander Upgrade is not Supported on Vitual SGPIO Device.");
         if (type < sesUpgradeFirmware || type > sesUpgradeCpldImage) {
-            const Ret refusal = fail({}, 695, "Invalid Upgrade Type specifed.");
+            const Ret refusal = fail({}, RIR_STS_EXPANDER_INVALID_UPGRADE_TYPE, "Invalid Upgrade Type specifed.");
             QorExtraErrorPrintf("Upgrade Type = %d", int(type));
             return refusal;
         }
         const Buffer status = getPage0E();
-        if (type == sesUpgradeFirmware && be16(status, 2) + 4 <= bufferIdAt) return fail({}, 696, "Buffer ID could be read from Page 0xE.");
+        if (type == sesUpgradeFirmware && be16(status, 2) + 4 <= bufferIdAt)
+            return fail({}, RIR_STS_EXPANDER_NO_STATUS_PAGE, "Buffer ID could be read from Page 0xE.");
         const unsigned char bufferID = type == sesUpgradeFirmware ? status.getByte(bufferIdAt) : 1;
         QorTracePrintf("Upgrade Type = %d", int(type));
         if (const Ret result = readSESFirmwareFile(file, *getSESImageBuffer()); result.getReturn() != retSuccess)
-            return fail(result, 697, "Error in reading the expander image file.");
+            return fail(result, RIR_STS_EXPANDER_FILE_UNREADABLE, "Error in reading the expander image file.");
         const Ret result = type == sesUpgradeCpldImage ? upgradeSASExpanderCPLDImage(file, chunkSize)
                                                        : upgradeSASExpanderFirmware(file, chunkSize, mode, bufferID);
         if (result.getReturn() == retSuccess) return Ret();
-        if (type == sesUpgradeFirmware) return fail(result, 698, "Failed to upgrade the expander firmware.");
-        if (type == sesUpgradeManufacturingImage) return fail(result, 699, "Failed to upgrade manufacturing image on the expander.");
-        return fail(result, 707, "Failed to upgrade CPLD image on the expander.");
+        if (type == sesUpgradeFirmware) return fail(result, RIR_STS_EXPANDER_FIRMWARE_FAILED, "Failed to upgrade the expander firmware.");
+        if (type == sesUpgradeManufacturingImage)
+            return fail(result, RIR_STS_EXPANDER_MANUFACTURING_FAILED, "Failed to upgrade manufacturing image on the expander.");
+        return fail(result, RIR_STS_EXPANDER_CPLD_FAILED, "Failed to upgrade CPLD image on the expander.");
     });
 }

@@ -22,12 +22,11 @@ void badMember(const char* check, std::size_t position, Ret* result) {
 } // namespace
 
 RirWriteHandleGrabber::RirWriteHandleGrabber(const RaidObject* object, Ret* result) {
-    constexpr RIR_STATUS openedWithWarning = rirStatus(418);
     const QorAdapter* controller = controllerOf(object);
     const RIR_STATUS status =
         controller ? RirOpenAdapter2A(controller->getAdapterName(), "", rirBuild, RIR_ACC_READ_WRITE, 1, nullptr, nullptr, &handle, nullptr)
                    : RIR_STS_INVALID_HANDLE;
-    if (status == RIR_STS_SUCCESS || status == openedWithWarning) return;
+    if (status == RIR_STS_SUCCESS || status == RIR_STS_PARTNER_NOT_FOUND) return;
     handle = nullptr;
     if (!result) {
         QorErrorPrintf(__FILE__, __LINE__, "RirOpenAdapter2A(RIR_ACC_READ_WRITE), rirStatus=%d", int(status));

@@ -61,7 +61,8 @@ RIR_STORAGE_DEVICE_PARAMS paramsWith(DeviceOperation operation, const char* pass
 }
 
 Ret changePassword(const QorHardDrive& drive, const char* scope, const char* password, bool set) {
-    constexpr StatusCase alreadySet{703, 704}, noneToClear{RIR_STS_BAD_PARAMETER, 705};
+    constexpr StatusCase alreadySet{RIR_STS_VALUE_UNCHANGED, RIR_STS_PASSWORD_EXISTS},
+        noneToClear{RIR_STS_BAD_PARAMETER, RIR_STS_NO_PASSWORD};
     return driveCall(drive, scope, "RirStorageDevice2(x,x,x,x,x)",
                      [&](void* handle, const RIR_STORAGE_DEVICE* device) {
                          const RIR_STORAGE_DEVICE_PARAMS params = paramsWith(ataPassword, password);

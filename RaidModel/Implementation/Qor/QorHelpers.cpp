@@ -111,8 +111,8 @@ void QorGetTaskDetails(void* handle, Progress& progress, Ret& result) {
     progress.setStatus(info.state < std::size(states) ? states[info.state] : taskStateNone);
     const std::uint32_t percent = info.progress / 10;
     if (progress.getPercent() == 0 || progress.getPercent() > percent) progress.setPercent(percent);
-    progress.setExplanation(info.value2);
-    if (progress.getType() == taskBuildVerify && (info.value2 & onlyVerifies)) progress.setType(taskVerify);
+    progress.setExplanation(info.explanation);
+    if (progress.getType() == taskBuildVerify && (info.explanation & onlyVerifies)) progress.setType(taskVerify);
 }
 
 void QorGetLogicalDriveProgress(void* handle, QorLogicalDriveInfo* record, Progress& progress, Ret& result) {

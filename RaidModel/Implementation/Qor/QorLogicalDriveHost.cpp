@@ -90,8 +90,8 @@ EnumStripeSize stripeSizeOf(const Info& info, const std::vector<QorLogicalDriveI
 
 bool savesPower(const Info& info, const LogicalDrive& drive) {
     constexpr std::uint32_t stateIsValid = 0x2;
-    const std::uint32_t state = info.extension[4];
-    if (info.extension[0] & stateIsValid) return state != 0 && state != pmActive && state != pmStayAwake;
+    const std::uint32_t state = info.power.state;
+    if (info.power.flags & stateIsValid) return state != 0 && state != pmActive && state != pmStayAwake;
     return std::ranges::any_of(drive.hardDrives, [](const HardDrive* member) { return member->getPMState() > driveFullSpeed; });
 }
 
@@ -110,7 +110,7 @@ void setHostView(const Info& info, const QorAdapter& adapter, LogicalDrive& driv
 
     if ((info.usage == RIR_CU_UX_VALID || info.usage == RIR_CU_UX_OPEN) && !asleep)
         drive.unixMountPoint = mountPointOf(info.deviceFile, adapter.getMountTable()).c_str();
-    const char letter[2] = {static_cast<char>(info.reserved56)};
+    const char letter[2] = {static_cast<char>(info.driveLetter)};
     drive.driveLetter = *letter ? letter : *info.deviceFile ? info.deviceFile : "none";
 }
 
@@ -130,45 +130,44 @@ void setCaches(const tag_RIR_CONTAINER_PARAMS& settings, const tag_RIR_CONTAINER
 }
 
 void setSsdCache(const Info& info, const Adapter& adapter, LogicalDrive& drive) {
-    enum Word { readPreferred, readActive, writePreferred, writeActive, writeProtected, noBattery, notRedundant, isCacheItself };
-    const auto setting = [&](Word word) { return info.flagBits[word] ? tesselOn : tesselOff; };
+    const auto setting = [](std::uint32_t flag) { return flag ? tesselOn : tesselOff; };
     bool reads = adapter.getFeature(featTesselSupport), writes = adapter.getFeature(featTesselWriteCacheSupport);
-    if (info.flagBits[isCacheItself]) {
+    if (info.tessel.isCacheItself) {
         drive.isTessel = true;
         reads = writes = false;
-        drive.tesselWriteCacheSetting = setting(writeActive);
-        drive.tesselWCProtected = setting(writeProtected);
-        drive.tesselWCNoBattery = setting(noBattery);
-        drive.tesselWCNonRedundant = setting(notRedundant);
+        drive.tesselWriteCacheSetting = setting(info.tessel.writeActive);
+        drive.tesselWCProtected = setting(info.tessel.writeProtected);
+        drive.tesselWCNoBattery = setting(info.tessel.noBattery);
+        drive.tesselWCNonRedundant = setting(info.tessel.notRedundant);
     } else if (adapter.getFeature(featTessel3Supported)) {
         reads = writes = true;
         drive.tesselWCNoBattery = drive.tesselWCNonRedundant = tesselNotReported;
     }
-    drive.tesselPreferredSetting = EnumTesselPreferredSetting(reads ? setting(readPreferred) : tesselOff);
-    drive.tesselSetting = reads ? setting(readActive) : tesselOff;
-    drive.tesselWriteCachePreferredSetting = EnumTesselWriteCachePreferredSetting(writes ? setting(writePreferred) : tesselOff);
+    drive.tesselPreferredSetting = EnumTesselPreferredSetting(reads ? setting(info.tessel.readPreferred) : tesselOff);
+    drive.tesselSetting = reads ? setting(info.tessel.readActive) : tesselOff;
+    drive.tesselWriteCachePreferredSetting = EnumTesselWriteCachePreferredSetting(writes ? setting(info.tessel.writePreferred) : tesselOff);
     if (!writes) {
         drive.tesselWriteCachePolicySetting = tesselPolicyUnset;
         return;
     }
-    drive.tesselWriteCacheSetting = setting(writeActive);
-    drive.tesselWCProtected = setting(writeProtected);
-    const std::uint32_t policy = info.rebuildKind & 0xFF;
+    drive.tesselWriteCacheSetting = setting(info.tessel.writeActive);
+    drive.tesselWCProtected = setting(info.tessel.writeProtected);
+    const std::uint32_t policy = info.tesselPolicy & 0xFF;
     if (policy <= tesselPolicyWriteBackWithWriteThrough) drive.tesselWriteCachePolicySetting = EnumTesselWriteCachePolicySetting(policy);
 }
 
 void refineState(const Info& info, LogicalDrive& drive) {
-    if (info.faulted) {
+    if (info.notRedundant) {
         const bool moves = info.stateBits & (QorLogicalDriveInfo::expanding | QorLogicalDriveInfo::copyingBack);
         const EnumLogicalDeviceState state = drive.getState();
         const bool suboptimal = state >= logicalSuboptimal && state <= logicalSuboptimalSystemTask;
-        if (info.reserved240[QorLogicalDriveInfo::initiallyRedundant] && !moves && !suboptimal)
+        if (info.initiallyRedundant && !moves && !suboptimal)
             drive.mergeStateProperty(logicalDegraded);
         else
             drive.setSubState(subStateImpacted);
     }
-    if (info.secondFlagBit2) drive.mergeStateProperty(logicalFailed);
-    if (info.performanceFlag)
+    if (info.unconfigured) drive.mergeStateProperty(logicalFailed);
+    if (info.quickInit)
         drive.setSubState(subStateQuickInitialized);
     else if (info.stateBits & QorLogicalDriveInfo::impacted)
         drive.setSubState(subStateImpacted);
@@ -225,18 +224,18 @@ void QorLogicalDriveInfo::UpdateLogicalDrive() {
     drive.createDate = {1, info.creationMonth, info.creationDay, info.creationYear};
     drive.createTime = {1, info.creationHour, info.creationMinute, info.creationSecond, 0};
     drive.uniqueID = info.id.uid;
-    drive.osDiskNumber = static_cast<std::int32_t>(info.reserved60);
+    drive.osDiskNumber = static_cast<std::int32_t>(info.diskNumber);
     drive.taskPriority = GetTaskPriority();
     drive.taskInProgress = info.taskRunning != 0;
-    drive.bootDrive = info.reserved240[usedAsBoot] != 0;
+    drive.bootDrive = info.usedAsBoot != 0;
     drive.blockSize = info.blockSize;
     drive.stripeSize = stripeSizeOf(info, members);
-    const std::uint32_t powerFlags = info.extension[0]; // bit 0 management is on, bit 1 the state is valid
+    const std::uint32_t powerFlags = info.power.flags; // bit 0 management is on, bit 1 the state is valid
     drive.pmEnabled = powerFlags & 1;
-    drive.pmStandbyTimer = info.extension[1];
-    drive.pmOffTimer = info.extension[2];
-    drive.pmVerifyTimer = info.extension[3];
-    if (powerFlags & 2) drive.setPMState(EnumLogicalDevicePMState(info.extension[4]));
+    drive.pmStandbyTimer = info.power.standbyTimer;
+    drive.pmOffTimer = info.power.offTimer;
+    drive.pmVerifyTimer = info.power.verifyTimer;
+    if (powerFlags & 2) drive.setPMState(EnumLogicalDevicePMState(info.power.state));
 
     setHostView(info, *drive.getQorAdapter(), drive);
     setCaches(cacheParameters, cacheModes, *drive.getQorAdapter(), drive);

@@ -25,7 +25,6 @@ public:
         impacted = 0x1000,
         createdWithNoInit = 0x2000,
     };
-    enum Word240 { usedAsBoot, expandableFileSystem, partOfDisk, initiallyRedundant, orphanMorph }; // the record's `reserved240`
 
     // Each argument may be null: its part then stays as it was.
     QorLogicalDriveInfo(const RIR_CONTAINER_INFO_EXTND* info, const tag_RIR_CONTAINER_PARAMS* cacheParams,

@@ -280,7 +280,6 @@ EnumSpeed QorPhysicalDeviceAttach::GetEnumSpeedFromRirSpeed(std::uint32_t speedM
 
 void QorPhysicalDeviceAttach::doScsiPassThru(SCSICommand& command, Ret& result) {
     result = guarded("QorPhysicalDeviceAttach::doScsiPassThru()", [&] {
-        constexpr std::uint32_t tooLarge = 730;
         if (!device) badParam("pDevice==NULL", 0);
         if (!channel) badParam("pChannel==NULL", 0);
         if (!adapter) badParam("pQorAdapter==NULL", 0);
@@ -291,7 +290,7 @@ void QorPhysicalDeviceAttach::doScsiPassThru(SCSICommand& command, Ret& result) 
         Buffer& sense = command.getSenseData();
         sense.Clear();
         if (const std::uint32_t most = adapter->getMaxPassthroughBufferSize(); data.Size() > most) {
-            Ret refusal = apiResult("dataLength is greater than getMaxPassthroughBufferSize()", rirStatus(tooLarge));
+            Ret refusal = apiResult("dataLength is greater than getMaxPassthroughBufferSize()", RIR_STS_PASSTHROUGH_TOO_LARGE);
             QorErrorPrintf(__FILE__, __LINE__, "dataLength: %d\tgetMaxPassthroughBufferSize(): %d", int(data.Size()), int(most));
             refusal.setUnsignedReturn(most);
             return refusal;

@@ -52,7 +52,6 @@ void QorSASPhy::updateSASPhyErrorLogs(const _RIR_SAS_PHY_ENTITY* info) {
 
 Ret QorSASPhy::getPhySASDfeInfo(_DFE_RESP_STRUCT& response) {
     return guarded("QorSASPhy::getPhySASDfeInfo()", [&] {
-        constexpr std::uint32_t unknownVersion = 725;
         if (!getParent() || !getParent()->isInstanceOf(QorAdapter::kClass.name))
             refused("Could not find the adapter object", RIR_STS_BAD_PARAMETER);
         const auto& adapter = static_cast<const QorAdapter&>(*getParent());
@@ -62,7 +61,7 @@ Ret QorSASPhy::getPhySASDfeInfo(_DFE_RESP_STRUCT& response) {
         std::array<std::uint8_t, 120> reply{};
         mustSucceed("RirGetPhySASDfeInfo() failed", RirGetPhySASDfeInfo(adapter.getAdapterHandle(), getPhyID(), reply.data()));
         if (reply[0] != 1) {
-            const Ret failure = apiResult("DFE Structure version is not supported.", rirStatus(unknownVersion));
+            const Ret failure = apiResult("DFE Structure version is not supported.", RIR_STS_DFE_VERSION_NOT_SUPPORTED);
             QorExtraErrorPrintf("Version returned: %d", reply[0]);
             return failure;
         }

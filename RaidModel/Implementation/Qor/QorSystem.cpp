@@ -39,7 +39,7 @@ std::shared_ptr<QorHandle> openHandle(StorLib* library, const _tagRIR_ADAPTER_EN
 }
 
 EnumControllerStatus statusOf(RIR_STATUS openStatus) {
-    const bool driverTooOld = openStatus == rirStatus(83) || openStatus == rirStatus(84);
+    const bool driverTooOld = openStatus == RIR_STS_FILE_SYSTEM_DRV_TOO_OLD || openStatus == RIR_STS_MINIPORT_DRV_TOO_OLD;
     return driverTooOld ? controllerDriverUpdateRequired : controllerInaccessible;
 }
 
@@ -60,7 +60,6 @@ void QorSystem::childRemoved(RaidObject* child) {
 }
 
 void QorSystem::addController(StorLib* library, std::uint32_t adapter, const _tagRIR_ADAPTER_ENUM_INFO& record, Ret& result) {
-    constexpr RIR_STATUS openedWithWarning = rirStatus(418);
     EnumControllerStatus status = controllerOptimal;
     Ret failure;
     std::shared_ptr<QorHandle> open = openHandle(library, record);
@@ -68,7 +67,7 @@ void QorSystem::addController(StorLib* library, std::uint32_t adapter, const _ta
         void* handle = nullptr;
         const RIR_STATUS opened =
             RirOpenAdapter2A(narrow(record.adapterName).c_str(), "", rirBuild, RIR_ACC_READ_ONLY, 1, nullptr, nullptr, &handle, nullptr);
-        if (opened == RIR_STS_SUCCESS || opened == openedWithWarning) {
+        if (opened == RIR_STS_SUCCESS || opened == RIR_STS_PARTNER_NOT_FOUND) {
             open = std::make_shared<QorHandle>(handle);
         } else {
             status = statusOf(opened);
