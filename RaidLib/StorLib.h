@@ -39,6 +39,7 @@ public:
     Adapter* getAdapter(std::uint32_t i) const;   // of the current snapshot, as all below
     std::uint32_t getNumAdapters() const;
     System* getSystem() const { return curSystem.GetSystem(); }
+    void setSystem(const RefSystem& earlier) { curSystem = earlier; } // a snapshot that the client has kept is the current one again
     EnumStorLibType getStorLibType() const { return storLibType; }
 
     // Replays a saved configuration, whose text is changed in reading, on the controllers that are present.

@@ -89,9 +89,6 @@ void returnValue(const Request& request, std::uint32_t result) {
     CMReturnDone(request.result);
 }
 
-// No class takes or loses instances on request. One without a plugin refuses nothing, and must not seem to have done it.
-[[noreturn]] void refuse() { throw CIMException(7, " :: Not supported"); }
-
 } // namespace
 
 void setStatus(const Request& request, CMPIrc code, const std::string& message) {
@@ -212,17 +209,13 @@ void CMPIAdapter::CreateInstance(const Request& request, const CMPIObjectPath* p
     answered(request, FAILURES("CreateInstance"), [&] {
         const CIMObjectPath target = classPath("CreateInstance", path, true);
         FrameworkFacade::getInstance().createInstance(target, CMPIHelper::CMPIInstanceToFrameworkInstance(instance, target));
-        refuse();
     });
 }
 
 void CMPIAdapter::DeleteInstance(const Request& request, const CMPIObjectPath* path) {
     const WyxTraceScope trace("CMPIAdapter::DeleteInstance", "Entering", "Exiting");
     WyxTrace("CMPIAdapter::DeleteInstance :- This method is not supported right now");
-    answered(request, {}, [&] {
-        FrameworkFacade::getInstance().deleteInstance(classPath("DeleteInstance", path, true));
-        refuse();
-    });
+    answered(request, {}, [&] { FrameworkFacade::getInstance().deleteInstance(classPath("DeleteInstance", path, true)); });
 }
 
 void CMPIAdapter::ModifyInstance(const Request& request, const CMPIObjectPath* path, const CMPIInstance* instance,

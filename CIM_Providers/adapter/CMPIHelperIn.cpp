@@ -88,12 +88,12 @@ T element(const CMPIData& data, CMPIType type, Use use) {
     }
 }
 
+// A null among numbers makes the whole list null: its 0 would pass for a value.
 template <class T>
-std::vector<T> elements(const CMPIData& data, Use use) {
+CIMValue<T> elements(const CMPIData& data, Use use) {
     const CMPIArray* const array = data.value.array;
-    const bool null = data.state == CMPI_nullValue;
-    if (null && !std::is_same_v<T, CIMObjectPath>) return {T()};
-    std::vector<T> all;
+    CIMValue<T> all(std::vector<T>(), true, CMIsNullValue(data));
+    if (all.isNull && !std::is_same_v<T, CIMObjectPath>) return {T(), true, true};
     if (CMIsNullObject(array)) return all;
     CMPIStatus status = {CMPI_RC_OK, nullptr};
     const CMPICount count = CMGetArrayCount(array, &status);
@@ -101,7 +101,8 @@ std::vector<T> elements(const CMPIData& data, Use use) {
     for (CMPICount i = 0; i < count; ++i) {
         const CMPIData item = CMGetArrayElementAt(array, i, &status);
         check(status);
-        all.push_back(element<T>(item, data.type & ~CMPI_ARRAY, use));
+        all.values.push_back(element<T>(item, data.type & ~CMPI_ARRAY, use));
+        if (std::is_arithmetic_v<T> && CMIsNullValue(item)) all.isNull = true;
     }
     return all;
 }
@@ -110,12 +111,12 @@ std::vector<T> elements(const CMPIData& data, Use use) {
 std::optional<CIMProperty> converted(const CMPIString* name, const CMPIData& data, Use use) {
     const auto row = std::find_if(std::begin(inbound), std::end(inbound), [&](const Inbound& r) { return r.type == data.type; });
     if (row == std::end(inbound) || !(row->uses & use)) return std::nullopt;
-    const bool null = use == argument && data.state == CMPI_nullValue;
+    const bool null = use == argument && CMIsNullValue(data);
     CIMProperty::Holder value;
     withElementType(row->code, [&]<class T>(std::type_identity<T>) {
         if constexpr (!std::is_same_v<T, CIMInstance>) {
             if (data.type & CMPI_ARRAY)
-                value = CIMValue<T>(elements<T>(data, use), true, null);
+                value = elements<T>(data, use);
             else
                 value = CIMValue<T>(element<T>(data, data.type, use), false, null);
         }

@@ -14,7 +14,7 @@ _FSAIF_Return callLibrary(const char* name, Ret& result, Call call) {
     const rirMethodTrace trace(name);
     try {
         result = call(QorRIRInterface::getInstance().getStorLibPlugin());
-        return result.getReturn() == 0 ? FSAIF_SUCCESS : FSAIF_FW_FAILURE;
+        return result.getReturn() == retSuccess ? FSAIF_SUCCESS : FSAIF_FW_FAILURE;
     } catch (_FSAIF_Return code) {
         return code;
     } catch (...) {

@@ -49,9 +49,14 @@ int missingType(_eQORObjectType type) {
 
 } // namespace
 
+QorCacheManager& QorCacheManager::published() {
+    static QorCacheManager& cache = *new QorCacheManager;
+    return cache;
+}
+
 QorCacheManager& QorCacheManager::getInstance(bool current) {
-    static QorCacheManager &published = *new QorCacheManager, &other = *new QorCacheManager;
-    return current && !building ? published : other;
+    static QorCacheManager& other = *new QorCacheManager;
+    return current && !building ? published() : other;
 }
 
 QorCacheManager::Instances QorCacheManager::instances(_eQORObjectType type) const {

@@ -23,6 +23,7 @@ public:
 
     // true: the repository that clients read. false, or true on a thread that builds: the other one.
     static QorCacheManager& getInstance(bool current);
+    static QorCacheManager& published(); // the one that clients read, on any thread
 
     // All of one type, in the order in which they were added.
     Instances instances(_eQORObjectType type) const;

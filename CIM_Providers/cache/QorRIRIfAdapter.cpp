@@ -343,24 +343,24 @@ std::optional<BatteryState> batteryState(const Adapter& a) {
         return BatteryState{2, raw(a.blbuStatus)};
     }
     if (a.getFeature(featSuperCapManager) != 0) switch (static_cast<u16>(a.getBuStatus())) {
-            case 0:
+            case superCapNotPresent:
                 return std::nullopt;
-            case 5:
+            case superCapPreparing:
                 return BatteryState{6, good};
-            case 2:
+            case superCapReady:
                 return BatteryState{3, good};
-            case 6:
+            case superCapNormal:
                 return BatteryState{2, good};
             default:
                 return BatteryState{2, {6, 25}};
         }
     switch (a.getBatStatus()) {
         case 3:
-        case 4:
+        case batteryNotInstalled:
             return std::nullopt;
-        case 7:
+        case batteryCharging:
             return BatteryState{6, good};
-        case 5:
+        case batteryOptimal:
             return BatteryState{3, good};
         default:
             return BatteryState{2, raw(a.getBatStatus())};

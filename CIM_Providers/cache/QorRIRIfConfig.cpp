@@ -3,11 +3,13 @@
 #include <string>
 
 #include "CIM_Providers/cache/CallLibrary.h"
+#include "CIM_Providers/cache/CurrentController.h"
 #include "CIM_Providers/cache/QorRIRIfOperations.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/FilterCollection.h"
 #include "RaidModel/Interface/HardDrive.h"
 #include "RaidModel/Interface/LogicalDrive.h"
+#include "storlib/os/rir_base.h"
 #include "storlib/util/StorOs.h"
 
 namespace {
@@ -124,7 +126,7 @@ std::string heading() {
 // Throws the code for a failure, with the record in the caller's place.
 void need(Ret& result, const Ret& answer) {
     result = answer;
-    if (answer.getReturn() != 0) throw FSAIF_FW_FAILURE;
+    if (answer.getReturn() != retSuccess) throw FSAIF_FW_FAILURE;
 }
 
 Adapter& needAdapter(std::uint16_t controller) {
@@ -134,10 +136,10 @@ Adapter& needAdapter(std::uint16_t controller) {
 }
 
 void deleteLogicalDrives(StorLibPlugin& lib, Adapter& adapter, Ret& result) {
-    constexpr int gone = 11, alsoGone = 17; // with a drive that was deleted before
+    constexpr int gone = RIR_STS_CONTAINER_NOT_FOUND, alsoGone = 17; // with a drive that was deleted before
     for (const LogicalDrive* drive : each<LogicalDrive>(&adapter, false)) {
         result = lib.deleteLogicalDrive(addressOf(_vdiskIdf{adapter.getAdapterID(), drive->getLogicalDriveID()}));
-        if (result.getReturn() != 0 && result.getAPIReturn() != gone && result.getAPIReturn() != alsoGone) throw FSAIF_FW_FAILURE;
+        if (result.getReturn() != retSuccess && result.getAPIReturn() != gone && result.getAPIReturn() != alsoGone) throw FSAIF_FW_FAILURE;
     }
 }
 
@@ -159,10 +161,11 @@ _FSAIF_Return fsaifSaveConfig(std::string& text, Ret& result) {
     std::string configuration;
     const _FSAIF_Return code = hide21(callLibrary(__func__, result, [&](StorLibPlugin& lib) {
         char* buffer = nullptr;
-        const Ret answer = lib.getUserConfig(&buffer);
+        Ret answer;
+        const bool believed = SnapshotTrial(lib).take([&] { return answer = lib.getUserConfig(&buffer); });
         if (buffer) configuration = buffer;
         lib.freeBuffer(buffer);
-        return answer;
+        return believed || answer.getReturn() != retSuccess ? answer : Ret(retFailure);
     }));
     text = heading() + configuration;
     return code;
@@ -172,22 +175,26 @@ _FSAIF_Return FsaifResetConfig(std::uint16_t controller, Ret& result) {
     Ret unused;
     return hide21(callLibrary(__func__, unused, [&](StorLibPlugin& lib) {
         const Addr address(controller);
-        lib.getSystemConfig(); // a drive that was made a moment ago must go too
-        Adapter& before = needAdapter(controller);
-        lib.setPMControllerStayAwakePeriod(address, 0, 0, 0, 0);
-        lib.setPMControllerSpinupLimits(address, 0, 0);
-        deleteLogicalDrives(lib, before, result);
+        needAdapter(controller);
+        const CurrentController before(controller); // a drive that was made a moment ago must go too
+        const Ret power[] = {lib.setPMControllerStayAwakePeriod(address, 0, 0, 0, 0), lib.setPMControllerSpinupLimits(address, 0, 0)};
+        deleteLogicalDrives(lib, needAdapter(controller), result);
 
-        lib.getSystemConfig(); // the objects found so far are gone
+        const CurrentController after(controller);
         Adapter& adapter = needAdapter(controller);
         for (HardDrive* drive : each<HardDrive>(&adapter, false))
             if (const auto state = drive->getState();
                 (state != driveReady || drive->IsTesselAssigned()) && state != driveRaw && state != driveRawVantix)
                 need(result, release(lib, adapter, *drive));
+        for (const Ret& answer : power) // not every controller has these settings, but the request must have reached it
+            if (answer.getReturn() == retBusy || answer.getAPIReturn() == RIR_STS_UX_IOCTL_FAILED) need(result, answer);
         return Ret();
     }));
 }
 
 _FSAIF_Return fsaifPlayConfig(char** xml, std::int32_t size, EnumForceOption force, const char* logFile, bool slotIDs, Ret& result) {
-    return hide21(callLibrary(__func__, result, [&](StorLibPlugin& lib) { return lib.playConfig(xml, size, force, logFile, slotIDs); }));
+    return hide21(callLibrary(__func__, result, [&](StorLibPlugin& lib) {
+        const SnapshotTrial trial(lib); // the replay leaves one of its own, however it ends
+        return lib.playConfig(xml, size, force, logFile, slotIDs);
+    }));
 }

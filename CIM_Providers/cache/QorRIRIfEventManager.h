@@ -53,6 +53,7 @@ public:
     // Refreshes the cache: all of it, or with `keep` the jobs alone. False: there is no controller or no library.
     // One that throws leaves the cache as it was and is tried again.
     bool eventUpdateCache(bool keep, bool newSnapshot = false);
+    void tryAgain(std::uint32_t flags); // a refresh that failed: it goes along with the next request, or alone after a pause
 
     // Asks the controllers themselves for their events, which the monitor then does not see: for a provider without a monitor.
     int pollForEvent();                                     // runs until the threads shall end; 0
@@ -95,7 +96,7 @@ private:
     std::mutex m_queueMutex; // of the next four
     std::condition_variable m_queueChanged;
     std::deque<uPollEvent> m_queue;
-    std::uint32_t m_undone = 0; // flags of the refreshes that threw
+    std::uint32_t m_undone = 0; // flags of the refreshes that failed
     bool m_stop = false;        // every thread but the listener ends
     std::atomic<std::time_t> m_lastRefreshTime = 0;
 

@@ -6,6 +6,7 @@
 #include "CIM_Providers/cache/QorRIRIfEventManager.h"
 #include "CIM_Providers/cache/QorRIRInterface.h"
 #include "CIM_Providers/monitor/QORRaidEventMonitor.h"
+#include "Command/Qor/common/rir_types.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "storlib/util/StorEvent.h"
 
@@ -15,15 +16,20 @@ void RirIfEventManager::processEvents() {
     WyxLogMsg(4, "[OXUIF] Event processor thread is terminating");
 }
 
-// What a failed refresh left undone goes along with the next request, or alone after a pause.
+void RirIfEventManager::tryAgain(std::uint32_t flags) {
+    {
+        const std::scoped_lock lock(m_queueMutex);
+        m_undone |= flags;
+    }
+    m_queueChanged.notify_all();
+}
+
 std::optional<uPollEvent> RirIfEventManager::waitForWork() {
     constexpr std::chrono::seconds retryPause{5};
     std::unique_lock lock(m_queueMutex);
     const auto woken = [this] { return m_stop || !m_queue.empty(); };
-    if (m_undone)
-        m_queueChanged.wait_for(lock, retryPause, woken);
-    else
-        m_queueChanged.wait(lock, woken);
+    m_queueChanged.wait(lock, [&] { return woken() || m_undone; });
+    m_queueChanged.wait_for(lock, retryPause, woken);
 
     uPollEvent all{.flags = m_undone, .fromMonitor = !m_undone};
     m_undone = 0;
@@ -54,8 +60,7 @@ bool RirIfEventManager::eventUpdateCache(bool keep, bool newSnapshot) {
         }
     } catch (...) {
         WyxLogMsg(2, "Exception........");
-        const std::scoped_lock lock(m_queueMutex);
-        m_undone |= keep ? uPollEvent::jobs : uPollEvent::whole;
+        tryAgain(keep ? uPollEvent::jobs : uPollEvent::whole);
     }
     return true;
 }
@@ -93,9 +98,23 @@ int RirIfEventManager::pollForEvent() {
 }
 
 bool RirIfEventManager::forceCacheUpdate(uPollEvent& event, int interval) {
-    constexpr std::uint32_t jobProgress = 0x8000;
-    constexpr std::uint32_t changeNothing[] = {0x1,     0x2,      0x10,     0x40,     0x80,      0x200,     0x400,     0x800,     0x10000,
-                                               0x80000, 0x100000, 0x400000, 0x800000, 0x1000000, 0x2000000, 0x8000000, 0x80000000};
+    constexpr std::uint32_t changeNothing[] = {RIR_EM_ACKNOWLEDGE,
+                                               RIR_EM_CLOSE_HANDLE,
+                                               RIR_EM_ADAPTER_TEXT,
+                                               RIR_EM_DRIVE_LETTER_CHANGE,
+                                               RIR_EM_FILE_SYSTEM_CHANGE,
+                                               RIR_EM_NETWORK_FAILURE,
+                                               RIR_EM_ADAPTER_PAUSED,
+                                               RIR_EM_ADAPTER_RESUMED,
+                                               RIR_EM_GLOBAL_CACHE_CHANGE,
+                                               RIR_EM_BATT_RECOND_REQD,
+                                               RIR_EM_SMART,
+                                               RIR_EM_DISK_SET,
+                                               RIR_EM_SS_NO_BACKUP_PRIVILEGE,
+                                               RIR_EM_NETWORK_RECONNECT,
+                                               RIR_EM_CLUSTER,
+                                               RIR_EM_ENHANCED_BATTERY_CHANGE,
+                                               RIR_EM_UNRECOGNIZED_FW_EVENT};
     const std::scoped_lock guard(QorRIRInterface::getStorlibGuard());
     const QorRIRInterface& interface = QorRIRInterface::getInstance();
     const bool due = std::time(nullptr) - m_lastRefreshTime >= interval && interface.hasLibrary();
@@ -104,7 +123,7 @@ bool RirIfEventManager::forceCacheUpdate(uPollEvent& event, int interval) {
         if (Adapter* adapter = interface.getAdapter(i)) adapter->getEvents(list);
         for (std::uint32_t n = 0; n < list.events.NumEntries(); ++n) {
             const auto code = static_cast<std::uint32_t>(list.events[static_cast<std::int32_t>(n)].eventCode);
-            if (code == jobProgress)
+            if (code == RIR_EM_JOB_PROGRESS)
                 event.flags |= uPollEvent::jobs;
             else if (std::ranges::find(changeNothing, code) == std::end(changeNothing))
                 event.flags |= uPollEvent::whole;

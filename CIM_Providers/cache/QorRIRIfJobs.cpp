@@ -38,9 +38,18 @@ string deviceText(const Addr& device) {
     return text;
 }
 
+// A question that fails ends no job: subscribers would hear that it was deleted.
+void keepJobsAt(const Addr& address) {
+    const string controller = std::to_string(address.getAdapterID()) + "_", device = deviceText(address);
+    for (const auto& job : QorCacheManager::published().instances(QOR_JOB))
+        if (job->getPropertyByName("InstanceID")->text().starts_with(controller) &&
+            job->getPropertyByName("DeviceTypeAndID")->text() == device)
+            QorCacheManager::getInstance(true).addObjInstance(QOR_JOB, *job);
+}
+
 void addJobsAt(const Addr& address) {
     ProgressCollection tasks;
-    if (QorRIRInterface::getInstance().getStorLibPlugin().getTasks(address, tasks).getReturn() != 0) return;
+    if (QorRIRInterface::getInstance().getStorLibPlugin().getTasks(address, tasks).getReturn() != retSuccess) return keepJobsAt(address);
     for (const Progress& task : tasks.getCollection()) addJobDetails(task);
 }
 
@@ -87,7 +96,7 @@ void updateLrcInformation(Adapter& adapter) {
     ProgressCollection all;
     const std::uint32_t controller = adapter.getAdapterID();
     const Ret idle = QorRIRInterface::getInstance().getStorLibPlugin().getTasks(Addr(controller), all);
-    if (idle.getReturn() == 0 && all.getSize() == 0) return;
+    if (idle.getReturn() == retSuccess && all.getSize() == 0) return;
 
     const std::uint32_t limit = adapter.getLogicalDriveLimit();
     for (const LogicalDrive* drive : each<LogicalDrive>(&adapter, false)) {

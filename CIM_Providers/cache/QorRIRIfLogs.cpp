@@ -15,11 +15,11 @@ _FSAIF_Return FsaifGetSmartStats(std::uint16_t controller, char* buffer, std::ui
     const std::uint32_t capacity = size;
     return callLibrary(__func__, result, [&](StorLibPlugin& lib) {
         Ret answer = lib.getSmartStats(Addr(controller), buffer, size);
-        if (answer.getReturn() != 0) return answer;
+        if (answer.getReturn() != retSuccess) return answer;
         std::string sas(room, '\0');
         std::uint32_t sasSize = room;
         answer = lib.getSASSmartStats(Addr(controller), sas.data(), sasSize);
-        if (answer.getReturn() != 0) return answer;
+        if (answer.getReturn() != retSuccess) return answer;
         const std::string all = mergeSmartStats(buffer, sas.c_str());
         if (all.size() >= capacity) throw FSAIF_FW_FAILURE;
         std::copy_n(all.c_str(), all.size() + 1, buffer);

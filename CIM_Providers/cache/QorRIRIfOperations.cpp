@@ -2,9 +2,11 @@
 #include "CIM_Providers/cache/QorRIRIfOperations.h"
 
 #include <algorithm>
+#include <optional>
 #include <string_view>
 
 #include "CIM_Providers/cache/CallLibrary.h"
+#include "CIM_Providers/cache/CurrentController.h"
 #include "CIM_Providers/os/Wyx.h"
 #include "Command/Qor/common/rir_types.h"
 #include "RaidModel/Interface/Adapter.h"
@@ -38,6 +40,15 @@ _FSAIF_Return callForSet(const char* name, const PdiskList& disks, Ret& result, 
     });
 }
 
+// Calls an operation that would do harm to another drive than the one that the client means.
+template <class Identifier, class Call>
+_FSAIF_Return callForSame(const char* name, const Identifier& target, Ret& result, Call call) {
+    return callLibrary(name, result, [&](StorLibPlugin& lib) {
+        const CurrentController current(target);
+        return call(lib);
+    });
+}
+
 _FSAIF_Return readCount(const char* name, std::uint16_t controller, std::uint64_t& count, std::uint32_t (Adapter::*get)() const) {
     Ret unused;
     return callLibrary(name, unused, [&](StorLibPlugin&) {
@@ -48,9 +59,8 @@ _FSAIF_Return readCount(const char* name, std::uint16_t controller, std::uint64_
     });
 }
 
-// Looks at the drive as it is now, and refuses when the host uses it.
-void refuseInUse(StorLibPlugin& lib, const _vdiskIdf& id, bool failedIsFree) {
-    lib.getSystemConfig();
+// Refuses when the host uses the drive.
+void refuseInUse(const _vdiskIdf& id, bool failedIsFree) {
     const auto* drive = objectAt<LogicalDrive>(id);
     if (!drive || (failedIsFree && drive->getState() == logicalFailed)) return;
     constexpr std::string_view unused[] = {"none", "unknown", "empty"}; // not mounted; cannot be read; the host has no such device
@@ -97,9 +107,8 @@ _FSAIF_Return RescanDeviceBus(std::uint16_t controller, bool asynchronous, Ret& 
     });
 }
 _FSAIF_Return fsaifClearControllerLog(std::uint16_t controller, EnumLogTypeRequest type, Ret& result) {
-    return callLibrary(__func__, result, [&](StorLibPlugin& lib) {
-        return lib.clearControllerLog(Addr(controller), type, kUnset, kUnset, EnumDeviceLogErrorCounter(0));
-    });
+    return callLibrary(__func__, result,
+                       [&](StorLibPlugin& lib) { return lib.clearControllerLog(Addr(controller), type, kUnset, kUnset, counterAll); });
 }
 _FSAIF_Return fsaifADSetPhysicalDriveCache(std::uint16_t controller, EnumHardDriveCacheMode sata, EnumHardDriveCacheMode sas, Ret& result) {
     return callLibrary(__func__, result,
@@ -156,7 +165,7 @@ _FSAIF_Return fsaifSetTesselRWFactor(std::uint16_t controller, std::uint32_t rea
 }
 _FSAIF_Return fsaifSetTesselWriteDisableAll(std::uint16_t controller, Ret& result) {
     return callLibrary(__func__, result, [&](StorLibPlugin& lib) {
-        return lib.setPreferredTesselWriteCache(Addr(controller), tesselWriteCacheDisabled, EnumTesselWriteCachePolicySetting(0));
+        return lib.setPreferredTesselWriteCache(Addr(controller), tesselWriteCacheDisabled, tesselPolicyDefault);
     });
 }
 _FSAIF_Return fsaifStartTesselCoherencyCheck(std::uint16_t controller, Ret& result) {
@@ -215,7 +224,9 @@ _FSAIF_Return fsaifSetGlobalMaxSASPhyLinkRate(std::uint16_t controller, EnumGlob
 _FSAIF_Return fsaifDeleteMultipleVD(std::uint32_t controller, std::vector<std::uint32_t>& drives, EnumDeleteAllLDForceOption force,
                                     bool deleteAll, Ret& result) {
     return hide21(callLibrary(__func__, result, [&](StorLibPlugin& lib) {
-        lib.getSystemConfig(); // which drives there are, and which of them the host uses, is read from the snapshot
+        const CurrentController current(controller); // which drives there are, and which of them the host uses, is read from the snapshot
+        if (!deleteAll)
+            for (const std::uint32_t drive : drives) current.needSame(_vdiskIdf{controller, drive});
         return lib.deleteMultipleLogicalDrives(Addr(controller), drives, force, deleteAll);
     }));
 }
@@ -236,8 +247,10 @@ _FSAIF_Return fsaifCreateSpare(const PdiskList& disks, Ret& result, std::uint32_
     const _FSAIF_Return code = callLibrary(__func__, result, [&](StorLibPlugin& lib) {
         if (disks.empty()) throw FSAIF_INVALID_PARAM;
         AddrCollection protectedDrives;
+        std::optional<CurrentController> current;
         if (drive != global) {
             const _vdiskIdf id = {disks[0].controller, drive};
+            current.emplace(id);
             if (!objectAt<LogicalDrive>(id)) {
                 WyxLogMsg(2, "[OXUIF] Volume: %d does not exist", drive);
                 throw FSAIF_INVALID_PARAM;
@@ -249,7 +262,7 @@ _FSAIF_Return fsaifCreateSpare(const PdiskList& disks, Ret& result, std::uint32_
         for (const _pdiskIdf& disk : disks) {
             last =
                 drive == global ? lib.createGlobalHotSpare(addressOf(disk)) : lib.createAssignedHotSpare(addressOf(disk), protectedDrives);
-            failed = failed || last.getReturn() != 0;
+            failed = failed || last.getReturn() != retSuccess;
         }
         return last;
     });
@@ -263,7 +276,10 @@ _FSAIF_Return fsaifUnassignPoolSpare(const _pdiskIdf& disk, Ret& result, std::ui
     });
 }
 _FSAIF_Return fsaifAddDriveToTesselPool(const _pdiskIdf& disk, Ret& result) {
-    return callForSet(__func__, {disk}, result, [](auto& lib, const Addr& at, auto& disks) { return lib.addDriveToTesselPool(at, disks); });
+    return callForSame(__func__, disk, result, [&](StorLibPlugin& lib) {
+        AddrCollection disks = addressesOf({disk});
+        return lib.addDriveToTesselPool(Addr(disk.controller), disks);
+    });
 }
 _FSAIF_Return fsaifRemoveDriveFromTesselPool(const PdiskList& disks, Ret& result) {
     return callForSet(__func__, disks, result, [](auto& lib, const Addr& at, auto& all) { return lib.removeDriveFromTesselPool(at, all); });
@@ -293,13 +309,13 @@ _FSAIF_Return fsaifChangeDiskState(const _pdiskIdf& disk, EnumPhysicalDeviceStat
     return callLibrary(__func__, result, [&](StorLibPlugin& lib) { return lib.setDeviceState(addressOf(disk), state); });
 }
 _FSAIF_Return fsaifCreateJBOD(const _pdiskIdf& disk, Ret& result) {
-    return callLibrary(__func__, result, [&](StorLibPlugin& lib) { return lib.createJBOD(addressOf(disk)); });
+    return callForSame(__func__, disk, result, [&](StorLibPlugin& lib) { return lib.createJBOD(addressOf(disk)); });
 }
 _FSAIF_Return fsaifDeleteJBOD(const _pdiskIdf& disk, Ret& result) {
     return callLibrary(__func__, result, [&](StorLibPlugin& lib) { return lib.deleteJBOD(addressOf(disk)); });
 }
 _FSAIF_Return fsaifStartHardDriveTask(const _pdiskIdf& disk, EnumHardDriveTask task, const char*, Ret& result) {
-    return callLibrary(__func__, result, [&](StorLibPlugin& lib) { return lib.startHardDriveTask(addressOf(disk), task); });
+    return callForSame(__func__, disk, result, [&](StorLibPlugin& lib) { return lib.startHardDriveTask(addressOf(disk), task); });
 }
 _FSAIF_Return fsaifDownHardDrive(const _pdiskIdf& disk, bool down, Ret& result) {
     return callLibrary(__func__, result, [&](StorLibPlugin& lib) { return lib.downHardDrive(addressOf(disk), down); });
@@ -308,7 +324,8 @@ _FSAIF_Return fsaifLocateDevice(const _pdiskIdf& disk, EnumIdentifyOption option
     return callLibrary(__func__, result, [&](StorLibPlugin& lib) { return lib.identifyDevice(addressOf(disk), option); });
 }
 _FSAIF_Return fsaifPDiskSecureErase(const _pdiskIdf& disk, char* password, Ret& result) {
-    return callLibrary(__func__, result, [&](StorLibPlugin& lib) { return lib.startTask(addressOf(disk), taskSecureErase, password); });
+    return callForSame(__func__, disk, result,
+                       [&](StorLibPlugin& lib) { return lib.startTask(addressOf(disk), taskSecureErase, password); });
 }
 _FSAIF_Return fsaifPDiskSetWriteCacheEnable(const _pdiskIdf& disk, bool enable, Ret& result) {
     return callLibrary(__func__, result, [&](StorLibPlugin& lib) {
@@ -336,14 +353,14 @@ _FSAIF_Return fsaifCreateLogicalDrive(std::uint16_t controller, const LogicalDri
     return code;
 }
 _FSAIF_Return fsaifDeleteLogicalDrive(const _vdiskIdf& drive, Ret& result) {
-    return callLibrary(__func__, result, [&](StorLibPlugin& lib) {
-        refuseInUse(lib, drive, true);
+    return callForSame(__func__, drive, result, [&](StorLibPlugin& lib) {
+        refuseInUse(drive, true);
         return lib.deleteLogicalDrive(addressOf(drive));
     });
 }
 _FSAIF_Return fsaifInitializeLogicalDrive(const _vdiskIdf& drive, EnumInitMethod method, EnumPriorityLevel priority, Ret& result) {
-    return callLibrary(__func__, result, [&](StorLibPlugin& lib) {
-        if (method == initClear) refuseInUse(lib, drive, false);
+    return callForSame(__func__, drive, result, [&](StorLibPlugin& lib) {
+        if (method == initClear) refuseInUse(drive, false);
         return lib.initializeLogicalDrive(addressOf(drive), method, priority);
     });
 }
@@ -356,7 +373,7 @@ _FSAIF_Return fsaifChangeLDName(const _vdiskIdf& drive, const std::string& name,
     return callLibrary(__func__, result, [&](StorLibPlugin& lib) { return lib.setLogicalDriveName(addressOf(drive), name.c_str()); });
 }
 _FSAIF_Return fsaifSynchronizeLogicalDrive(const _vdiskIdf& drive, bool repair, Ret& result) {
-    return callLibrary(__func__, result, [&](StorLibPlugin& lib) { return lib.synchronizeLogicalDrive(addressOf(drive), repair); });
+    return callForSame(__func__, drive, result, [&](StorLibPlugin& lib) { return lib.synchronizeLogicalDrive(addressOf(drive), repair); });
 }
 _FSAIF_Return fsaifSetPMEnabled(const _vdiskIdf& drive, bool enable, Ret& result) {
     return callLibrary(__func__, result, [&](StorLibPlugin& lib) { return lib.setPMLogicalDriveEnabled(addressOf(drive), enable); });
@@ -386,5 +403,5 @@ _FSAIF_Return fsaifLocateDevice(const _vdiskIdf& drive, EnumIdentifyOption optio
     return callLibrary(__func__, result, [&](StorLibPlugin& lib) { return lib.identifyDevice(addressOf(drive), option); });
 }
 _FSAIF_Return fsaifModifyLogicalDrive(const _vdiskIdf& drive, const LogicalDriveSpec& spec, Ret& result) {
-    return callLibrary(__func__, result, [&](StorLibPlugin& lib) { return lib.modifyLogicalDrive(addressOf(drive), spec); });
+    return callForSame(__func__, drive, result, [&](StorLibPlugin& lib) { return lib.modifyLogicalDrive(addressOf(drive), spec); });
 }

@@ -3,6 +3,7 @@
 //
 // 0: done; 6: the library refused, and the record tells why; 8: unexpected exception; 21: there is no library (members marked with
 // B answer 8 then). A function that stops before it reaches the library leaves the caller's record as it was.
+// Those that erase or reshape a drive first look whether it is still the one that the client knows (CurrentController); 10 when not.
 #pragma once
 
 #include <cstdint>

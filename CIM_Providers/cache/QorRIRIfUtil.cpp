@@ -11,7 +11,8 @@ using std::string;
 
 namespace {
 
-// Numbers with "_" between them and nothing else. The first is a controller's.
+// Numbers with "_" between them and nothing else. The first is a controller's. The two that mean "none" would make the
+// address of a drive that of its channel or controller, and a dedicated spare a global one.
 template <std::size_t count>
 std::optional<std::array<std::uint32_t, count>> numbers(std::string_view text) {
     std::array<std::uint32_t, count> found;
@@ -19,7 +20,7 @@ std::optional<std::array<std::uint32_t, count>> numbers(std::string_view text) {
     for (std::size_t i = 0; i < count; ++i) {
         if (i > 0 && (at == end || *at++ != '_')) return std::nullopt;
         const auto [next, error] = std::from_chars(at, end, found[i]);
-        if (error != std::errc()) return std::nullopt;
+        if (error != std::errc() || found[i] == kUnset || found[i] == 0xffffffff) return std::nullopt;
         at = next;
     }
     if (at != end || found[0] > 0xffff) return std::nullopt;

@@ -45,10 +45,10 @@ LogicalState getLogicalOperationalHealthState(EnumLogicalDeviceState state) {
     }
 }
 
-// What the codes 1, 2 and 3 (disabled, enabled, enabled while protected) become; any other is `unknown`.
+// What the modes disabled, enabled and enabled while protected become; any other is `unknown`.
 u16 cacheMode(EnumLogicalDriveCacheMode mode, u16 disabled, u16 enabled, u16 guarded, u16 unknown) {
     const u16 codes[] = {unknown, disabled, enabled, guarded};
-    return mode >= 1 && mode <= 3 ? codes[mode] : unknown;
+    return mode >= cacheOff && mode <= cacheOnWhenProtected ? codes[mode] : unknown;
 }
 
 void insertVolumeDetails(const LogicalDrive& d, const string& id, const LogicalState& state) {
@@ -69,7 +69,7 @@ void insertVolumeDetails(const LogicalDrive& d, const string& id, const LogicalS
 // Asks the controller, and only where there can be dirty data.
 void insertDirtyStatus(LogicalDrive& d, View& v) {
     const Adapter* adapter = d.getAdapter();
-    if (!adapter || adapter->getFeature(featTessel3Supported) == 0 || d.getTesselWriteCacheSetting() != 2) return;
+    if (!adapter || adapter->getFeature(featTessel3Supported) == 0 || d.getTesselWriteCacheSetting() != tesselWriteCacheEnabled) return;
     const int status = d.isTesselHasDirtyData().getAPIReturn();
     if (status == RIR_STS_TESSEL_DIRTY || status == RIR_STS_TESSEL_CLEAN)
         v.add<bool>("SPTesselDirtyStatus", status == RIR_STS_TESSEL_DIRTY);

@@ -1,6 +1,7 @@
 // The cache build and the shutdown.
 #include "CIM_Providers/cache/QorRIRInterface.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "CIM_Providers/cache/QorCacheManager.h"
@@ -8,6 +9,7 @@
 #include "CIM_Providers/cache/QorRIRPluginRegManager.h"
 #include "CIM_Providers/cache/Readers.h"
 #include "CIM_Providers/monitor/QORRaidEventMonitor.h"
+#include "CIM_Providers/monitor/Snapshots.h"
 #include "CIM_Providers/monitor/StorlibGuard.h"
 #include "CIM_Providers/os/Wyx.h"
 #include "RaidLib/StorLibPlugin.h"
@@ -71,7 +73,8 @@ _FSAIF_Return QorRIRInterface::initialize(bool refresh, bool jobsOnly, bool newS
     const std::scoped_lock guard(storlibGuard);
     if (!refresh) attach(QORRaidEventMonitor::getInstance().getQorLib());
     if (!m_storLib) return FSAIF_NO_LIBRARY;
-    if (newSnapshot || !m_storLib->getSystem()) m_storLib->getSystemConfig(); // when it is refused, the present one serves
+    if ((newSnapshot || !m_storLib->getSystem()) && !renewSnapshot(*m_storLib))
+        RirIfEventManager::getInstance().tryAgain(uPollEvent::whole); // until then the present snapshot serves
     build(!refresh ? Build::first : jobsOnly ? Build::jobs : Build::devices);
     if (m_numControllers == 0) {
         WyxLogMsg(2, "[OXUIF] No Controllers Found!");
@@ -103,7 +106,8 @@ void QorRIRInterface::build(Build kind) {
         cache.deleteObjectInstance(QOR_JOB, {});
     }
 
-    m_numControllers = countControllers(*m_storLib).value_or(m_numControllers);
+    // The count leaves out a controller that does not answer; only a snapshot can tell that one is gone.
+    m_numControllers = std::max(countControllers(*m_storLib).value_or(m_numControllers), m_storLib->getNumAdapters());
     m_vantixEnabled = false;
     for (std::uint32_t i = 0; i < m_numControllers; ++i) {
         View view;

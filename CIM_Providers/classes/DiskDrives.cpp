@@ -100,13 +100,13 @@ constexpr BuiltRow built[] = {
 
 // clang-format off
 constexpr MatchedRow matched[] = {
-    {"QOR_DiskDriveSystemDevice", "CIM_SystemDevice",
+    {"QOR_DiskDriveSystemDevice",
      {"QOR_ControllerComputerSystem", "GroupComponent", "Name"}, {"QOR_DiskDrive", "PartComponent", "SystemName"}},
-    {"QOR_DiskDriveATAPortSystemDevice", "CIM_SystemDevice",
+    {"QOR_DiskDriveATAPortSystemDevice",
      {"QOR_ControllerComputerSystem", "GroupComponent", "Name"}, {"QOR_DiskDriveATAPort", "PartComponent", "SystemName"}},
-    {"QOR_DiskDriveSASPortSystemDevice", "CIM_SystemDevice",
+    {"QOR_DiskDriveSASPortSystemDevice",
      {"QOR_ControllerComputerSystem", "GroupComponent", "Name"}, {"QOR_DiskDriveSASPort", "PartComponent", "SystemName"}},
-    {"QOR_DiskDrivePhysicalPackageRealizes", "CIM_Realizes",
+    {"QOR_DiskDrivePhysicalPackageRealizes",
      {"QOR_DiskDrivePhysicalPackage", "Antecedent", "InstanceID"}, {"QOR_DiskDrive", "Dependent", "DeviceID"}, Match::Text, true},
 };
 // clang-format on

@@ -65,10 +65,7 @@ constexpr BuiltRow built[] = {
 };
 
 constexpr MatchedRow matched[] = {
-    {"QOR_HostComputerSystemPackage",
-     "CIM_ComputerSystemPackage",
-     {"QOR_HostPhysicalPackage", "Antecedent", "Tag"},
-     {"QOR_HostComputerSystem", "Dependent", "Name"}},
+    {"QOR_HostComputerSystemPackage", {"QOR_HostPhysicalPackage", "Antecedent", "Tag"}, {"QOR_HostComputerSystem", "Dependent", "Name"}},
 };
 
 } // namespace

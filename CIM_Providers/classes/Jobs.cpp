@@ -94,8 +94,8 @@ constexpr BuiltRow built[] = {{.cls = "QOR_CompletedJob", .whole = completed}};
 
 // Which elements a job affects is not known: always empty.
 constexpr OwnRow own[] = {
-    {"QOR_AffectedJobElement", "CIM_AffectedJobElement", {"", "AffectedElement"}, {"", "AffectingElement"}},
-    {"QOR_OwningJobElement", "CIM_OwningJobElement", {"", "OwningElement"}, {"", "OwnedElement"}},
+    {"QOR_AffectedJobElement", {"", "AffectedElement"}, {"", "AffectingElement"}},
+    {"QOR_OwningJobElement", {"", "OwningElement"}, {"", "OwnedElement"}},
 };
 
 } // namespace

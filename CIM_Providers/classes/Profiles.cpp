@@ -96,14 +96,13 @@ constexpr BuiltRow built[] = {
 
 // clang-format off
 constexpr OwnRow own[] = {
-    {"QOR_SubProfileRequiresProfile", "CIM_SubProfileRequiresProfile",
-     {"QOR_RegisteredProfile", "Antecedent"}, {"QOR_RegisteredSubProfile", "Dependent"}, requirements},
+    {"QOR_SubProfileRequiresProfile", {"QOR_RegisteredProfile", "Antecedent"}, {"QOR_RegisteredSubProfile", "Dependent"}, requirements},
     // The host's own system class is served elsewhere: always empty.
-    {"QOR_HostComputerSystemConformsToProfile", "CIM_ElementConformsToProfile",
+    {"QOR_HostComputerSystemConformsToProfile",
      {"QOR_RegisteredProfile", "ConformantStandard"}, {"OMC_UnitaryComputerSystem", "ManagedElement"}},
-    {"QOR_ControllerComputerSystemConformsToProfile", "CIM_ElementConformsToProfile",
+    {"QOR_ControllerComputerSystemConformsToProfile",
      {"QOR_RegisteredProfile", "ConformantStandard"}, {"QOR_ControllerComputerSystem", "ManagedElement"}, conformance},
-    {"QOR_PortControllerConformsToProfile", "CIM_ElementConformsToProfile",
+    {"QOR_PortControllerConformsToProfile",
      {"QOR_RegisteredProfile", "ConformantStandard"}, {"QOR_PortController", "ManagedElement"}, conformance},
 };
 // clang-format on

@@ -95,23 +95,23 @@ constexpr BuiltRow built[] = {
 
 // clang-format off
 constexpr MatchedRow matched[] = {
-    {"QOR_BiosElementSoftwareIdentity", "CIM_ElementSoftwareIdentity",
+    {"QOR_BiosElementSoftwareIdentity",
      {"QOR_BiosSoftwareIdentity", "Antecedent", "InstanceID", Cut::Field1},
      {"QOR_ControllerComputerSystem", "Dependent", "Name", Cut::Field2}, Match::Text, false, installed},
-    {"QOR_DriverElementSoftwareIdentity", "CIM_ElementSoftwareIdentity",
+    {"QOR_DriverElementSoftwareIdentity",
      {"QOR_DriverSoftwareIdentity", "Antecedent", "InstanceID", Cut::Field1},
      {"QOR_ControllerComputerSystem", "Dependent", "Name", Cut::Field2}, Match::Text, false, installed},
-    {"QOR_FirmwareElementSoftwareIdentity", "CIM_ElementSoftwareIdentity",
+    {"QOR_FirmwareElementSoftwareIdentity",
      {"QOR_FirmwareSoftwareIdentity", "Antecedent", "InstanceID", Cut::Field1},
      {"QOR_ControllerComputerSystem", "Dependent", "Name", Cut::Field2}, Match::Text, false, installed},
-    {"QOR_DiskDriveElementSoftwareIdentity", "CIM_ElementSoftwareIdentity",
+    {"QOR_DiskDriveElementSoftwareIdentity",
      {"QOR_DiskDriveSoftwareIdentity", "Antecedent", "InstanceID"}, {"QOR_DiskDrive", "Dependent", "DeviceID"}},
-    {"QOR_InstalledSoftwareIdentity", "CIM_InstalledSoftwareIdentity",
+    {"QOR_InstalledSoftwareIdentity",
      {"QOR_ApplicationSoftwareIdentity", "InstalledSoftware"}, {"QOR_ControllerComputerSystem", "System"}, Match::Always},
 };
 
 constexpr OwnRow own[] = {
-    {.cls = "QOR_SoftwareIdentityConformsToProfile", .parent = "CIM_ElementConformsToProfile",
+    {.cls = "QOR_SoftwareIdentityConformsToProfile",
      .antecedent = {"QOR_RegisteredSubProfile", "ConformantStandard"}, .dependent = {"CIM_SoftwareIdentity", "ManagedElement"},
      .enumerate = conformance, .lines = ""},
 };

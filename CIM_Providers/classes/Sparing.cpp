@@ -19,7 +19,6 @@ using Numbers = std::vector<std::uint16_t>;
 
 constexpr char poolView[] = "QOR_ConcreteStoragePoolView", extentClass[] = "QOR_ConcreteStorageExtent",
                dedicatedSet[] = "QOR_DedicatedStorageRedundancySet", globalSet[] = "QOR_GlobalStorageRedundancySet";
-constexpr std::uint16_t noGroup = 0xffff;
 
 std::string afterFirst(const std::string& id) { return CommonFunctions::getStringAt(id, 2); }
 std::string controllerOfService(const std::string& name) { return "qorController_" + afterFirst(name); }
@@ -229,30 +228,30 @@ constexpr BuiltRow built[] = {
 
 // clang-format off
 constexpr MatchedRow matched[] = {
-    {"QOR_HostedSpareConfigurationService", "CIM_HostedService",
+    {"QOR_HostedSpareConfigurationService",
      {"QOR_ControllerComputerSystem", "Antecedent", "Name", Cut::Field2},
      {"QOR_SpareConfigurationService", "Dependent", "Name", Cut::Field2}},
-    {"QOR_SpareConfCapElementCapabilities", "CIM_ElementCapabilities",
+    {"QOR_SpareConfCapElementCapabilities",
      {"QOR_ControllerComputerSystem", "ManagedElement", "Name", Cut::Field2},
      {"QOR_SpareConfigurationCapabilities", "Capabilities", "InstanceID", Cut::Field2}},
-    {"QOR_DedicatedHostedCollection", "CIM_HostedCollection",
+    {"QOR_DedicatedHostedCollection",
      {"QOR_ControllerComputerSystem", "Antecedent", "Name", Cut::Field2},
      {"QOR_DedicatedStorageRedundancySet", "Dependent", "InstanceID", Cut::Field2Field1}},
-    {"QOR_GlobalStorageRedundancyCollection", "CIM_HostedCollection",
+    {"QOR_GlobalStorageRedundancyCollection",
      {"QOR_ControllerComputerSystem", "Antecedent", "Name", Cut::Field2},
      {"QOR_GlobalStorageRedundancySet", "Dependent", "InstanceID", Cut::Field2}},
-    {"QOR_FailoverMemberOfCollection", "CIM_MemberOfCollection",
+    {"QOR_FailoverMemberOfCollection",
      {"QOR_FailoverStorageExtentsCollection", "Collection"}, {"QOR_StorageExtent", "Member"}}, // extents without instances
-    {"QOR_FailoverHostedCollection", "CIM_HostedCollection",
+    {"QOR_FailoverHostedCollection",
      {"QOR_ControllerComputerSystem", "Antecedent", "Name", Cut::Field2},
      {"QOR_FailoverStorageExtentsCollection", "Dependent", "InstanceID", Cut::Field2}},
 };
 
 constexpr OwnRow own[] = {
-    {"QOR_GlobalIsSpare", "CIM_IsSpare", {extentClass, "Antecedent"}, {globalSet, "Dependent"}, spares, requested<sparePair>},
-    {"QOR_DedicatedMemberOfCollection", "CIM_MemberOfCollection", {dedicatedSet, "Collection"}, {extentClass, "Member"},
+    {"QOR_GlobalIsSpare", {extentClass, "Antecedent"}, {globalSet, "Dependent"}, spares, requested<sparePair>},
+    {"QOR_DedicatedMemberOfCollection", {dedicatedSet, "Collection"}, {extentClass, "Member"},
      members<ownSet>, requested<pairOf>, memberWalk<ownSet>, "QORDedicatedMemberOfCollection"},
-    {"QOR_GlobalMemberOfCollection", "CIM_MemberOfCollection", {globalSet, "Collection"}, {extentClass, "Member"},
+    {"QOR_GlobalMemberOfCollection", {globalSet, "Collection"}, {extentClass, "Member"},
      members<sharedSet>, requested<pairOf>, memberWalk<sharedSet>, "QORGlobalMemberOfCollection"},
 };
 // clang-format on

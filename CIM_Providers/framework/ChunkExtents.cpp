@@ -11,8 +11,6 @@ namespace qor::cim::fwf {
 
 namespace {
 
-constexpr std::uint16_t noGroup = 0xffff;
-
 // Where the chunks come from: the drives, or the logical drives.
 struct Source {
     const char* routine;

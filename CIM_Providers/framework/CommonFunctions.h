@@ -20,6 +20,8 @@ struct Raid6Row {
     std::uint64_t dataStripes = 0;
 };
 
+inline constexpr std::uint16_t noGroup = 0xffff; // the GroupNum of a chunk extent that is no member of a logical drive
+
 // Chunk extents to select; bits.
 enum ChunkSelection : std::uint8_t {
     noChunks = 0,

@@ -45,14 +45,14 @@ void DerivedAssociation::getCIMInstance(const CIMObjectPath& path, Instances& ou
     if (const Instances dependent = instancesAt(*to); dependent.size() == 1) add(path, *from, *to, dependent[0], out);
 }
 
-// The first dependent without its antecedent ends the list.
+// A dependent may outlive its antecedent, as a generated setting does its pool.
 void DerivedAssociation::enumerateInstances(const CIMObjectPath& path, Instances& out) {
     const OperationScope lines(m_row.cls, "enumerateInstances");
     for (const CIMInstance& dependent : instancesOf(m_dependent.cls, "", "")) {
         const CIMProperty* id = dependent.getPropertyByName(m_dependent.property);
         const std::string value = id ? id->text() : "";
         const CIMObjectPath antecedent = keyedPath(path, m_antecedent, m_row.antecedentKeys, value);
-        if (instancesAt(antecedent).size() != 1) return;
+        if (instancesAt(antecedent).size() != 1) continue;
         add(path, antecedent, keyedPath(path, m_dependent, m_row.dependentKeys, value), dependent, out);
     }
 }

@@ -12,7 +12,7 @@ class DerivedAssociation;
 struct DerivedRow {
     using Plugin = DerivedAssociation;
 
-    const char *cls, *parent;
+    const char* cls;
     End antecedent, dependent;
     const char *antecedentKeys, *dependentKeys;
     void (*further)(const CIMInstance& dependent, Properties& further) = nullptr;

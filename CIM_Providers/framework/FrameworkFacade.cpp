@@ -19,6 +19,14 @@ void route(const char* name, const std::string& cls, Call call) {
     });
 }
 
+// The same for a request that is to have an effect: without a plugin it must not seem to have had it.
+template <class Call>
+void routeOrRefuse(const char* name, const std::string& cls, Call call) {
+    bool routed = false;
+    route(name, cls, [&](auto& plugin) { routed = true, call(plugin); });
+    if (!routed) throw CIMException(7, " :: Not supported");
+}
+
 } // namespace
 
 FrameworkFacade& FrameworkFacade::getInstance() {
@@ -91,22 +99,22 @@ void FrameworkFacade::enumerateInstanceNames(const CIMObjectPath& path, Paths& o
 }
 
 void FrameworkFacade::modifyInstance(const CIMObjectPath& path, const CIMInstance& instance, const std::vector<std::string>& properties) {
-    route("modifyInstance", path.getClassName(), [&](auto& plugin) { plugin.modifyInstance(path, instance, properties); });
+    routeOrRefuse("modifyInstance", path.getClassName(), [&](auto& plugin) { plugin.modifyInstance(path, instance, properties); });
 }
 
 void FrameworkFacade::createInstance(const CIMObjectPath& path, const CIMInstance& instance) {
-    route("createInstance", path.getClassName(), [&](auto& plugin) { plugin.createInstance(path, instance); });
+    routeOrRefuse("createInstance", path.getClassName(), [&](auto& plugin) { plugin.createInstance(path, instance); });
 }
 
 void FrameworkFacade::deleteInstance(const CIMObjectPath& path) {
-    route("deleteInstance", path.getClassName(), [&](auto& plugin) { plugin.deleteInstance(path); });
+    routeOrRefuse("deleteInstance", path.getClassName(), [&](auto& plugin) { plugin.deleteInstance(path); });
 }
 
 std::uint32_t FrameworkFacade::invokeMethod(const CIMObjectPath& path, const std::string& method, const CIMMethodParam& in,
                                             CIMMethodParam& out) {
     const WyxTraceScope trace("FrameworkFacade invokeMethod()", "Entering", "Exiting");
     std::uint32_t result = 0;
-    route("invokeMethod", path.getClassName(), [&](auto& plugin) { result = plugin.invokeMethod(path, method, in, out); });
+    routeOrRefuse("invokeMethod", path.getClassName(), [&](auto& plugin) { result = plugin.invokeMethod(path, method, in, out); });
     return result;
 }
 

@@ -19,7 +19,7 @@ public:
     bool initialize(); // monitor, event threads, instance cache, registry
     void close();      // called with no lock held; afterwards no class has a plugin
 
-    // A class without a plugin gives nothing; a method then answers 0.
+    // A class without a plugin gives nothing, and refuses changes and methods with CIMException 7.
     void getCIMInstance(const CIMObjectPath& path, Instances& out);
     void enumerateInstances(const CIMObjectPath& path, Instances& out);
     void enumerateInstanceNames(const CIMObjectPath& path, Paths& out);

@@ -12,7 +12,7 @@ enum class Match { Text, Number, Always }; // Text: both non-empty and equal
 struct MatchedRow {
     using Plugin = MatchedAssociation;
 
-    const char *cls, *parent; // parent: the class's CIM parent in schema/
+    const char* cls;
     End antecedent, dependent;
     Match match = Match::Text;
     bool firstMatchOnly = false; // of the dependents of one antecedent

@@ -10,7 +10,7 @@ class OwnAssociation;
 struct OwnRow {
     using Plugin = OwnAssociation;
 
-    const char *cls, *parent;
+    const char* cls;
     End antecedent, dependent;
     void (*enumerate)(const OwnRow& row, const CIMObjectPath& request, Instances& out) = nullptr; // null: always empty
     void (*get)(const OwnRow& row, const CIMObjectPath& request, Instances& out) = nullptr;       // null: the instances of this path

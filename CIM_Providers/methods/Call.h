@@ -17,11 +17,12 @@ using Routine = _FSAIF_Return(Call& call);
 enum RoutineTrait : unsigned {
     Refresh = 1,  // after success the cache is rebuilt
     NeedsKey = 2, // a path without a controller ends it with 13; for the others it means controller 0
+    Renew = 4,    // after success the library takes a new snapshot, or the next method would take this one's work for another process's
     // Lines of the log that are made of the routine's name.
-    Trace = 4,    // "ENTER : name" and "EXIT  : name"
-    Enter = 8,    // "name Enter"
-    Success = 16, // "Returning success form name"
-    Scope = 32,   // "Entering QorRIRIfExecute::name()" and "Exiting ..."
+    Trace = 8,    // "ENTER : name" and "EXIT  : name"
+    Enter = 16,   // "name Enter"
+    Success = 32, // "Returning success form name"
+    Scope = 64,   // "Entering QorRIRIfExecute::name()" and "Exiting ..."
 };
 
 struct routineInfo {

@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 
+#include "CIM_Providers/cache/CurrentController.h"
 #include "CIM_Providers/cache/QorCacheManager.h"
 #include "CIM_Providers/cache/QorRIRIfEventManager.h"
 #include "CIM_Providers/cache/QorRIRIfOperations.h"
@@ -155,6 +156,7 @@ void setLogicalDiskProperties(const Properties& keys, const Properties& properti
     const auto found = _vdiskIdf::parse(id->text());
     if (!found) refuse(FSAIF_INVALID_OBJECT_REF, "Failed to get Instance ID, Can not continue");
     const _vdiskIdf drive = *found;
+    const CurrentController current(drive);
 
     Ret ret;
     for (const CIMProperty& property : properties) {
@@ -171,7 +173,7 @@ void setLogicalDiskProperties(const Properties& keys, const Properties& properti
         else if (name == "SPReadCacheMode")
             check(fsaifSetLDCache(drive, readCacheMode(*number), cacheNoChange, ret));
         else if (name == "SPPreferredTesselSetting")
-            check(fsaifSetTesselPreferredCache(drive, EnumTesselPreferredSetting(*number <= 2 ? *number : 0), ret));
+            check(fsaifSetTesselPreferredCache(drive, EnumTesselPreferredSetting(*number <= tesselEnabled ? *number : 0), ret));
         else if (name == "SPPreferredTesselWriteCacheSetting")
             check(setTesselWriteCache(drive, *number, pools.front(), properties, ret));
     }

@@ -8,7 +8,9 @@
 #include "CIM_Providers/cache/QorRIRIfEventManager.h"
 #include "CIM_Providers/cache/QorRIRInterface.h"
 #include "CIM_Providers/methods/Call.h"
+#include "CIM_Providers/monitor/Snapshots.h"
 #include "CIM_Providers/monitor/StorlibGuard.h"
+#include "RaidLib/StorLibPlugin.h"
 
 namespace {
 
@@ -22,19 +24,19 @@ constexpr routineInfo routines[] = {
     ROUTINE("AssignSpares", FsaifExAssignSpare, Trace),
     ROUTINE("ChangeTaskPriority", FsaifExJobTaskPriorityChange),
     ROUTINE("CheckParityConsistency", FsaifExCheckParityConsistency),
-    ROUTINE("ClearConfig", FsaifExClearConfig, NeedsKey),
+    ROUTINE("ClearConfig", FsaifExClearConfig, Renew | NeedsKey),
     ROUTINE("ClearControllerLog", FsaifExClearControllerLog, Enter),
     ROUTINE("ClearTesselPool", FsaifExClearTesselPool, NeedsKey | Trace | Enter | Success),
     ROUTINE("CreateJBOD", FsaifExCreateJBOD, Enter | Success),
     ROUTINE("CreateOrModifyElementFromElements", FsaifExNothing),
     ROUTINE("CreateOrModifyElementFromStoragePool", FsaifExNothing),
-    ROUTINE("CreateOrModifyStoragePool", FsaifExCreateOrModifyStoragePool, Scope),
+    ROUTINE("CreateOrModifyStoragePool", FsaifExCreateOrModifyStoragePool, Renew | Scope),
     ROUTINE("CreateSetting", FsaifExCreateSetting, Scope),
-    ROUTINE("CreateVD", FsaifExCreateVD),
+    ROUTINE("CreateVD", FsaifExCreateVD, Renew),
     ROUTINE("DeleteJBOD", FsaifExDeleteJBOD, Enter | Success),
-    ROUTINE("DeleteMultipleVD", FsaifExDeleteMultipleVD, NeedsKey),
-    ROUTINE("DeleteStoragePool", FsaifExDeleteStoragePool, Scope),
-    ROUTINE("DeleteVD", FsaifExDeleteVD, NeedsKey),
+    ROUTINE("DeleteMultipleVD", FsaifExDeleteMultipleVD, Renew | NeedsKey),
+    ROUTINE("DeleteStoragePool", FsaifExDeleteStoragePool, Renew | Scope),
+    ROUTINE("DeleteVD", FsaifExDeleteVD, Renew | NeedsKey),
     ROUTINE("ForceOffline", FsaifExForceOffline, Enter, "Returning success form downharddrive"),
     ROUTINE("GetAdvanceStat", FsaifExGetControllerLog, Enter),
     ROUTINE("GetAvailableExtents", FsaifExGetAvailableExtents, Scope),
@@ -54,14 +56,14 @@ constexpr routineInfo routines[] = {
     ROUTINE("LocateEnclosure", FsaifExLocateEnclosure, Trace),
     ROUTINE("LocatePhysicalDisk", FsaifExLocatePhysicalDisk, Trace, nullptr, "LOCATE: Failed!", "LOCATE not invoked!"),
     ROUTINE("LocateVirtualDisk", FsaifExLocateVirtualDisk, Trace, nullptr, "LOCATE: Failed!", "LOCATE not invoked!"),
-    ROUTINE("ModifyVD", FsaifExModifyVD, Enter | Success),
+    ROUTINE("ModifyVD", FsaifExModifyVD, Renew | Enter | Success),
     ROUTINE("RebuildStorageExtent", FsaifExRebuildStorageExtent),
     ROUTINE("RemoveDriveFromTesselPool", FsaifExRemoveDrivetoTesselPool, Enter | Success),
     ROUTINE("RepairParity", FsaifExRepairParity),
     ROUTINE("RequestStateChange", FsaifExJobRequestedStateChange),
     ROUTINE("Rescan", FsaifExRescan, Refresh | NeedsKey | Enter),
     ROUTINE("ResetAdvStat", FsaifExResetAdvancedStats, Refresh | NeedsKey | Enter, nullptr, "FsaifExResetAdvancedStats exits with Failure"),
-    ROUTINE("RestoreConfig", FsaifExRestoreConfig, 0, "Returning success from fsaifPlayConfig", "Failed to execute fsaifPlayConfig"),
+    ROUTINE("RestoreConfig", FsaifExRestoreConfig, Renew, "Returning success from fsaifPlayConfig", "Failed to execute fsaifPlayConfig"),
     ROUTINE("ReturnToStoragePool", FsaifExNothing),
     ROUTINE("SaveConfig", FsaifExSaveConfig),
     ROUTINE("SecureErase", FsaifExSecureErase, Enter | Success, nullptr, nullptr, "FsaifExSecureErase exits without calling RIR Func"),
@@ -144,6 +146,7 @@ _FSAIF_Return QorRIRInterface::execute(const qor::cim::fwf::CIMObjectPath& path,
     Call call(*routine, path, in, out);
     try {
         const _FSAIF_Return result = run(*routine, call);
+        if (result == FSAIF_SUCCESS && (routine->traits & Renew)) renewSnapshot(getStorLibPlugin());
         if (result == FSAIF_SUCCESS && (routine->traits & Refresh)) events.invokeCallBack({.flags = uPollEvent::whole});
         return result;
     } catch (_FSAIF_Return early) {

@@ -143,7 +143,8 @@ _FSAIF_Return FsaifExUnassignSpare(Call& call) {
 _FSAIF_Return FsaifExCheckParityConsistency(Call& call) { return checkParity(call, false); }
 _FSAIF_Return FsaifExRepairParity(Call& call) { return checkParity(call, true); }
 
-// Checks what it is asked for; the controller rebuilds without being told.
+// The controller rebuilds without being told, so this only checks its target. No extent that is served passes, and so no client is told
+// of a rebuild that was not started.
 _FSAIF_Return FsaifExRebuildStorageExtent(Call& call) {
     const int service = std::atoi(serviceOf(call, noService).c_str());
     const auto extent = target(call, "User passed Invalid data type for Target.ObjectPath is expected").value_or(CIMObjectPath());

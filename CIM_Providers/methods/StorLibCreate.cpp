@@ -115,7 +115,7 @@ std::uint32_t StorLibCreate::loadArguments(std::uint64_t bytes, const string& na
         if (name.size() > 16) refuse(FSAIF_FAIL, "Name of such big size not allowed");
         m_name = name;
         m_bytes = bytes;
-        if (level == raidLevelText(raidLevelRaidVolume)) library().getSystemConfig(); // the host may have mounted a member meanwhile
+        if (level == raidLevelText(raidLevelRaidVolume)) m_current.emplace(controller); // the host may have mounted a member meanwhile
         m_adapter = &plannedController(controller);
         m_limits = limitsOf(*m_adapter);
         m_jbod = level == "JBOD";
@@ -155,6 +155,7 @@ void StorLibCreate::searchRaidVolumeLogicalDrives() {
     EnumRaidLevel level = raidLevelUnset;
     for (const std::uint32_t number : m_logicalDrives) {
         const _vdiskIdf id = {m_adapter->getAdapterID(), number};
+        m_current->needSame(id);
         const LogicalDrive* drive = objectAt<LogicalDrive>(id);
         if (!drive) refuse(FSAIF_FAIL, "Unable to get LogicalDrive");
         if (level == raidLevelUnset) level = drive->getRaidLevel();
@@ -170,7 +171,7 @@ void StorLibCreate::searchRaidVolumeLogicalDrives() {
             refuse(FSAIF_FAIL, "LOGICAL_DRIVE_CAPS #%u is mounted on %s and cannot be altered", number, mountPoint.c_str());
 
         ProgressCollection tasks;
-        if (library().getTasks(addressOf(id), tasks).getReturn() != 0 || !tasks.getProgressCount()) continue;
+        if (library().getTasks(addressOf(id), tasks).getReturn() != retSuccess || !tasks.getProgressCount()) continue;
         const Progress& task = tasks.getProgress(0);
         if (task.getType() != taskNone && task.getStatus() == taskStateInProgress)
             refuse(FSAIF_FAIL, "Cannot create a raid volume.  LOGICAL_DRIVE_CAPS has task running");
@@ -200,7 +201,7 @@ void StorLibCreate::executeJBOD() {
         throw FSAIF_FAIL;
     }
     const _pdiskIdf disk = diskAt(*m_adapter, m_drives[0]);
-    const bool created = library().createJBOD(addressOf(disk)).getReturn() == 0;
+    const bool created = library().createJBOD(addressOf(disk)).getReturn() == retSuccess;
     WyxLogMsg(5, "JBOD %s : ChannelID = %u, DeviceID = %u", created ? "Created Successfully" : "Creation Failed", disk.channel,
               disk.device);
     if (!created) throw FSAIF_FAIL;
@@ -220,7 +221,7 @@ void StorLibCreate::executeLD() {
         withLine("buildRaidVolumeSpec() failed !!", [&] { buildRaidVolumeSpec(); });
     else
         withLine("buildLogicalDriveSpec() failed !!", [&] { buildLogicalDriveSpec(); });
-    if (library().createLogicalDrive(Addr(m_adapter->getAdapterID()), m_spec, true).getReturn() != 0) throw FSAIF_FAIL;
+    if (library().createLogicalDrive(Addr(m_adapter->getAdapterID()), m_spec, true).getReturn() != retSuccess) throw FSAIF_FAIL;
 }
 
 void StorLibCreate::buildRaidVolumeSpec() {

@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "CIM_Providers/cache/CurrentController.h"
 #include "CIM_Providers/cache/QorRIRIfUtil.h"
 #include "CIM_Providers/framework/CIMTypes.h"
 #include "CIM_Providers/os/Wyx.h"
@@ -19,7 +20,7 @@ class LogicalDrive;
 class StorLibCreate {
 public:
     // The level is a name as in "RAID 5", or "JBOD". Extents name their drives by DeviceID; logical drives are the members of a RAID
-    // volume. 0: executeCreate can go on; 3: refused; 4: no such level here.
+    // volume. 0: executeCreate can go on; 4: no such level here; else refused.
     std::uint32_t loadArguments(std::uint64_t bytes, const std::string& name, std::uint32_t controller, const std::string& level,
                                 const std::vector<qor::cim::fwf::CIMInstance>& extents, const std::vector<std::uint32_t>& logicalDrives);
     std::uint32_t executeCreate(); // 0 or 3
@@ -42,6 +43,7 @@ private:
     void setInitMethod();
     std::string buildLogicalDriveName() const;
 
+    std::optional<CurrentController> m_current; // for a RAID volume
     Adapter* m_adapter = nullptr;
     std::uint64_t m_bytes = 0;
     std::string m_name;

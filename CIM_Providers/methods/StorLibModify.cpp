@@ -45,6 +45,7 @@ std::uint32_t StorLibModify::loadArguments(std::uint32_t controller, std::uint32
                                            const std::vector<qor::cim::fwf::CIMInstance>& extents) {
     const Traced trace("loadArguments");
     return planned([&] {
+        m_current.emplace(_vdiskIdf{controller, drive});
         m_adapter = &plannedController(controller);
         m_limits = limitsOf(*m_adapter);
         if (m_limits.value(featDefaultLDTaskPriority) == 1) m_priority = m_adapter->getDefaultLDTaskPriority();
@@ -82,7 +83,7 @@ std::uint32_t StorLibModify::executeModify() {
         LogicalDriveSpec spec;
         withLine("buildChunkSpecResult != 0", [&] { spec = buildSpec(); });
         const Addr address = addressOf(_vdiskIdf{m_adapter->getAdapterID(), m_drive->getLogicalDriveID()});
-        if (QorRIRInterface::getInstance().getStorLibPlugin().modifyLogicalDrive(address, spec).getReturn() != 0)
+        if (QorRIRInterface::getInstance().getStorLibPlugin().modifyLogicalDrive(address, spec).getReturn() != retSuccess)
             refuse(FSAIF_FAIL, "storlib->modifyLogicalDrive() failed");
     });
 }

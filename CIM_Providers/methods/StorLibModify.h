@@ -3,9 +3,11 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
+#include "CIM_Providers/cache/CurrentController.h"
 #include "CIM_Providers/framework/CIMTypes.h"
 #include "storlib/layout/Change.h"
 #include "storlib/util/LogicalDriveSpec.h"
@@ -15,7 +17,7 @@ class LogicalDrive;
 
 class StorLibModify {
 public:
-    // The drive keeps its members; the extents name those that join them. 0 bytes: no size is given. 0, or 3 when it is refused.
+    // The drive keeps its members; the extents name those that join them. 0 bytes: no size is given. 0, or why it is refused.
     std::uint32_t loadArguments(std::uint32_t controller, std::uint32_t drive, std::uint64_t bytes, const std::string& level,
                                 const std::vector<qor::cim::fwf::CIMInstance>& extents);
     std::uint32_t executeModify();
@@ -28,6 +30,7 @@ private:
     std::uint32_t megabytes(std::uint64_t blocks) const;
     [[noreturn]] void refuseSize() const;
 
+    std::optional<CurrentController> m_current;
     Adapter* m_adapter = nullptr;
     LogicalDrive* m_drive = nullptr;
     layout::Limits m_limits;

@@ -7,18 +7,19 @@
 #include <string_view>
 
 #include "CIM_Providers/monitor/ObjectsBelow.h"
+#include "CIM_Providers/monitor/Snapshots.h"
 #include "CIM_Providers/monitor/StorlibGuard.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/HardDrive.h"
 #include "RaidModel/Interface/LogicalDrive.h"
 #include "RaidModel/Interface/System.h"
-#include "storlib/os/rir_base.h"
 #include "storlib/util/SimpleXmlParser.h"
 
 namespace {
 
 constexpr std::chrono::seconds pollInterval{5};
 constexpr std::int64_t configRefreshInterval = 600;
+constexpr std::int64_t patience = 60; // seconds for which incomplete snapshots are dismissed
 
 std::shared_ptr<const std::string>& snapshotText() { // guarded by storlibGuard
     static auto& text = *new std::shared_ptr<const std::string>(std::make_shared<std::string>());
@@ -38,9 +39,7 @@ std::shared_ptr<const std::string> xmlBuffer() {
 
 std::optional<std::uint32_t> countControllers(StorLib& library) {
     std::uint32_t count = 0;
-    const Ret result = library.getControllerCount(count);
-    if (result.getReturn() == retSuccess || result.getAPIReturn() == RIR_STS_NO_SUCH_ADAPTER) return count;
-    return std::nullopt;
+    return wasAnswered(library.getControllerCount(count)) ? std::optional(count) : std::nullopt;
 }
 
 RirRaidMonitor::RirRaidMonitor(std::shared_ptr<StorLibPlugin> library)
@@ -168,6 +167,7 @@ void RirRaidMonitor::checkConfig(NRMEventCollection& queue) {
 }
 
 void RirRaidMonitor::writeConfig() {
+    if (unreadableSince) return;
     logDebugMsg(debugTrace, "Dumping the new system config...\n");
     if (!configBuilder.writeXML(newSystem.GetSystem(), storedProgress))
         logDebugMsg(debugError, "ERROR: RirRaidMonitor::writeConfig() cannot write %s\n", configPath.c_str());
@@ -180,10 +180,16 @@ bool RirRaidMonitor::refreshConfig() {
     }
     logDebugMsg(debugControllerEvents, "Refreshing the cached system config.\n");
     char* xml = nullptr;
-    const std::int32_t result = storLibHandle->getSystemConfig(&xml).getReturn();
+    SnapshotTrial trial(*storLibHandle);
+    const bool believed = trial.take([&] { return storLibHandle->getSystemConfig(&xml); });
     const std::shared_ptr<char> text(xml, [this](char* buffer) { storLibHandle->freeBuffer(buffer); });
-    // After these the library still has its earlier snapshot.
-    if (result == retBusy || result == retBadParam || result == retResource || result == retException) return false;
+    unreadableSince = believed ? std::nullopt : std::optional(unreadableSince.value_or(elapsed()));
+    if (!believed) {
+        logDebugMsg(debugError, "ERROR: RirRaidMonitor::refreshConfig() the controllers could not be read.\n");
+        // A controller that stays unreadable must not silence the others for good.
+        if (storLibHandle->getSystem() == trial.earlier() || elapsed() - *unreadableSince < patience) return false;
+    }
+    trial.accept();
 
     snapshotText() = std::make_shared<std::string>(xml ? xml : "");
     newSystem = storLibHandle->getSystem();

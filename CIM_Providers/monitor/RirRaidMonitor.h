@@ -115,6 +115,7 @@ private:
     std::vector<RirEventCollection> pending; // controller events that no comparison has seen yet
     bool configDirty = true;
     std::int64_t lastConfigRefresh = 0;
+    std::optional<std::int64_t> unreadableSince; // the first of the snapshots that failed, while no later one has succeeded
     ReportTimer controllerCountTimer{20};
 
     // By the device's key: the last event of its task, for logical drives and for physical ones.

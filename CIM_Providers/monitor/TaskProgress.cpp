@@ -301,8 +301,8 @@ void RirRaidMonitor::checkProgress(NRMEventCollection& events, Adapter* adapter,
 
 void RirRaidMonitor::checkTasks(NRMEventCollection& events, const TaskDevice& device, bool persistence) {
     ProgressCollection tasks;
-    if (device.logical ? device.logical->getTaskInProgress() : device.drive->getState() == driveReady)
-        storLibHandle->getTasks(device.object->getAddr(), tasks);
+    const bool ask = device.logical ? device.logical->getTaskInProgress() : device.drive->getState() == driveReady;
+    if (ask && storLibHandle->getTasks(device.object->getAddr(), tasks).getReturn() != retSuccess) return; // not: they have stopped
     const NRMProgressCollection stored = persistence ? getStoredProgress(device) : NRMProgressCollection();
 
     Events running;

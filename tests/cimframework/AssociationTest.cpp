@@ -21,20 +21,15 @@ void space(const CIMInstance& pool, Properties& further) {
 }
 
 const MatchedRow matched[] = {
-    {"QOR_DriveInSlot", "CIM_Dependency", {"QOR_Drive", "Antecedent", "Id"}, {"QOR_Slot", "Dependent", "Drive"}},
-    {"QOR_FirstSlot", "CIM_Dependency", {"QOR_Drive", "Antecedent", "Id"}, {"QOR_Slot", "Dependent", "Drive"}, Match::Text, true},
-    {"QOR_Checked", "CIM_Dependency", {"QOR_Drive", "Antecedent"}, {"QOR_Slot", "Dependent"}, Match::Always, false, notBroken},
-    {"QOR_Numbered",
-     "CIM_Dependency",
-     {"QOR_Drive", "Antecedent", "Id", Cut::Field2},
-     {"QOR_Slot", "Dependent", "Drive", Cut::Field2},
-     Match::Number},
-    {"QOR_Neighbour", "CIM_Dependency", {"QOR_Drive", "Antecedent", "Next"}, {"QOR_Drive", "Dependent", "Id"}},
+    {"QOR_DriveInSlot", {"QOR_Drive", "Antecedent", "Id"}, {"QOR_Slot", "Dependent", "Drive"}},
+    {"QOR_FirstSlot", {"QOR_Drive", "Antecedent", "Id"}, {"QOR_Slot", "Dependent", "Drive"}, Match::Text, true},
+    {"QOR_Checked", {"QOR_Drive", "Antecedent"}, {"QOR_Slot", "Dependent"}, Match::Always, false, notBroken},
+    {"QOR_Numbered", {"QOR_Drive", "Antecedent", "Id", Cut::Field2}, {"QOR_Slot", "Dependent", "Drive", Cut::Field2}, Match::Number},
+    {"QOR_Neighbour", {"QOR_Drive", "Antecedent", "Next"}, {"QOR_Drive", "Dependent", "Id"}},
 };
 
 const DerivedRow derived[] = {
     {"QOR_Hosted",
-     "CIM_Component",
      {"QOR_System", "Group", "Name", Cut::Field2},
      {"QOR_Pool", "Part", "InstanceID", Cut::Field1},
      "Name=system_{1},Kind=QOR_System",
@@ -131,10 +126,11 @@ TEST_F(AssociationTest, WalksByRole) {
 }
 
 TEST_F(AssociationTest, DerivedKeys) {
-    // The pool of a system that is not there ends the list.
+    // The pool of a system that is not there is left out, and hides none behind it.
     EXPECT_EQ(all("QOR_Hosted"),
               "Group->QOR_System.system_0,QOR_System Part->QOR_Pool.0_4 Space=40\n"
-              "Group->QOR_System.system_1,QOR_System Part->QOR_Pool.1_0\n");
+              "Group->QOR_System.system_1,QOR_System Part->QOR_Pool.1_0\n"
+              "Group->QOR_System.system_0,QOR_System Part->QOR_Pool.0_5\n");
 
     const CIMObjectPath system("h", "n", "QOR_System", {key("Name", "system_0"), key("Kind", "QOR_System")});
     const CIMObjectPath pool("h", "n", "QOR_Pool", {key("InstanceID", "1_0")});

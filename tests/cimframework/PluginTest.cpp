@@ -139,14 +139,20 @@ TEST_F(PluginTest, RefusalsAndMethods) {
     EXPECT_EQ(message, " :: Not supported"); // a cached class does not name the operation
     EXPECT_EQ(failure([&] { facade.createInstance(system, values); }), 7u);
     EXPECT_EQ(failure([&] { facade.deleteInstance(system); }), 7u);
+    const CIMObjectPath unserved("h", "n", "QOR_Nothing");
+    CIMMethodParam unused;
+    EXPECT_EQ(failure([&] { facade.modifyInstance(unserved, values, {"CopyBack"}); }), 7u);
+    EXPECT_EQ(failure([&] { facade.invokeMethod(unserved, "Who", {}, unused); }), 7u);
 
     const struct {
         const char *cls, *method;
         std::uint32_t result;
         std::string out;
     } cases[] = {
-        {"QOR_View", "NoSuchRoutine", 4, ""}, {"QOR_Service", "Who", 0, "Role"}, {"QOR_Service", "who", 1, ""},
-        {"QOR_System", "Who", 7, ""},         {"QOR_Nothing", "Who", 0, ""},
+        {"QOR_View", "NoSuchRoutine", 4, ""},
+        {"QOR_Service", "Who", 0, "Role"},
+        {"QOR_Service", "who", 1, ""},
+        {"QOR_System", "Who", 7, ""},
     };
     for (const auto& c : cases) {
         CIMMethodParam out;

@@ -184,6 +184,12 @@ TEST_F(EveryMethod, OfLogicalDrivesAndTheirTasks) {
     on(volumes);
     EXPECT_EQ(call(view(), "DeleteVD", {"PoolID"}), "failed"); // NULL is not drive 0
     EXPECT_EQ(call(view(), "DeleteMultipleVD", {"PoolIDList"}), "failed");
+    const CimValue nullElement = CimValue::arrayOf(CMPI_uint32, {CimValue::nullOf(CMPI_uint32)});
+    EXPECT_NE(provider.call(program->host.classes().path(view()), "DeleteMultipleVD", {{"PoolIDList", nullElement}}).rc, CMPI_RC_OK);
+    CimObject changed = program->host.classes().path(pool(0));
+    changed.properties = {{"SPElementName", "other"}, {"SPWriteCacheMode", CimValue::nullOf(CMPI_uint16)}};
+    EXPECT_EQ(provider.modify(changed, {{"SPElementName", "SPWriteCacheMode"}}).rc, CMPI_RC_ERR_NOT_SUPPORTED);
+    refresh();
     EXPECT_EQ(shown(pool(0), "SPElementName"), "\"BOOT\"");
 
     works(view(), "CreateVD", chunks({14, 15}, 1048576, {"VerifyWithOs=true", "RaidLevel=0"}));
