@@ -49,6 +49,14 @@ _FSAIF_Return callForSame(const char* name, const Identifier& target, Ret& resul
     });
 }
 
+// Initialising and uninitialising take the logical drives on a drive with them: these must be the ones that the client knows of.
+template <class Call>
+Ret wipeSame(std::uint32_t controller, const PdiskList& disks, Call call) {
+    const CurrentController current(controller);
+    for (const _pdiskIdf& disk : disks) current.needSame(disk);
+    return call();
+}
+
 _FSAIF_Return readCount(const char* name, std::uint16_t controller, std::uint64_t& count, std::uint32_t (Adapter::*get)() const) {
     Ret unused;
     return callLibrary(name, unused, [&](StorLibPlugin&) {
@@ -96,7 +104,7 @@ _FSAIF_Return fsaifUninitializeHardDriveSet(std::uint16_t controller, const Pdis
         sameController(disks, controller);
         for (const _pdiskIdf& disk : disks) WyxLogMsg(4, " fsaifUninitializeHardDriveSet for PD - %s", disk.text().c_str());
         AddrCollection addresses = addressesOf(disks);
-        return lib.uninitializeHardDriveSet(Addr(controller), addresses);
+        return wipeSame(controller, disks, [&] { return lib.uninitializeHardDriveSet(Addr(controller), addresses); });
     }));
     if (code == FSAIF_UNKNOWN_ERROR) WyxLogMsg(4, "Failed to execute fsaifUninitializeHardDriveSet %d", 0);
     return code;
@@ -285,12 +293,14 @@ _FSAIF_Return fsaifRemoveDriveFromTesselPool(const PdiskList& disks, Ret& result
     return callForSet(__func__, disks, result, [](auto& lib, const Addr& at, auto& all) { return lib.removeDriveFromTesselPool(at, all); });
 }
 _FSAIF_Return fsaifInitializeHardDrive(const _pdiskIdf& disk, Ret& result) {
-    return callForSet(__func__, {disk}, result,
-                      [](auto& lib, const Addr& at, auto& disks) { return lib.initializeHardDriveSet(at, disks, false); });
+    return callForSet(__func__, {disk}, result, [&](auto& lib, const Addr& at, auto& set) {
+        return wipeSame(disk.controller, {disk}, [&] { return lib.initializeHardDriveSet(at, set, false); });
+    });
 }
 _FSAIF_Return fsaifInitializeHardDriveSet(const PdiskList& disks, bool all, Ret& result) {
-    return callForSet(__func__, disks, result,
-                      [&](auto& lib, const Addr& at, auto& set) { return lib.initializeHardDriveSet(at, set, all); });
+    return callForSet(__func__, disks, result, [&](auto& lib, const Addr& at, auto& set) {
+        return wipeSame(at.getAdapterID(), disks, [&] { return lib.initializeHardDriveSet(at, set, all); });
+    });
 }
 _FSAIF_Return fsaifProtectHardDriveSet(const PdiskList& disks, bool all, bool protect, Ret& result) {
     return callForSet(__func__, disks, result,

@@ -34,7 +34,7 @@ private:
         ProgressCollection tasks;
         const Ret result = run.library->getTasks(address, tasks);
         // A missing drive cannot be asked, and a task or its device may have gone since the list was made.
-        constexpr int gone[] = {RIR_STS_CONTAINER_NOT_FOUND, RIR_STS_DEVICE_NOT_FOUND, 100, 111};
+        constexpr int gone[] = {RIR_STS_CONTAINER_NOT_FOUND, RIR_STS_DEVICE_NOT_FOUND, RIR_STS_NO_SUCH_TASK, RIR_STS_TASK_FINISHED};
         if (result.getReturn() == retApiError && !std::ranges::count(gone, result.getAPIReturn())) done(result);
         return result.getReturn() == retSuccess ? tasks.getCollection() : std::vector<Progress>();
     }

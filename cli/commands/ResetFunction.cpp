@@ -1,5 +1,7 @@
 #include "cli/commands/ResetFunction.h"
 
+#include "storlib/os/rir_status.h"
+
 void ResetFunction::confirmLoss() {
     confirm("WARNING: All data and partitions on all configured logical devices will be lost!\nDo you wish to continue?\n");
 }
@@ -10,7 +12,8 @@ Ret ResetFunction::removeConfiguration(Adapter& adapter) {
     Ret passedOver;
     for (const LogicalDrive* drive : each<LogicalDrive>(&adapter, false)) {
         const Ret ret = run.library->deleteLogicalDrive(drive->getAddr());
-        const bool isGone = ret.getAPIReturn() == 11 || ret.getAPIReturn() == 17; // with the logical device above it
+        const int status = ret.getAPIReturn();
+        const bool isGone = status == RIR_STS_CONTAINER_NOT_FOUND || status == RIR_STS_NO_MORE_CONTAINERS; // with the device above it
         if (ret.getReturn() != retSuccess && !isGone) return ret;
         if (isGone) passedOver = ret;
     }

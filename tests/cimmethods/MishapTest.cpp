@@ -68,7 +68,6 @@ protected:
         string method; // empty: the inputs are properties to modify
         Inputs inputs = {};
         std::function<void()> prepare = [] {};
-        bool strands = false; // when one of its later steps fails, the library leaves the controller between two states
     };
 
     Mishaps() : LiveMethods("2") {}
@@ -198,7 +197,7 @@ protected:
             {service, "CreateOrModifyStoragePool", poolOn({15}, "1_RAID_1", {reference("Pool", "QOR_ConcreteStoragePool", "1_3")}),
              after({{view(), "CreateVD", volumeOn({14}, 1 << 21, raidLevelSimpleVolume)}})},
             {service, "CreateOrModifyStoragePool", joined,
-             after({create, {view(), "CreateVD", volumeOn({14, 15}, 1 << 20, raidLevel0, false, 128 + (1 << 20))}}), true},
+             after({create, {view(), "CreateVD", volumeOn({14, 15}, 1 << 20, raidLevel0, false, 128 + (1 << 20))}})},
             {view(), "SetTesselWrite", {in<bool>("enableWriteTesselCaching", true)}, ssdCache},
             {view(), "setTesselWriteDisableAll", {}, ssdCache},
             {view(), "SetTesselDirtyPageThreshold", {in<u32>("Threshold", 30)}, ssdCache},
@@ -210,7 +209,7 @@ protected:
              {in<u16>("SPPreferredTesselSetting", tesselEnabled), in<u16>("SPPreferredTesselWriteCacheSetting", 2),
               in<u16>("SPTesselWriteCachePolicySetting", 3)},
              ssdCache},
-            {view(), "Rescan", {}, [] {}, true},
+            {view(), "Rescan"},
             {view(), "ResetAdvStat"},
             {view(), "ClearControllerLog", {in<u16>("LogType", 0)}},
             {disk(14), "upgradeSASDriveMicrocode", image("1_0_14")},
@@ -299,7 +298,6 @@ protected:
 // The driver requests that change something fail in turn, at most eight for each request, and two of the others.
 TEST_F(Mishaps, ADriverRequestFails) {
     forEachRequest([&](const Trial& trial) {
-        if (trial.request.strands) return;
         std::set<int> failing = {trial.driverRequests / 4, trial.driverRequests / 2};
         for (std::size_t i = 0; i < trial.changing.size(); i += trial.changing.size() / 8 + 1) failing.insert(trial.changing[i]);
         for (const int k : failing) {

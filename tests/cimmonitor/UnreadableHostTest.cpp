@@ -1,7 +1,6 @@
 // What the monitor and the cache make of a host whose controllers cannot be read for a while.
 #include <gmock/gmock.h>
 
-#include <set>
 #include <thread>
 
 #include "CIM_Providers/cache/QorCacheManager.h"
@@ -46,11 +45,11 @@ protected:
         return counts;
     }
 
-    // Runs the step with every nth of its driver requests failing in turn, alone and, with `alsoLasting`, with all behind it.
-    void losesNothing(int nth, const std::function<Texts()>& step, bool alsoLasting = true) {
+    // Runs the step with every nth of its driver requests failing in turn, alone and with all behind it.
+    void losesNothing(int nth, const std::function<Texts()>& step) {
         const int count = FailingDriver::during(FailingDriver::none, step);
         for (int k = 4; k < count; k += nth) {
-            for (const bool lasting : std::set{false, alsoLasting}) {
+            for (const bool lasting : {false, true}) {
                 SCOPED_TRACE(std::to_string(k) + (lasting ? " and all later ones" : ""));
                 FailingDriver::during(
                     k, [&] { EXPECT_THAT(step(), Each(Not(ContainsRegex("removed|no longer|failed|offline|critical|stopped")))); },
@@ -77,8 +76,7 @@ TEST_F(UnreadableHost, TheCacheKeepsWhatItHas) {
 }
 
 TEST_F(UnreadableHost, AStartFindsWhatWasStored) {
-    losesNothing(
-        11, [&] { return restart(); }, false);
+    losesNothing(11, [&] { return restart(); });
 }
 
 TEST_F(UnreadableHost, OneControllerDoesNotSilenceTheOtherForGood) {

@@ -305,9 +305,14 @@ void QorAdapter::numberEnclosures() {
 std::vector<RIR_STORAGE_DEVICE> QorAdapter::sparesOf(const tag_RIR_CONTAINER* container, Ret& result) const {
     constexpr std::uint32_t listDedicated = 2, listGlobal = 5;
     std::vector<RIR_STORAGE_DEVICE> spares;
-    const RIR_STATUS status = growingCall(spares, [&](RIR_STORAGE_DEVICE* list, std::uint32_t* count) {
-        return RirFailoverSpace(getAdapterHandle(), container, container ? listDedicated : listGlobal, count, list);
-    });
+    // A drive that is deleted in the middle of the question seems to have lost a partition; asked again, it is not found.
+    constexpr int mostTries = 4;
+    RIR_STATUS status = RIR_STS_GET_PARTITION_FAILED;
+    for (int tries = 0; tries < mostTries && status == RIR_STS_GET_PARTITION_FAILED; ++tries) {
+        status = growingCall(spares, [&](RIR_STORAGE_DEVICE* list, std::uint32_t* count) {
+            return RirFailoverSpace(getAdapterHandle(), container, container ? listDedicated : listGlobal, count, list);
+        });
+    }
     if (status != RIR_STS_CONTAINER_NOT_FOUND) note(result, "RirFailoverSpace()", status); // another client may have deleted it
     return spares;
 }

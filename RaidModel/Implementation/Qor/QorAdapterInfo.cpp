@@ -396,8 +396,8 @@ void QorAdapter::readLimits() {
 
 // A refusal is no failure: not every controller knows every query.
 bool QorAdapter::answered(const char* call, RIR_STATUS status) {
-    constexpr RIR_STATUS verifyPeriodUnread = RIR_STS_GET_VERIFY_INFO_FAILED; // stands for the driver's failure too
-    if (status == RIR_STS_UX_IOCTL_FAILED || status == verifyPeriodUnread) noteUnread(Unread::other, apiResult(call, status));
+    const bool driverFailed = status == RIR_STS_UX_IOCTL_FAILED || status == RIR_STS_GET_VERIFY_INFO_FAILED; // that query's word for it
+    if (driverFailed) noteUnread(Unread::other, apiResult(call, status));
     return status == RIR_STS_SUCCESS;
 }
 
@@ -424,7 +424,6 @@ void QorAdapter::askState() {
     }
 
     const bool tessel3 = getFeature(featTessel3Supported);
-    constexpr RIR_STATUS dirty = RIR_STS_TESSEL_DIRTY;
     if (tessel3 || getFeature(featTesselWriteCacheSupport)) {
         const RIR_STATUS status = RirHasDirtyData(open);
         answered("RirHasDirtyData()", status);

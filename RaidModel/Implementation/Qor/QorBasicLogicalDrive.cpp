@@ -156,7 +156,7 @@ bool QorBasicLogicalDrive::addSegment(QorLogicalDriveInfo& record, std::uint32_t
     RIR_PARTITION_INFO partition{};
     const RIR_STATUS status = RirGetRirPartitionInfo(qorAdapter->getAdapterHandle(), 0, &member, &partition);
     // The member counts as lost then, which is true only when the controller does not have it.
-    if (constexpr RIR_STATUS noSuchPartition = RIR_STS_PARTITION_NOT_FOUND; status != noSuchPartition && status != RIR_STS_DEVICE_NOT_FOUND)
+    if (status != RIR_STS_PARTITION_NOT_FOUND && status != RIR_STS_DEVICE_NOT_FOUND)
         qorAdapter->noteUnread(QorAdapter::Unread::logicalDrives, apiResult("RirGetRirPartitionInfo()", status));
     const std::uint32_t type = partition.rirPartitionType;
     if (type == partitionDead && !qorAdapter->IsAutoFailoverEnabled()) {
