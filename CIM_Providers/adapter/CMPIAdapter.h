@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "CIM_Providers/framework/CIMTypes.h"
+#include "CIM_Providers/values/CIMTypes.h"
 #include "cmpimacs.h"
 
 namespace qor::cim::adap::cmpi {

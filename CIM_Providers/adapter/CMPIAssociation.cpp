@@ -4,9 +4,9 @@
 
 #include "CIM_Providers/adapter/CMPIAdapter.h"
 #include "CIM_Providers/adapter/CMPIHelper.h"
-#include "CIM_Providers/framework/CommonFunctions.h"
 #include "CIM_Providers/framework/FrameworkFacade.h"
 #include "CIM_Providers/framework/PluginsManager.h"
+#include "CIM_Providers/values/CommonFunctions.h"
 
 namespace qor::cim::adap::cmpi {
 

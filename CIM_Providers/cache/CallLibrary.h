@@ -2,8 +2,8 @@
 // the way from an identifier to its object.
 #pragma once
 
-#include "CIM_Providers/cache/QorRIRIfUtil.h"
 #include "CIM_Providers/cache/QorRIRInterface.h"
+#include "CIM_Providers/values/Names.h"
 #include "RaidLib/StorLibPlugin.h"
 #include "storlib/util/Addr.h"
 #include "storlib/util/Ret.h"

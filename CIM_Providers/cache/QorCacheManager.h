@@ -8,9 +8,9 @@
 #include <type_traits>
 #include <vector>
 
-#include "CIM_Providers/cache/QorRIRIfUtil.h"
-#include "CIM_Providers/framework/CIMTypes.h"
 #include "CIM_Providers/os/Wyx.h"
+#include "CIM_Providers/values/CIMTypes.h"
+#include "CIM_Providers/values/Names.h"
 #include "storlib/util/Features.h"
 
 // A view instance has no path. Each of its properties begins with the prefix of the CIM class that it belongs to: "CSName",

@@ -5,13 +5,13 @@
 #include <utility>
 
 #include "CIM_Providers/cache/QorCacheManager.h"
-#include "CIM_Providers/cache/QorRIRIfEventManager.h"
-#include "CIM_Providers/cache/QorRIRPluginRegManager.h"
 #include "CIM_Providers/cache/Readers.h"
+#include "CIM_Providers/events/QorRIRIfEventManager.h"
+#include "CIM_Providers/events/QorRIRPluginRegManager.h"
 #include "CIM_Providers/monitor/QORRaidEventMonitor.h"
-#include "CIM_Providers/monitor/Snapshots.h"
 #include "CIM_Providers/monitor/StorlibGuard.h"
 #include "CIM_Providers/os/Wyx.h"
+#include "RaidLib/Snapshots.h"
 #include "RaidLib/StorLibPlugin.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/System.h"

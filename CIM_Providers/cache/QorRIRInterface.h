@@ -8,8 +8,8 @@
 #include <string>
 #include <vector>
 
-#include "CIM_Providers/cache/QorRIRIfUtil.h"
-#include "CIM_Providers/framework/CIMTypes.h"
+#include "CIM_Providers/values/CIMTypes.h"
+#include "CIM_Providers/values/Names.h"
 
 class Adapter;
 class Addr;

@@ -6,7 +6,7 @@
 #include <ctime>
 #include <string>
 
-#include "CIM_Providers/cache/QorRIRIfUtil.h"
+#include "CIM_Providers/values/Names.h"
 #include "RaidModel/Interface/RaidObject.h"
 
 class Adapter;

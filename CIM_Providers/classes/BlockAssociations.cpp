@@ -1,9 +1,9 @@
 // What ties controllers, pools, volumes, extents, settings and capabilities together.
 #include "CIM_Providers/framework/BuiltPlugin.h"
-#include "CIM_Providers/framework/CommonFunctions.h"
 #include "CIM_Providers/framework/DerivedAssociation.h"
 #include "CIM_Providers/framework/MatchedAssociation.h"
 #include "CIM_Providers/framework/PluginsManager.h"
+#include "CIM_Providers/values/CommonFunctions.h"
 
 namespace qor::cim::fwf {
 

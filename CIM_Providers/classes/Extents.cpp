@@ -2,8 +2,8 @@
 // pieces of one logical drive compose.
 #include "CIM_Providers/framework/BuiltPlugin.h"
 #include "CIM_Providers/framework/CachedPlugin.h"
-#include "CIM_Providers/framework/CommonFunctions.h"
 #include "CIM_Providers/framework/PluginsManager.h"
+#include "CIM_Providers/values/CommonFunctions.h"
 
 namespace qor::cim::fwf {
 

@@ -3,9 +3,9 @@
 #include "CIM_Providers/classes/Controller.h"
 #include "CIM_Providers/framework/BuiltPlugin.h"
 #include "CIM_Providers/framework/CachedPlugin.h"
-#include "CIM_Providers/framework/CommonFunctions.h"
 #include "CIM_Providers/framework/MatchedAssociation.h"
 #include "CIM_Providers/framework/PluginsManager.h"
+#include "CIM_Providers/values/CommonFunctions.h"
 
 namespace qor::cim::fwf {
 

@@ -2,8 +2,8 @@
 #include "CIM_Providers/cache/QorCacheManager.h"
 #include "CIM_Providers/classes/Controller.h"
 #include "CIM_Providers/framework/BuiltPlugin.h"
-#include "CIM_Providers/framework/CommonFunctions.h"
 #include "CIM_Providers/framework/PluginsManager.h"
+#include "CIM_Providers/values/CommonFunctions.h"
 
 namespace qor::cim::fwf {
 

@@ -1,8 +1,8 @@
 // The walks that every association answers from its own instances.
 #include "CIM_Providers/framework/AssociationPlugin.h"
 
-#include "CIM_Providers/framework/CommonFunctions.h"
 #include "CIM_Providers/framework/FrameworkFacade.h"
+#include "CIM_Providers/values/CommonFunctions.h"
 
 namespace qor::cim::fwf {
 

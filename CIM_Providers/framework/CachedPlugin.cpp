@@ -5,8 +5,8 @@
 #include <optional>
 
 #include "CIM_Providers/cache/QorCacheManager.h"
-#include "CIM_Providers/cache/QorRIRIfEventManager.h"
 #include "CIM_Providers/cache/QorRIRInterface.h"
+#include "CIM_Providers/events/QorRIRIfEventManager.h"
 #include "CIM_Providers/framework/FrameworkFacade.h"
 
 namespace qor::cim::fwf {

@@ -4,8 +4,8 @@
 
 #include "CIM_Providers/cache/QorCacheManager.h"
 #include "CIM_Providers/cache/QorRIRInterface.h"
-#include "CIM_Providers/framework/CommonFunctions.h"
 #include "CIM_Providers/os/Wyx.h"
+#include "CIM_Providers/values/CommonFunctions.h"
 
 namespace qor::cim::fwf {
 

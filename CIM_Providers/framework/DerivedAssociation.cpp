@@ -1,7 +1,7 @@
 // Finding the other end by a derived key.
 #include "CIM_Providers/framework/DerivedAssociation.h"
 
-#include "CIM_Providers/framework/CommonFunctions.h"
+#include "CIM_Providers/values/CommonFunctions.h"
 
 namespace qor::cim::fwf {
 

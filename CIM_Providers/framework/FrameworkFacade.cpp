@@ -1,8 +1,8 @@
 // Start, end and routes of the provider.
 #include "CIM_Providers/framework/FrameworkFacade.h"
 
-#include "CIM_Providers/cache/QorRIRIfEventManager.h"
 #include "CIM_Providers/cache/QorRIRInterface.h"
+#include "CIM_Providers/events/QorRIRIfEventManager.h"
 #include "CIM_Providers/framework/AssociationPlugin.h"
 #include "CIM_Providers/framework/PluginsManager.h"
 #include "CIM_Providers/monitor/QORRaidEventMonitor.h"

@@ -6,7 +6,7 @@
 #include <span>
 #include <string>
 
-#include "CIM_Providers/framework/CIMTypes.h"
+#include "CIM_Providers/values/CIMTypes.h"
 
 namespace qor::cim::fwf {
 

@@ -5,9 +5,9 @@
 #include <string>
 #include <vector>
 
-#include "CIM_Providers/cache/QorRIRIfUtil.h"
-#include "CIM_Providers/framework/CIMTypes.h"
 #include "CIM_Providers/os/Wyx.h"
+#include "CIM_Providers/values/CIMTypes.h"
+#include "CIM_Providers/values/Names.h"
 
 namespace qor::cim::fwf {
 

@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <string_view>
 
-#include "CIM_Providers/framework/CommonFunctions.h"
 #include "CIM_Providers/framework/PluginsManager.h"
+#include "CIM_Providers/values/CommonFunctions.h"
 
 namespace qor::cim::fwf {
 

@@ -4,7 +4,7 @@
 #include "CIM_Providers/cache/QorRIRInterface.h"
 #include "CIM_Providers/framework/AssociationPlugin.h"
 #include "CIM_Providers/framework/CachedPlugin.h"
-#include "CIM_Providers/framework/CommonFunctions.h"
+#include "CIM_Providers/values/CommonFunctions.h"
 
 namespace qor::cim::fwf {
 

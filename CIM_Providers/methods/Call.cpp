@@ -6,8 +6,8 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "CIM_Providers/framework/CommonFunctions.h"
 #include "CIM_Providers/framework/FrameworkFacade.h"
+#include "CIM_Providers/values/CommonFunctions.h"
 
 using qor::cim::fwf::CIMInstance;
 using qor::cim::fwf::CIMObjectPath;

@@ -3,9 +3,9 @@
 #include <memory>
 #include <string>
 
-#include "CIM_Providers/cache/QorRIRIfOperations.h"
 #include "CIM_Providers/methods/Call.h"
 #include "CIM_Providers/methods/HostLogin.h"
+#include "CIM_Providers/methods/QorRIRIfOperations.h"
 #include "CIM_Providers/monitor/RirRaidMonitor.h"
 
 using std::string;

@@ -6,9 +6,9 @@
 #include <string>
 
 #include "CIM_Providers/cache/QorCacheManager.h"
-#include "CIM_Providers/cache/QorRIRIfOperations.h"
-#include "CIM_Providers/framework/CommonFunctions.h"
 #include "CIM_Providers/methods/Call.h"
+#include "CIM_Providers/methods/QorRIRIfOperations.h"
+#include "CIM_Providers/values/CommonFunctions.h"
 #include "Command/Qor/common/rir_types.h"
 
 using std::string;

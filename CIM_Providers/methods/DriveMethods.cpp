@@ -5,8 +5,8 @@
 #include <string>
 
 #include "CIM_Providers/cache/QorCacheManager.h"
-#include "CIM_Providers/cache/QorRIRIfOperations.h"
 #include "CIM_Providers/methods/Call.h"
+#include "CIM_Providers/methods/QorRIRIfOperations.h"
 
 using std::string;
 using u16 = std::uint16_t;

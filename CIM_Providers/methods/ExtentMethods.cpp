@@ -3,8 +3,8 @@
 #include <string>
 
 #include "CIM_Providers/cache/QorCacheManager.h"
-#include "CIM_Providers/framework/CommonFunctions.h"
 #include "CIM_Providers/methods/Call.h"
+#include "CIM_Providers/values/CommonFunctions.h"
 
 using namespace qor::cim::fwf;
 using std::string;

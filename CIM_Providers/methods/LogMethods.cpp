@@ -1,8 +1,8 @@
 // Methods that read and clear the logs of a controller.
 #include <string>
 
-#include "CIM_Providers/cache/QorRIRIfOperations.h"
 #include "CIM_Providers/methods/Call.h"
+#include "CIM_Providers/methods/QorRIRIfOperations.h"
 #include "storlib/util/Base64.h"
 
 using std::string;

@@ -5,12 +5,12 @@
 #include <optional>
 #include <string>
 
-#include "CIM_Providers/cache/CurrentController.h"
 #include "CIM_Providers/cache/QorCacheManager.h"
-#include "CIM_Providers/cache/QorRIRIfEventManager.h"
-#include "CIM_Providers/cache/QorRIRIfOperations.h"
 #include "CIM_Providers/cache/QorRIRInterface.h"
+#include "CIM_Providers/events/QorRIRIfEventManager.h"
 #include "CIM_Providers/methods/Call.h"
+#include "CIM_Providers/methods/CurrentController.h"
+#include "CIM_Providers/methods/QorRIRIfOperations.h"
 #include "CIM_Providers/monitor/StorlibGuard.h"
 #include "storlib/util/StorTypes.h"
 

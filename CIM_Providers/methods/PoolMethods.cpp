@@ -2,8 +2,8 @@
 #include <optional>
 #include <string>
 
-#include "CIM_Providers/cache/QorRIRIfOperations.h"
 #include "CIM_Providers/methods/Call.h"
+#include "CIM_Providers/methods/QorRIRIfOperations.h"
 #include "CIM_Providers/methods/StorLibCreate.h"
 #include "CIM_Providers/methods/StorLibModify.h"
 

@@ -5,11 +5,11 @@
 #include <optional>
 #include <string_view>
 
-#include "CIM_Providers/cache/QorRIRIfEventManager.h"
 #include "CIM_Providers/cache/QorRIRInterface.h"
+#include "CIM_Providers/events/QorRIRIfEventManager.h"
 #include "CIM_Providers/methods/Call.h"
-#include "CIM_Providers/monitor/Snapshots.h"
 #include "CIM_Providers/monitor/StorlibGuard.h"
+#include "RaidLib/Snapshots.h"
 #include "RaidLib/StorLibPlugin.h"
 
 namespace {

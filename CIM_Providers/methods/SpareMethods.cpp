@@ -4,10 +4,10 @@
 #include <cstdlib>
 #include <string>
 
-#include "CIM_Providers/cache/QorRIRIfOperations.h"
-#include "CIM_Providers/framework/CommonFunctions.h"
 #include "CIM_Providers/framework/FrameworkFacade.h"
 #include "CIM_Providers/methods/Call.h"
+#include "CIM_Providers/methods/QorRIRIfOperations.h"
+#include "CIM_Providers/values/CommonFunctions.h"
 
 using namespace qor::cim::fwf;
 using std::string;

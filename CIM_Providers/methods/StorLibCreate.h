@@ -7,10 +7,10 @@
 #include <string>
 #include <vector>
 
-#include "CIM_Providers/cache/CurrentController.h"
-#include "CIM_Providers/cache/QorRIRIfUtil.h"
-#include "CIM_Providers/framework/CIMTypes.h"
+#include "CIM_Providers/methods/CurrentController.h"
 #include "CIM_Providers/os/Wyx.h"
+#include "CIM_Providers/values/CIMTypes.h"
+#include "CIM_Providers/values/Names.h"
 #include "storlib/layout/Layout.h"
 #include "storlib/util/LogicalDriveSpec.h"
 

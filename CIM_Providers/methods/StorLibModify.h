@@ -7,8 +7,8 @@
 #include <string>
 #include <vector>
 
-#include "CIM_Providers/cache/CurrentController.h"
-#include "CIM_Providers/framework/CIMTypes.h"
+#include "CIM_Providers/methods/CurrentController.h"
+#include "CIM_Providers/values/CIMTypes.h"
 #include "storlib/layout/Change.h"
 #include "storlib/util/LogicalDriveSpec.h"
 

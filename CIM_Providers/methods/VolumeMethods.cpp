@@ -4,9 +4,9 @@
 #include <cstdio>
 #include <string>
 
-#include "CIM_Providers/cache/QorRIRIfOperations.h"
 #include "CIM_Providers/cache/QorRIRInterface.h"
 #include "CIM_Providers/methods/Call.h"
+#include "CIM_Providers/methods/QorRIRIfOperations.h"
 #include "CIM_Providers/methods/StorLibCreate.h"
 #include "Command/Qor/common/rir_types.h"
 

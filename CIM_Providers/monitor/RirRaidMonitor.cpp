@@ -7,8 +7,8 @@
 #include <string_view>
 
 #include "CIM_Providers/monitor/ObjectsBelow.h"
-#include "CIM_Providers/monitor/Snapshots.h"
 #include "CIM_Providers/monitor/StorlibGuard.h"
+#include "RaidLib/Snapshots.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/HardDrive.h"
 #include "RaidModel/Interface/LogicalDrive.h"

@@ -14,7 +14,7 @@
 #include <type_traits>
 #include <vector>
 
-#include "Command/Qor/common/fa_wire.h"
+#include "Command/Qor/common/link/wire.h"
 #include "platform/uvosim/uvosim.h"
 #include "storlib/os/rir_base.h"
 #include "storlib/os/uvo_driver.h"

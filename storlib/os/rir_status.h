@@ -1,5 +1,5 @@
 // The statuses of the controller API. Inside the API a failure is thrown as a value of this type, and the entry point returns it; the
-// storage library hands it on as the API return of a Ret. The sentences for users stand in StatusTexts.inc and fa_status.inc.
+// storage library hands it on as the API return of a Ret. The sentences for users stand in StatusTexts.inc and status.inc.
 #pragma once
 
 #include <cstdint>

@@ -1,5 +1,5 @@
 // Caches of logical drives, and the solid-state drives that cache for them.
-#include "Command/Qor/common/ct_cache.h"
+#include "Command/Qor/common/logical/cache.h"
 #include "tests/api/SimulatedHost.h"
 
 namespace {

@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 
-#include "Command/Qor/common/ct_command.h"
-#include "Command/Qor/common/fa_config.h"
+#include "Command/Qor/common/link/commands.h"
+#include "Command/Qor/common/link/snapshot.h"
 #include "tests/api/SimulatedHost.h"
 
 using testing::ElementsAre;

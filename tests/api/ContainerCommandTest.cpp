@@ -1,4 +1,4 @@
-#include "Command/Qor/common/ct_command.h"
+#include "Command/Qor/common/link/commands.h"
 #include "tests/api/SimulatedHost.h"
 
 namespace {

@@ -1,5 +1,5 @@
-#include "Command/Qor/common/ct_command.h"
-#include "Command/Qor/common/fa_scsi.h"
+#include "Command/Qor/common/link/commands.h"
+#include "Command/Qor/common/physical/scsi.h"
 #include "tests/api/SimulatedHost.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "Command/Qor/common/fa_diagnostics.h"
+#include "Command/Qor/common/controller/diagnostics.h"
 #include "tests/api/SimulatedHost.h"
 
 namespace {

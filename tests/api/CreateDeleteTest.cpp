@@ -2,8 +2,8 @@
 
 #include <set>
 
-#include "Command/Qor/common/fa_checks.h"
-#include "Command/Qor/common/fa_container.h"
+#include "Command/Qor/common/logical/container.h"
+#include "Command/Qor/common/physical/checks.h"
 #include "tests/api/NewDrive.h"
 
 using testing::HasSubstr;

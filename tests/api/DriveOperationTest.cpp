@@ -2,7 +2,7 @@
 #include <chrono>
 #include <thread>
 
-#include "Command/Qor/common/fa_blink.h"
+#include "Command/Qor/common/physical/blink.h"
 #include "tests/api/NewDrive.h"
 
 namespace {

@@ -3,8 +3,8 @@
 #include <chrono>
 #include <thread>
 
-#include "Command/Qor/common/fa_aif.h"
-#include "Command/Qor/common/fa_partitions.h"
+#include "Command/Qor/common/link/events.h"
+#include "Command/Qor/common/physical/partitions.h"
 #include "tests/api/SimulatedHost.h"
 
 namespace {

@@ -1,5 +1,5 @@
 // What the host's kernel and the driver are told about logical and physical drives.
-#include "Command/Qor/common/fa_checks.h"
+#include "Command/Qor/common/physical/checks.h"
 #include "tests/api/SimulatedHost.h"
 
 namespace {

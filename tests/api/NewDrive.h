@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "Command/Qor/common/ct_send.h"
+#include "Command/Qor/common/link/send.h"
 #include "tests/api/SimulatedHost.h"
 
 // Space on the drive at a target of bus 0, in blocks of 512 bytes.

@@ -1,10 +1,10 @@
 #include <gmock/gmock.h>
 
-#include "Command/Qor/common/ct_command.h"
-#include "Command/Qor/common/ct_partition.h"
-#include "Command/Qor/common/fa_checks.h"
-#include "Command/Qor/common/fa_container.h"
-#include "Command/Qor/common/fa_partitions.h"
+#include "Command/Qor/common/link/commands.h"
+#include "Command/Qor/common/logical/container.h"
+#include "Command/Qor/common/physical/checks.h"
+#include "Command/Qor/common/physical/partitions.h"
+#include "Command/Qor/common/physical/partitiontable.h"
 #include "tests/api/NewDrive.h"
 
 using testing::ElementsAre;

@@ -1,8 +1,8 @@
 // Logical drives put together from the partitions that they left on the drives of the simulated controller.
 #include <memory>
 
-#include "Command/Qor/common/fa_phantom.h"
-#include "Command/Qor/common/fa_ppi.h"
+#include "Command/Qor/common/logical/phantom.h"
+#include "Command/Qor/common/physical/ppi.h"
 #include "tests/api/NewDrive.h"
 
 namespace {

@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "Command/Qor/common/fa_container.h"
+#include "Command/Qor/common/logical/container.h"
 #include "tests/api/NewDrive.h"
 
 using testing::ElementsAre;

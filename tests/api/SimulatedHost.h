@@ -13,8 +13,8 @@
 #include <string>
 #include <vector>
 
-#include "Command/Qor/common/fa_context.h"
-#include "Command/Qor/common/fa_entry.h"
+#include "Command/Qor/common/link/context.h"
+#include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/rir_api.h"
 #include "platform/uvosim/state.h"
 #include "platform/uvosim/uvosim.h"

@@ -1,5 +1,5 @@
 // Jobs of the simulated controller as tasks: listed, suspended, stopped, waited for and followed.
-#include "Command/Qor/common/fa_task.h"
+#include "Command/Qor/common/controller/task.h"
 #include "tests/api/SimulatedHost.h"
 
 namespace {

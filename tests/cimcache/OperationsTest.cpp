@@ -1,7 +1,7 @@
 // What the functions behind the methods do to a controller, and what they refuse to do.
 #include <functional>
 
-#include "CIM_Providers/cache/QorRIRIfOperations.h"
+#include "CIM_Providers/methods/QorRIRIfOperations.h"
 #include "storlib/util/LogicalDriveSpec.h"
 #include "tests/cimcache/LiveCache.h"
 

@@ -10,12 +10,12 @@
 #include <utility>
 #include <vector>
 
-#include "CIM_Providers/cache/CacheComparison.h"
-#include "CIM_Providers/cache/QorRIRIfEventManager.h"
-#include "CIM_Providers/cache/QorRIRIfOperations.h"
-#include "CIM_Providers/cache/QorRIRPluginRegManager.h"
+#include "CIM_Providers/events/CacheComparison.h"
+#include "CIM_Providers/events/QorRIRIfEventManager.h"
+#include "CIM_Providers/events/QorRIRPluginRegManager.h"
 #include "CIM_Providers/framework/FrameworkFacade.h"
 #include "CIM_Providers/framework/PluginsManager.h"
+#include "CIM_Providers/methods/QorRIRIfOperations.h"
 #include "CIM_Providers/monitor/QORRaidEventMonitor.h"
 #include "tests/cimcache/LiveCache.h"
 

@@ -2,7 +2,7 @@
 #include <ctime>
 #include <thread>
 
-#include "CIM_Providers/cache/QorRIRIfEventManager.h"
+#include "CIM_Providers/events/QorRIRIfEventManager.h"
 #include "CIM_Providers/framework/PluginsManager.h"
 #include "tests/cimclasses/ControllerProvider.h"
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <set>
 
-#include "CIM_Providers/cache/QorRIRIfEventManager.h"
-#include "CIM_Providers/framework/CommonFunctions.h"
+#include "CIM_Providers/events/QorRIRIfEventManager.h"
+#include "CIM_Providers/values/CommonFunctions.h"
 #include "RaidLib/QorLib.h"
 #include "tests/cimclasses/ControllerProvider.h"
 

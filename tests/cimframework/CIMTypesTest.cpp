@@ -3,8 +3,8 @@
 
 #include <cstdlib>
 
-#include "CIM_Providers/framework/CIMTypes.h"
-#include "CIM_Providers/framework/CommonFunctions.h"
+#include "CIM_Providers/values/CIMTypes.h"
+#include "CIM_Providers/values/CommonFunctions.h"
 
 using namespace qor::cim::fwf;
 

@@ -1,7 +1,7 @@
 // Chunk extents that a client chose, as segments of a logical drive.
 #include <gtest/gtest.h>
 
-#include "CIM_Providers/framework/CommonFunctions.h"
+#include "CIM_Providers/values/CommonFunctions.h"
 #include "tests/cimframework/FixedPlugin.h"
 #include "tests/util/HostFolder.h"
 

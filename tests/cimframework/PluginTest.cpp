@@ -2,7 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "CIM_Providers/cache/QorCacheManager.h"
-#include "CIM_Providers/cache/QorRIRIfEventManager.h"
+#include "CIM_Providers/events/QorRIRIfEventManager.h"
 #include "CIM_Providers/framework/BuiltPlugin.h"
 #include "CIM_Providers/framework/CachedPlugin.h"
 #include "CIM_Providers/framework/FrameworkFacade.h"

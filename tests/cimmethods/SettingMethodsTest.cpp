@@ -1,7 +1,7 @@
 // Spares, checks of parity, settings of controllers and pools, tasks, and what a controller tells of itself.
 #include <gmock/gmock.h>
 
-#include "CIM_Providers/cache/QorRIRIfEventManager.h"
+#include "CIM_Providers/events/QorRIRIfEventManager.h"
 #include "tests/cimmethods/LiveMethods.h"
 
 using std::string;

@@ -1,7 +1,7 @@
 // Routines by name, and what they do to the logical drives and drives of a controller.
 #include <gmock/gmock.h>
 
-#include "CIM_Providers/cache/QorRIRIfEventManager.h"
+#include "CIM_Providers/events/QorRIRIfEventManager.h"
 #include "RaidModel/Implementation/Qor/QorPhysicalDeviceAttach.h"
 #include "tests/cimmethods/LiveMethods.h"
 

@@ -4,8 +4,8 @@
 #include <thread>
 
 #include "CIM_Providers/cache/QorCacheManager.h"
-#include "CIM_Providers/cache/QorRIRIfEventManager.h"
 #include "CIM_Providers/cache/QorRIRInterface.h"
+#include "CIM_Providers/events/QorRIRIfEventManager.h"
 #include "tests/cimcache/FailingDriver.h"
 #include "tests/cimmonitor/MonitoredHost.h"
 

@@ -1,5 +1,5 @@
 // Tasks of a controller, operations on sets of drives, and the SSD cache pool.
-#include "Command/Qor/common/fa_aif.h"
+#include "Command/Qor/common/link/events.h"
 #include "RaidModel/Implementation/Qor/QorPhysicalDeviceAttach.h"
 #include "storlib/util/Progress.h"
 #include "tests/live/LiveController.h"

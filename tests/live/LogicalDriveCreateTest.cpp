@@ -4,7 +4,7 @@
 #include <array>
 #include <functional>
 
-#include "Command/Qor/common/ct_send.h"
+#include "Command/Qor/common/link/send.h"
 #include "RaidModel/Interface/Chunk.h"
 #include "storlib/util/LogicalDriveSpec.h"
 #include "tests/live/LiveController.h"

@@ -11,7 +11,7 @@
 #include <string>
 #include <vector>
 
-#include "Command/Qor/common/fa_wire.h"
+#include "Command/Qor/common/link/wire.h"
 #include "platform/uvosim/uvosim.h"
 #include "storlib/os/rir_base.h"
 #include "storlib/os/uvo_driver.h"

@@ -15,7 +15,7 @@ inline constexpr std::uint32_t rirBuild = 20534;
 
 extern "C" {
 
-// ---- Finding, opening, closing (fa_open.cpp) ----
+// ---- Finding, opening, closing (link/open.cpp) ----
 
 RIR_STATUS RirEnumAdaptersA(const char* server, const char* domain, void* context, RirEnumCallback callback);
 RIR_STATUS RirEnumAdaptersW(const wchar_t* server, const wchar_t* domain, void* context, RirEnumCallback callback);
@@ -37,7 +37,7 @@ RIR_STATUS RirGetConnectorMapSize(void* handle, std::uint32_t* size);
 RIR_STATUS RirGetConnectorMap(void* handle, void* buffer);
 RIR_STATUS RirSendReceiveFib(void* handle, void* fib512); // a whole FIB of 512 bytes that the caller built
 
-// ---- The controller (fa_info.cpp, fa_properties.cpp, fa_ctrops.cpp) ----
+// ---- The controller (controller/info.cpp, controller/properties.cpp, logical/operations.cpp) ----
 
 void RirGetGeneralInformation(void* handle, RIR_GENERAL_INFO* info);
 // With flags 0 the firmware is asked again.
@@ -55,7 +55,7 @@ RIR_STATUS RirClearPpiTable(void* handle);
 RIR_STATUS RirClearControllerNvsRam(void* handle);
 RIR_STATUS RirResetController(void* handle);
 
-// ---- Logical drives: information (fa_ctrinfo.cpp, fa_partitions.cpp) ----
+// ---- Logical drives: information (logical/members.cpp, physical/partitions.cpp) ----
 
 // With flags not 0 the logical drive after the given one, from number 0 without one.
 RIR_STATUS RirGetContainerInfo(void* handle, int flags, const tag_RIR_CONTAINER* container, RIR_CONTAINER_INFO* info, std::uint32_t size);
@@ -68,7 +68,7 @@ RIR_STATUS RirGetContainerUsage(void* handle, const tag_RIR_CONTAINER* container
 RIR_STATUS RirForcePartitionCacheUpdate(void* handle);
 RIR_STATUS RirCommitDriveConfiguration(void* handle);
 
-// ---- Logical drives: creating (fa_create.cpp, fa_createclassic.cpp) ----
+// ---- Logical drives: creating (logical/create.cpp, logical/createclassic.cpp) ----
 
 RIR_STATUS RirCreateLogicalDrive(void* handle, tag_RIR_CONTAINER* container, std::uint32_t type, const char* name, std::uint32_t legs,
                                  std::uint32_t memberCount, const RIR_STORAGE_DEVICE_SPACE* members, std::uint32_t stripeSize,
@@ -88,7 +88,8 @@ RIR_STATUS RirCreateSecondaryContainer(void* handle, tag_RIR_CONTAINER* containe
                                        std::uint32_t sourceCount, const tag_RIR_CONTAINER* sources, std::uint32_t stripeSize,
                                        std::uint32_t skip, std::uint32_t expose);
 
-// ---- Logical drives: operations (fa_container.cpp, fa_delete.cpp, fa_morph.cpp, fa_ctrops.cpp, fa_verify.cpp) ----
+// ---- Logical drives: operations (logical/container.cpp, logical/delete.cpp, logical/morph.cpp, logical/operations.cpp,
+// logical/verify.cpp) ----
 
 RIR_STATUS RirContainer(void* handle, tag_RIR_CONTAINER* container, std::uint32_t functionCode, void* argument);
 RIR_STATUS RirDeleteMultipleContainer(void* handle, tag_RIR_CONTAINER* list, std::uint32_t* count); // RIR_STS_ALL_DELETED is its success
@@ -110,7 +111,7 @@ RIR_STATUS RirVerifyContainer2(void* handle, int operation, const RIR_BG_VERIFY_
 RIR_STATUS RirVerifyContainerGetInfo(void* handle, RIR_BG_VERIFY_INFO* info);
 RIR_STATUS RirVerifyContainerGetInfo2(void* handle, RIR_BG_VERIFY_INFO* info, RIR_BG_VERIFY_PARAMS* params);
 
-// ---- Logical drives: caches and the SSD pool (ct_cache.cpp, ct_pool.cpp) ----
+// ---- Logical drives: caches and the SSD pool (logical/cache.cpp, logical/ssdpool.cpp) ----
 
 RIR_STATUS RirContainerSetCacheParams(void* handle, const tag_RIR_CONTAINER* container, const tag_RIR_CONTAINER_PARAMS* params);
 RIR_STATUS RirContainerGetCacheParams(void* handle, const tag_RIR_CONTAINER* container, tag_RIR_CONTAINER_PARAMS* params);
@@ -128,7 +129,7 @@ RIR_STATUS RirGetTesselFeatures(void* handle, TesselFeatures* features);
 RIR_STATUS RirGetTesselIndexList(void* handle, std::int32_t* list, std::int32_t* count);
 RIR_STATUS RirStartTesselBgCheck(void* handle);
 
-// ---- Logical drives and the host (fa_expose.cpp) ----
+// ---- Logical drives and the host (logical/expose.cpp) ----
 
 RIR_STATUS RirPrepareCtrForRemoval(void* handle, int container, int permanent, int force, FAOS_CTR_REMOVE_BASE** record);
 RIR_STATUS RirCtrRemovalComplete(void* handle, int container, int failed, FAOS_CTR_REMOVE_BASE* record);
@@ -136,7 +137,7 @@ RIR_STATUS RirPrepareCtrForChange(void* handle, std::uint32_t container, FAOS_CT
 RIR_STATUS RirCtrChangeComplete(void* handle, int container, int failed, FAOS_CTR_CHANGE_BASE* record);
 RIR_STATUS RirExposeCtrToOs(void* handle, int container, int withData);
 
-// ---- Physical devices (fa_devinfo.cpp, fa_devops.cpp, fa_drives.cpp, fa_failover.cpp) ----
+// ---- Physical devices (physical/info.cpp, physical/operations.cpp, physical/initialise.cpp, logical/spares.cpp) ----
 
 // With flags not 0 the device after the given one (null: the first), RIR_STS_NO_MORE_DEVICES at the end.
 RIR_STATUS RirGetStorageDeviceInfo(void* handle, std::uint32_t flags, const RIR_STORAGE_DEVICE* device, RIR_STORAGE_DEVICE_INFO* info);
@@ -172,7 +173,7 @@ RIR_STATUS RirFailPartition(void* handle, std::uint32_t unused, const RIR_STORAG
 RIR_STATUS RirSetAutomaticFailover(void* handle, std::uint32_t on);
 RIR_STATUS RirGetAutomaticFailover(void* handle, std::uint32_t* on);
 
-// ---- Events and tasks (fa_aif.cpp, fa_task.cpp) ----
+// ---- Events and tasks (link/events.cpp, controller/task.cpp) ----
 
 RIR_STATUS RirPollForEvent(void* handle, std::uint32_t bufferSize, tag_RIR_EVENT* event); // also RIR_STS_NO_EVENT, RIR_STS_EVENTS_LOST
 RIR_STATUS RirRegisterGeneralCallback(void* handle, std::uint32_t mask, RirGeneralCallback callback, std::uint32_t userValue);
@@ -184,7 +185,7 @@ RIR_STATUS RirTask(void* handle, std::uint32_t taskId, int action); // 0 suspend
 RIR_STATUS RirWaitForTaskComplete(void* handle, std::uint32_t taskId, const tag_RIR_CONTAINER* container, const RIR_STORAGE_DEVICE* device);
 RIR_STATUS RirGetTaskProgress(void* handle, std::uint32_t taskId, std::uint32_t step, RirTaskCallback callback, std::uint32_t userValue);
 
-// ---- The controller's own interface (fa_own.cpp); RIR_STS_NOT_SUPPORTED where it is not announced ----
+// ---- The controller's own interface (controller/own.cpp); RIR_STS_NOT_SUPPORTED where it is not announced ----
 
 // The lists take the room in `count` and answer the number of entries; RIR_STS_BUFFER_TOO_SMALL when there are more.
 RIR_STATUS RirGetSasPhyInfo(void* handle, _RIR_SAS_PHY_ENTITY* list, std::uint32_t* count);
@@ -203,7 +204,7 @@ RIR_STATUS RirGetInternalLogData(void* handle, std::uint32_t log, void* buffer, 
 RIR_STATUS RirGetHardwareTest(void* handle, std::uint32_t hardware, HARDWARE_DIAG_STATUS_STRUCT* state);
 RIR_STATUS RirStartHardwareTest(void* handle, std::uint32_t hardware, std::uint32_t subTask);
 
-// ---- Enclosures, battery, alarm, host (fa_enclosure.cpp, fa_battery.cpp, fa_host.cpp, fa_bios.cpp) ----
+// ---- Enclosures, battery, alarm, host (physical/enclosure.cpp, controller/battery.cpp, controller/host.cpp, controller/bios.cpp) ----
 
 RIR_STATUS RirEnclosureMgt(void* handle, RIR_ENCLOSURE_MGT* request);
 RIR_STATUS RirNvram(void* handle, std::uint32_t operation, RIR_NVRAM_INFO* info);
@@ -230,7 +231,7 @@ RIR_STATUS RirInvokeSetBiosParamsCommand(void* handle, std::uint32_t command, st
 RIR_STATUS RirInvokeSetBootDevice(void* handle, const void* device8);
 RIR_STATUS RirInvokeCpldCommand(void* handle, std::uint32_t command, std::uint32_t subCommand);
 
-// ---- Logs, diagnostics, flash (fa_eventlog.cpp, fa_diagnostics.cpp, fa_flash.cpp, fa_status.cpp) ----
+// ---- Logs, diagnostics, flash (controller/eventlog.cpp, controller/diagnostics.cpp, controller/flash.cpp, link/status.cpp) ----
 
 RIR_STATUS RirClearDriveErrorTable(void* handle, std::uint32_t bus, std::uint32_t target, std::uint32_t counter);
 RIR_STATUS RirGetDriveErrorTable(void* handle, std::uint32_t* count, RIR_DRIVE_ERROR_ENTRY* entries);

@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <cstring>
 
-#include "Command/Qor/common/fa_wire.h"
+#include "Command/Qor/common/link/wire.h"
 #include "storlib/os/faos.h"
 #include "storlib/os/rir_base.h"
 
@@ -141,7 +141,7 @@ struct RIR_GENERAL_INFO2 {
     std::uint32_t controllerMode; // 3, 2, 1, 4, 5 or 0
     std::uint32_t dynamicCapabilities;
     std::uint32_t deviceCachePolicy; // as CT_GetControllerDeviceCachePolicy gives it
-    std::uint32_t ownInterface;      // 1: the controller announces the interface at the end of fa_wire.h
+    std::uint32_t ownInterface;      // 1: the controller announces the interface at the end of link/wire.h
     std::uint32_t hostBusKnown;      // 1: FIB_HOST_BUS_INFO was answered
     std::uint8_t filler[220];
 };
@@ -173,7 +173,7 @@ struct _tagRIR_CHANNEL_ENUM_INFO {
 };
 static_assert(sizeof(_tagRIR_CHANNEL_ENUM_INFO) == 84);
 
-// The connector map: ConnectorMapHead, devices and connectors (fa_wire.h).
+// The connector map: ConnectorMapHead, devices and connectors (link/wire.h).
 using rir_dev_info_struct = ConnectorMapDevice;
 using rir_connector_info_struct = ConnectorMapConnector;
 

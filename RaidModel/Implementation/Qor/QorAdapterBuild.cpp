@@ -5,8 +5,8 @@
 #include <set>
 #include <string>
 
-#include "Command/Qor/common/fa_config.h"
-#include "Command/Qor/common/fa_entry.h"
+#include "Command/Qor/common/link/entry.h"
+#include "Command/Qor/common/link/snapshot.h"
 #include "Command/Qor/common/rir_api.h"
 #include "RaidModel/Implementation/Qor/QorAdapter.h"
 #include "RaidModel/Implementation/Qor/QorBasicLogicalDrive.h"

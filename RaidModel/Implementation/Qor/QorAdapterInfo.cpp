@@ -4,7 +4,7 @@
 #include <cstring>
 #include <initializer_list>
 
-#include "Command/Qor/common/fa_entry.h"
+#include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/rir_api.h"
 #include "RaidModel/Implementation/Qor/QorAdapter.h"
 #include "RaidModel/Implementation/Qor/QorFrame.h"

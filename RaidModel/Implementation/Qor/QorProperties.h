@@ -1,4 +1,4 @@
-// The numbers of the controller's properties. Where their values lie, and what they may be, stands in fa_wire.h.
+// The numbers of the controller's properties. Where their values lie, and what they may be, stands in link/wire.h.
 #pragma once
 
 // clang-format off

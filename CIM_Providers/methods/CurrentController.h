@@ -1,0 +1,28 @@
+// For operations that must not go by an old snapshot: while this object lives, the library works on one controller as it is now.
+// Clients name their targets by number, after the provider's last snapshot. Where another process has since given a number to something
+// else, the operation is refused until the provider has caught up.
+#pragma once
+
+#include <cstdint>
+
+#include "CIM_Providers/values/Names.h"
+#include "RaidLib/Snapshots.h"
+#include "storlib/util/Addr.h"
+
+// Throws 6 when the controller cannot be read, 10 when the number is another controller's now.
+class CurrentController {
+public:
+    explicit CurrentController(std::uint32_t controller);
+    explicit CurrentController(const _vdiskIdf& target) : CurrentController(target.controller) { needSame(target); }
+    explicit CurrentController(const _pdiskIdf& target) : CurrentController(target.controller) { needSame(target); }
+
+    // Each throws 10. What only one of the two snapshots has passes.
+    void needSame(const _vdiskIdf& drive) const; // when it is another logical drive
+    void needSame(const _pdiskIdf& disk) const;  // when it is another hard drive, or a further logical drive uses it
+
+private:
+    template <class Object, class Same>
+    void compare(const Addr& address, Same same) const;
+
+    SnapshotTrial m_trial;
+};

@@ -1,0 +1,80 @@
+// What every layer of the provider shares: identifier texts, RAID rules, free space on drives, chunk extents, and times.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "CIM_Providers/values/CIMDateTime.h"
+#include "CIM_Providers/values/CIMTypes.h"
+#include "storlib/util/LogicalDriveSpec.h"
+
+class Adapter;
+class HardDrive;
+
+namespace qor::cim::fwf {
+
+struct Raid6Row {
+    std::uint64_t drives = 0; // 0: there is no layout
+    std::uint64_t parityStripes = 0;
+    std::uint64_t dataStripes = 0;
+};
+
+inline constexpr std::uint16_t noGroup = 0xffff; // the GroupNum of a chunk extent that is no member of a logical drive
+
+// Chunk extents to select; bits.
+enum ChunkSelection : std::uint8_t {
+    noChunks = 0,
+    freeChunks = 1,
+    metadataChunks = 2,
+    groupChunks = 4, // members of a logical drive
+    globalSpares = 8,
+    dedicatedSpares = 16,
+    everyChunk = 0xff
+};
+
+class CommonFunctions {
+public:
+    // Texts. Fields are counted from 1.
+    static void trim(char* text);
+    static std::string getControllerId(const std::string& id); // second field at '_'
+    static std::string stripExtraSemicolons(const std::string& text);
+    static std::string getStringAtPosition(const std::string& text, std::uint32_t position, char delimiter);
+    static std::string getStringAt(const std::string& text, std::uint32_t selector); // 1 before, 2 after the first '_', 3 after the second
+    static std::string toLower(const std::string& text);
+    static std::int32_t str2int(const std::string& text);
+    static bool convertToStringVector(const char* const* texts, std::vector<std::string>& list);
+    static void parseTokensWithDelimiter(const std::string& text, std::vector<std::string>& list, char delimiter);
+    static void getStringVectorFromSemiColonStrList(const std::string& text, std::vector<std::string>& list);
+    static bool IsPdNotConfigured(std::int32_t, std::int32_t) { return false; }
+    static bool ObjectIsNull(const CIMObjectPath& path);
+
+    // RAID rules. Functions with a code answer 0, or 3 when the request cannot be met.
+    static std::uint32_t getMinimumDriveCount(EnumRaidLevel level);
+    static std::uint32_t getMinimumSubArrayDriveCount(EnumRaidLevel level);
+    static std::uint32_t getMinChunks(EnumRaidLevel level, std::uint32_t subArrays);
+    static bool getRedundancy(std::uint32_t raidNumber, std::uint16_t& dataRedundancy, std::uint16_t& packageRedundancy);
+    static void get_raid6_params(Raid6Row& row, std::uint32_t drives, EnumRaidLevel level);
+    static std::uint32_t set_raid6_chunksize(std::uint64_t size, std::uint64_t& chunk, std::uint32_t drives, EnumRaidLevel level);
+    static std::uint32_t getMaxRaid6StripeSize(std::uint32_t parityStripes, std::uint32_t dataStripes); // KiB
+    static std::uint32_t check_raid6_limits(std::uint32_t drives, std::uint32_t stripeKiB, EnumRaidLevel level);
+    static bool isValidRAIDLevel(Adapter& adapter, EnumRaidLevel level);
+
+    // Free space, in blocks; the caller holds the storage library's guard.
+    static std::uint32_t initHDFreeSpace(Adapter& adapter, LogicalDriveSpec& spec);
+    static std::uint64_t findChunk(HardDrive& drive, ChunkSpec& spec, std::uint64_t size);
+    static std::uint64_t findMaxChunk(HardDrive& drive, ChunkSpec& spec);
+
+    // Chunk extents.
+    static void GetPDChunks(const CIMObjectPath& path, std::uint8_t chunkSelection, std::vector<CIMInstance>& out);
+    static void GetVDChunks(const CIMObjectPath& path, std::uint8_t chunkSelection, std::vector<CIMInstance>& out);
+    static std::uint32_t buildChunkSpec(LogicalDriveSpec& spec, const std::vector<CIMInstance>& chunks, std::uint32_t& drives);
+    static std::int32_t GetVdID(const CIMObjectPath& path);
+
+    // Times.
+    static std::uint32_t getUTCStringTimeFromUint64Time(std::string& text, std::uint64_t seconds); // appends
+    static std::string convertDT2String(CIMDateTime& time);
+    static std::uint32_t calculateTimeDifference(const std::string& time); // minutes
+};
+
+} // namespace qor::cim::fwf

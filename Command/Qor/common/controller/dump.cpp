@@ -1,0 +1,470 @@
+// Texts for people who look into a controller: its partitions, logical drives and battery, and what it logged.
+#include <array>
+#include <bitset>
+#include <cstdarg>
+#include <cstdio>
+#include <cstring>
+#include <span>
+#include <string_view>
+#include <utility>
+
+#include "Command/Qor/common/controller/diagnostics.h"
+#include "Command/Qor/common/link/commands.h"
+#include "Command/Qor/common/link/context.h"
+#include "Command/Qor/common/link/entry.h"
+#include "Command/Qor/common/link/snapshot.h"
+#include "Command/Qor/common/physical/checks.h"
+#include "Command/Qor/common/physical/partitions.h"
+#include "Command/Qor/common/physical/scsi.h"
+
+namespace {
+
+// Hands formatted text to the caller's function.
+class Printer {
+public:
+    Printer(RirPrintCallback print, void* context, bool tellsLength = false)
+        : print_(print), context_(context), tellsLength_(tellsLength) {}
+
+    void operator()(const char* format, ...) const __attribute__((format(printf, 2, 3))) {
+        constexpr std::size_t mostText = 4096, mostWithLength = 256;
+        char text[mostText];
+        va_list arguments;
+        va_start(arguments, format);
+        std::vsnprintf(text, tellsLength_ ? mostWithLength : mostText, format, arguments);
+        va_end(arguments);
+        give(text, std::strlen(text));
+    }
+    void give(const char* data, std::size_t length) const {
+        const auto word = std::uint32_t(length);
+        if (tellsLength_) std::memcpy(context_, &word, sizeof word);
+        print_(data, context_);
+    }
+
+private:
+    const RirPrintCallback print_;
+    void* const context_;
+    const bool tellsLength_; // in the first word of the context
+};
+
+struct Name {
+    std::uint32_t number;
+    const char* text;
+};
+const char* nameOf(std::uint32_t number, std::span<const Name> names, const char* otherwise) {
+    const auto found = std::ranges::find(names, number, &Name::number);
+    return found == names.end() ? otherwise : found->text;
+}
+
+constexpr Name typeNames[] = {{FW_TYPE_NONE, "NONE"},        {FW_TYPE_VOLUME, "VOLUME"},        {FW_TYPE_MIRROR, "MIRROR"},
+                              {FW_TYPE_STRIPE, "STRIPE"},    {FW_TYPE_RAID5, "RAID5"},          {FW_TYPE_SNAPSHOT_RW, "SSRW"},
+                              {FW_TYPE_SNAPSHOT_RO, "SSRO"}, {FW_TYPE_RAID5EE, "RAID5EE"},      {FW_TYPE_RAID1E, "RAID1E"},
+                              {FW_TYPE_RAID6, "RAID6"},      {FW_TYPE_PASS_THROUGH, "PASSTHRU"}};
+
+bool hasParity(std::uint32_t type) { return type == FW_TYPE_RAID5 || type == FW_TYPE_RAID5EE || type == FW_TYPE_RAID6; }
+
+// The size of the pieces that the members take in turn; blanks where there are none.
+std::string PChunk(const Partition& member) {
+    if (member.primaryType != FW_TYPE_STRIPE && !hasParity(member.primaryType)) return "    ";
+    char text[16];
+    std::snprintf(text, sizeof text, "%2uKB", member.primaryStripe / 2);
+    return text;
+}
+
+// Date, time and serial number, as both tables end.
+void printCreation(const Printer& print, const _ContainerCreationInfo& creation, const char* end) {
+    const std::uint32_t date = creation.date, high = creation.serial[1], low = creation.serial[0];
+    char text[96];
+    std::snprintf(text, sizeof text, "%2u/%2u/%02u %2u:%2u:%2u %04X-%04X-%04X-%04X %04d %1d", date & 0xF, date >> 4 & 0x1F,
+                  creation.year % 100U, date >> 10 & 0x3F, date >> 16 & 0x3F, date >> 22 & 0x3F, high >> 16, high & 0xFFFF, low >> 16,
+                  low & 0xFFFF, creation.build, creation.method);
+    print("%s%s", text, end);
+}
+
+// ---- Logical drives ----
+
+class ContainerDump {
+public:
+    ContainerDump(FSAAPI_CONTEXT& c, const Printer& print) : c_(c), print_(print) {}
+
+    void printHead() const {
+        print_(
+            "               TOTAL        RIR              CHUNK  SCSI       PARTI                                              %16s        "
+            "    "
+            "USER\n",
+            "SLICE");
+        print_(
+            "CONTR TYPE     SIZE   PROT  LOCK SIZE        SIZE  B:T:L SLICE TION  DATE     TIME     SERIAL NUMBER       BN   A %16s     "
+            "R5     FLAG\n",
+            "OFFSET");
+        print_(
+            "----- ------  ------- ----  ---- -----  ---------- ----- ----- ----- -------- -------- ------------------- ---- - "
+            "------------------ ---------- -- ----\n");
+    }
+
+    // False when there is nothing to show: no such drive, an empty one, or one that was shown before.
+    bool show(std::uint32_t number, bool topLevel) {
+        cttype record;
+        std::uint32_t type = 0;
+        if (number >= shown_.size() || !CT_GetContainer(c_, number, record, type)) return false;
+        const bool isSnapshot = type == FW_TYPE_SNAPSHOT_RW || type == FW_TYPE_SNAPSHOT_RO;
+        if ((record.entries == 0 && !isSnapshot) || shown_[number]) return false;
+        shown_.set(number);
+
+        const std::vector<Partition> members = membersOf(record);
+        const auto [chunkMember, onDisks] = leadingMember(number, members);
+        const bool overDrives = type != FW_TYPE_PASS_THROUGH && !onDisks;
+
+        const char* typeName = nameOf(type, typeNames, "???");
+        const std::string size = SizeString(std::uint64_t{record.blocks[1]} << 32 | record.blocks[0]), chunk = PChunk(chunkMember);
+        const char* locked = record.flags & cttype::locked ? "YES" : "NO ";
+        if (isSnapshot) {
+            print_("%-2d    %6s %7s       %-3s  %s      ", number, typeName, size.c_str(), locked, chunk.c_str());
+            print_(" SNAPSHOT(rw:%d ro:%d original:%d)\n", record.word(cttype::readWriteView), record.word(cttype::readOnlyView),
+                   record.word(cttype::original));
+        } else if (overDrives) {
+            print_("%-2d    %6s %7s         %-3s %s\n", number, typeName, size.c_str(), locked, chunk.c_str());
+            for (const Partition& member : members) {
+                if (member.count != 0) show(member.drive, false);
+            }
+        } else {
+            print_("%s%-2d%s %-7s%7s  %3s    %s %s", topLevel ? "" : "   ", number, topLevel ? "   " : "", typeName, size.c_str(),
+                   chunkMember.readOnly ? "RO" : "RW", locked, chunk.c_str());
+            showMembers(type, members);
+        }
+        return true;
+    }
+
+private:
+    // At least two; an empty place is all zeros.
+    std::vector<Partition> membersOf(const cttype& record) const {
+        std::vector<Partition> members(std::min<std::size_t>(record.entries, std::size(record.partition)));
+        for (std::size_t i = 0; i < members.size(); ++i) {
+            members[i] = record.partition[i] ? CT_GetPartitionInMemory(c_, record.partition[i]) : Partition{};
+        }
+        members.resize(std::max<std::size_t>(members.size(), 2));
+        return members;
+    }
+
+    // The member whose chunk size and protection stand in the drive's line, and whether the members lie on physical drives.
+    static std::pair<Partition, bool> leadingMember(std::uint32_t number, std::span<const Partition> members) {
+        const Partition& first = members[0];
+        if (!first.primaryMembers) return {first, false};
+        if (first.primaryType != FW_TYPE_MIRROR || first.primaryNumber != number || !members[1].primaryMembers)
+            return {first, first.start != 0};
+        Partition second = members[1];
+        if (second.primaryType == FW_TYPE_MIRROR || second.primaryType == FW_TYPE_RAID1E) second.readOnly = 1;
+        return {second, first.start != 0 || second.start != 0};
+    }
+
+    void showMembers(std::uint32_t type, std::span<const Partition> members) const {
+        int indent = 2;
+        for (const Partition& member : members) {
+            if (!member.primaryMembers) continue;
+            constexpr std::uint32_t redundancyBuilt = 0x40;
+            RIR_STORAGE_DEVICE device;
+            SCSI_GetStandardID(c_, device, member.deviceHandle);
+            print_("%*s%12s %u:%x:%u %3d   %3d   ", std::exchange(indent, 39), "", SizeString(member.count, 8).c_str(), device.bus,
+                   device.target, device.lun, member.drive, member.number);
+            char end[64];
+            std::snprintf(end, sizeof end, " 0x%016llx %2s %04X\n", static_cast<unsigned long long>(member.start),
+                          hasParity(type) && member.state & redundancyBuilt ? "I" : " ", member.userFlags);
+            printCreation(print_, member.creation, end);
+        }
+    }
+
+    FSAAPI_CONTEXT& c_;
+    const Printer& print_;
+    std::bitset<256> shown_;
+};
+
+void dumpContainerTree(FSAAPI_CONTEXT& c, const Printer& print) {
+    ContainerDump dump(c, print);
+    const std::uint32_t count = CT_GetContainerCount(c).count;
+    if (count != 0) dump.printHead();
+    for (std::uint32_t number = 0; number < count; ++number) {
+        if (dump.show(number, true)) print("\n");
+    }
+    print("\n\n");
+}
+
+// ---- Partitions ----
+
+void showPartition(const Printer& print, const RIR_PARTITION_CACHE_ELEMENT& element) {
+    constexpr Name letters[] = {{FW_TYPE_VOLUME, "V"}, {FW_TYPE_STRIPE, "S"},  {FW_TYPE_MIRROR, "M"}, {FW_TYPE_RAID1E, "M"},
+                                {FW_TYPE_RAID5, "R"},  {FW_TYPE_RAID5EE, "R"}, {FW_TYPE_RAID6, "R"},  {FW_TYPE_PASS_THROUGH, "P"}};
+    constexpr Name places[] = {{kindMEM, "MEM"}, {kindDSK, "DSK"}, {kindBTH, "BTH"}, {kindVIR, "VIR"},
+                               {kindSUS, "SUS"}, {kindDED, "DED"}, {kindDSP, "DSP"}};
+    constexpr std::uint32_t configured = 1, withdrawn = 0x40000000, noNumber = 65535;
+    const Partition& p = element.partition;
+    const auto start = static_cast<unsigned long long>(p.start), count = static_cast<unsigned long long>(p.count);
+    if (element.kind == kindSPC) return print("NA %24llu %24llu  %2d (Free Space)\n", start, count, p.drive);
+
+    const std::uint32_t type = p.primaryType, state = p.stateFlags;
+    print("%2d %24llu %24llu  %2d  %3s:%s  %2d %2d %3d %3d %3d %4d  %s %2d %2s", p.number, start, count, p.drive,
+          (p.flags & (configured | withdrawn)) == configured ? "CNF" : "!CNF",
+          state & 3   ? "fg"
+          : state & 4 ? "fb"
+                      : "??",
+          p.primaryNumber, p.secondaryMembers ? p.secondaryNumber : noNumber, p.primaryMembers, p.slice, p.member, p.age,
+          nameOf(type, letters, "?"), p.primaryOffset, p.readOnly ? "RO" : "RW");
+    if (hasParity(type) || type == FW_TYPE_MIRROR || type == FW_TYPE_RAID1E) {
+        print("  %02x  ", p.dead);
+    } else {
+        print("      ");
+    }
+    print("0x%02x ", p.dirty);
+    print("%s ", nameOf(element.kind, places, "???"));
+    printCreation(print, p.creation, "\n");
+}
+
+void dumpPartitionTable(FSAAPI_CONTEXT& c, const Printer& print) {
+    const auto cache = CT_UpdateCache(c);
+    print("Partitions:%zu\n", cache->elements.size());
+    print("     %22s   %22s  Drv       Pri Sec Cnt Cfg Dsk     Cn Cn\n", "Start", "Sector");
+    print("Par  %22s   %22s  Num Flags Cnt Cnt Ent Drv Par Age Ty Of R/W Orp Dirty Loc Date     Time     Serial Number       BN   A\n",
+          "Sector", "Count");
+    print(
+        "---  ----------------------   ----------------------  --- ----- --- --- --- --- --- --- -- -- --- --- ----- --- -------- "
+        "-------- ------------------- ---- -\n");
+    for (const RIR_PARTITION_CACHE_ELEMENT& element : cache->elements) showPartition(print, element);
+    print("\n\n");
+}
+
+// ---- Battery ----
+
+template <class Value>
+std::string formatted(const char* format, Value value) {
+    char text[32];
+    std::snprintf(text, sizeof text, format, value);
+    return text;
+}
+
+template <class Record>
+bool askBattery(FSAAPI_CONTEXT& c, std::uint32_t command, Record& record) {
+    return attempt([&] { SCSI_sendfib(c, 0, command, bytesOf(record), nvramAndBattery); }) == RIR_STS_SUCCESS;
+}
+
+// The controller's own record of a battery that is part of the board.
+void showBoardBattery(FSAAPI_CONTEXT& c, const Printer& print) {
+    std::array<std::int16_t, 12> record{};
+    const bool known = askBattery(c, 0x500000, record);
+    const auto value = [&](std::size_t offset, const char* format) {
+        return known ? formatted(format, int{record[offset / 2]}) : std::string("Unknown");
+    };
+    print("\nBattery Serial Number:     NONE");
+    print("\nFull Charge Capacity:      %s", value(16, "%d mAh").c_str());
+    print("\nDesign capacity:           %s", value(14, "%d mAh").c_str());
+    print("\nRemaining Capacity:        %s", value(18, "%d mAh").c_str());
+    print("\nVoltage:                   %s", value(10, "%d mV").c_str());
+    print("\nCurrent:                   %s", value(12, "%d mA").c_str());
+    print("\nSpecification Information: NONE");
+    print("\nTemperature:               %s", value(8, "%d C").c_str());
+    print("\nLast recondition date:     NONE");
+    print("\nNext recondition date:     NONE");
+}
+
+void showBattery(FSAAPI_CONTEXT& c, const Printer& print) {
+    const char* missing = PCK_IsBrantServerRomb(c) ? "Not Available" : "Unknown";
+    RIR_BATTERY_INFO info{};
+    if (RirBattery(c.asHandle(), 2, &info) != RIR_STS_SUCCESS) info = {};
+    const auto value = [&](std::uint32_t flag, const char* format, auto number) {
+        return info.valid & flag ? formatted(format, number) : std::string(missing);
+    };
+    const auto word = [&](std::uint32_t command, auto&& text) {
+        std::uint16_t number = 0;
+        return askBattery(c, command, number) ? text(int{number}) : std::string(missing);
+    };
+    const auto drawnCurrent = [](int number) { return number & 0x8000 ? formatted("%d mA", 65536 - number) : std::to_string(number); };
+    constexpr std::uint32_t dates = 0x80000000;
+    print("\nBattery Serial Number:     %s", word(0x80000, [](int number) { return std::to_string(number); }).c_str());
+    print("\nFull Charge Capacity:      %s", value(0x4, "%hu mAh", info.fullCapacity).c_str());
+    print("\nDesign capacity:           %s", value(0x8, "%hu mAh", info.designCapacity).c_str());
+    print("\nRemaining Capacity:        %s", value(0x2, "%hu mAh", info.remainingCapacity).c_str());
+    print("\nVoltage:                    %s", value(0x8000, "%hu mV", info.voltage).c_str());
+    print("\nCurrent:                   %s", value(0x10, "%hd mA", info.current).c_str());
+    print("\nSpecification Information: %s", word(0x100, drawnCurrent).c_str());
+    print("\nTemperature:               %s", value(0x800, "%.1f K", info.temperature / 10.0).c_str());
+    print("\nLast recondition date:     %s", value(dates, "0x%x", info.lastRecondition).c_str());
+    print("\nNext recondition date:     %s", value(dates, "0x%x", info.nextRecondition).c_str());
+}
+
+// ---- Logs ----
+
+constexpr const char* historyTitle = " ***      HISTORY BUFFER FROM CONTROLLER     ***\n";
+
+// Numbers the lines of a text that comes in pieces.
+class NumberedLines {
+public:
+    NumberedLines(const Printer& print, std::uint32_t total) : print_(print), total_(total) {}
+
+    void add(std::uint32_t offset, std::string piece) {
+        if (offset + piece.size() > total_) endIsWhole_ = false; // the last line may be rubbish
+        std::ranges::replace(piece, '\r', ' ');
+        for (std::string_view rest = piece; !rest.empty();) {
+            const std::size_t end = rest.find('\n');
+            const bool isWhole = end != rest.npos;
+            const std::string line(rest.substr(0, end));
+            rest.remove_prefix(isWhole ? end + 1 : rest.size());
+            if (atStart_ && (endIsWhole_ || isWhole)) {
+                print_("[%02d]: ", number_++);
+                atStart_ = false;
+            }
+            if (isWhole) {
+                print_("%s\n", line.c_str());
+                atStart_ = true;
+            } else if (endIsWhole_) {
+                print_("%s", line.c_str());
+            }
+        }
+    }
+
+private:
+    const Printer& print_;
+    const std::uint32_t total_;
+    int number_ = 1;
+    bool atStart_ = true, endIsWhole_ = true;
+};
+
+// What a log cannot deliver is missing from the text, and no failure of the dump.
+template <class Body>
+void untilFailure(Body&& body) {
+    if (const RIR_STATUS status = attempt(body); status != RIR_STS_SUCCESS) RirDebugPrintf("New - got bad status: %d\n", status);
+}
+
+void dumpLog(FSAAPI_CONTEXT& c, const Printer& print) {
+    untilFailure([&] {
+        const std::uint32_t total = CT_NewGetLogSize(c, nvramLog);
+        if (total == 0) return;
+        print("\n\n");
+        print("%s", historyTitle);
+        NumberedLines lines(print, total);
+        readPieces(total, logPiece, [&](std::uint32_t offset, std::uint32_t) {
+            std::string piece = CT_NewGetNvLogEntry(c, nvramLog, offset, logPiece);
+            const auto length = std::uint32_t(piece.size());
+            lines.add(offset, std::move(piece));
+            return length;
+        });
+        print("\n");
+    });
+}
+
+// Entries of older firmware: a line may go on in the next entry.
+class EntryLines {
+public:
+    explicit EntryLines(const Printer& print) : print_(print) {}
+
+    void add(std::uint32_t number, const std::string& text) {
+        if (std::exchange(atStart_, text.ends_with('\n'))) print_("[%02d]: ", last_ = number);
+        if (!text.empty()) print_("%s", text.c_str());
+    }
+    std::uint32_t lastNumber() const { return last_; }
+
+private:
+    const Printer& print_;
+    std::uint32_t last_ = 0;
+    bool atStart_ = true;
+};
+
+void dumpLegacyLog(FSAAPI_CONTEXT& c, const Printer& print, std::uint32_t run, const char* title) {
+    constexpr std::uint32_t entries = 100;
+    print("%s", title);
+    EntryLines lines(print);
+    for (std::uint32_t i = 0; i < entries; ++i) lines.add(i, CT_GetLegacyNvLogEntry(c, run, i));
+    print("\n");
+}
+
+void dumpLogRing(FSAAPI_CONTEXT& c, const Printer& print, const LogRing& ring) {
+    print("\n\n");
+    print("%s", historyTitle);
+    print(" ***      Note: Times present elapsed or     ***\n");
+    print(" ***            Greenwich Mean Time once     ***\n");
+    print(" ***            host time update is sent     ***\n\n");
+    EntryLines lines(print);
+    std::uint32_t number = 0;
+    for (std::uint32_t i = ring.start; i < ring.lines; ++i) lines.add(number++, CT_GetNvLogEntry(c, 0, i));
+    number = lines.lastNumber();
+    for (std::uint32_t i = 0; i < ring.start; ++i) lines.add(number++, CT_GetNvLogEntry(c, 0, i));
+    print("\n");
+}
+
+void dumpOlderLog(FSAAPI_CONTEXT& c, const Printer& print, std::uint32_t sections) {
+    LogRing ring{};
+    const RIR_STATUS status = attempt([&] { ring = CT_GetLogSize(c); });
+    if (status == RIR_STS_BAD_PACKET && PCK_IsBrantServerLegacy(c)) {
+        if (sections & dumpLastRun) dumpLegacyLog(c, print, 1, "\n\n *** HISTORY BUFFER FROM LAST RUN ***\n\n");
+        if (sections & dumpHistory) dumpLegacyLog(c, print, 0, "\n\n *** HISTORY BUFFER FROM CURRENT CONTROLLER RUN ***\n\n");
+        return;
+    }
+    must(status);
+    if (sections & dumpHistory) dumpLogRing(c, print, ring);
+}
+
+} // namespace
+
+std::string SizeString(std::uint64_t blocks, int width) {
+    constexpr std::uint64_t step = 1024;
+    std::uint64_t unit = 1;
+    const std::uint64_t size = blocks / 2;
+    const char* name = "KB";
+    if (size > step * step) {
+        unit = step * step;
+        name = "GB";
+    } else if (size > step) {
+        unit = step;
+        name = "MB";
+    }
+    char text[40];
+    if (size % unit == 0) {
+        std::snprintf(text, sizeof text, "%*llu%s", width, static_cast<unsigned long long>(size / unit), name);
+    } else {
+        std::snprintf(text, sizeof text, "%*.1f%s", width, double(float(size)) / double(unit), name);
+    }
+    return text;
+}
+
+void MSC_ShowBattery(FSAAPI_CONTEXT& c, RirPrintCallback callback, void* printContext) {
+    constexpr std::uint32_t boardWithBattery = 18;
+    const Printer print(callback, printContext);
+    print("\n\nBattery Information");
+    print("\n-------------------");
+    if (c.info.adapterType == boardWithBattery && c.option(OPT_MANAGED_BATTERY)) return showBoardBattery(c, print);
+    showBattery(c, print);
+}
+
+void MSC_DumpMassiveTextData(FSAAPI_CONTEXT& c, std::uint32_t sections, RirPrintCallback callback, void* printContext) {
+    const Printer print(callback, printContext);
+    if (sections & dumpPartitions) dumpPartitionTable(c, print);
+    if (sections & dumpContainers) dumpContainerTree(c, print);
+    if (sections & dumpBattery) MSC_ShowBattery(c, callback, printContext);
+    if (c.option(OPT_SUPPLEMENT)) {
+        if (sections & dumpHistory) dumpLog(c, print);
+    } else if (sections & (dumpLastRun | dumpHistory)) {
+        dumpOlderLog(c, print, sections);
+    }
+}
+
+void MSC_DumpMonitorArchive(FSAAPI_CONTEXT& c, std::uint32_t sections, RirPrintCallback callback, void* printContext) {
+    if (!(sections & dumpHistory)) return;
+    const Printer print(callback, printContext, true);
+    untilFailure([&] {
+        constexpr std::uint32_t wantedForm = 1, plainText = 0xFFFFFFFF;
+        const std::uint32_t total = CT_NewGetLogSize(c, historyLog);
+        if (total == 0) return;
+        const bool isText = CT_SetGetNvLogObfuscationMethod(c, wantedForm) == plainText;
+        if (isText) {
+            print("\n\n");
+            print("%s", historyTitle);
+        }
+        NumberedLines lines(print, total);
+        readPieces(total, logPiece, [&](std::uint32_t offset, std::uint32_t length) {
+            const std::string piece = CT_NewGetNvLogEntry(c, historyLog, offset, length);
+            if (isText) {
+                lines.add(offset, piece);
+                print("\n");
+            } else if (!piece.empty()) {
+                print.give(piece.data(), piece.size());
+            }
+            return std::uint32_t(piece.size());
+        });
+    });
+}

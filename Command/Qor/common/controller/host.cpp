@@ -1,0 +1,138 @@
+// The host's side of a controller: pausing its input and output, resetting a bus, and what kind of host this is. Links and drive
+// letters for logical drives are not available here.
+#include <algorithm>
+#include <array>
+#include <cstdint>
+
+#include "Command/Qor/common/link/commands.h"
+#include "Command/Qor/common/link/context.h"
+#include "Command/Qor/common/link/entry.h"
+#include "Command/Qor/common/physical/scsi.h"
+
+namespace {
+bool isOneOf(std::uint32_t osType, std::initializer_list<std::uint32_t> types) { return std::ranges::find(types, osType) != types.end(); }
+
+const char* yesOrNo(bool value) { return value ? "Yes" : "No"; }
+
+// A controller that fails to pause stays marked as paused until it is resumed.
+void pause(FSAAPI_CONTEXT& c, std::uint32_t seconds) {
+    c.paused = true;
+    CT_PauseIo(c, std::min<std::uint32_t>(seconds, 0x7FFFFFFF), 0, false);
+}
+
+void resume(FSAAPI_CONTEXT& c, bool isPaused) {
+    constexpr unsigned limit = 120'000, step = 2500;
+    if (!isPaused) { // only a paused controller can be released and looks at its drives again
+        c.paused = true;
+        CT_PauseIo(c, 150, 1, false);
+    }
+    if (attempt([&] { CT_ReleaseIo(c); }) != RIR_STS_SUCCESS) CT_ReleaseIo(c); // else the host's disks stand still until the pause runs out
+    RirDebugPrintf("internalPauseResumeIo: Begin wait for adapter to become unpaused\n");
+    unsigned waited = 0;
+    for (; c.paused && waited < limit; waited += step) {
+        faos_Sleep(step);
+        c.paused = RirIsAdapterPaused(c);
+    }
+    RirDebugPrintf("internalPauseResumeIo: End wait for adapter to become unpaused, adapterPaused? %s\n", yesOrNo(c.paused));
+    RirDebugPrintf("internalPauseResumeIo: Slept %d millisec, %d times\n", step, waited / step);
+}
+} // namespace
+
+RIR_STATUS RirPauseResumeIo(void* handle, std::uint32_t seconds) {
+    return entry<Gate::WritePauseOk>("RirPauseResumeIo", handle, [&](FSAAPI_CONTEXT& c) {
+        RirDebugPrintf("RirPauseResumeIo called for %d seconds\n", seconds);
+        const bool isPaused = RirIsAdapterPaused(c);
+        RirDebugPrintf("internalPauseResumeIo: timeOutInSeconds: %d, adapterIsPaused? %s, noRescan? %s\n", seconds, yesOrNo(isPaused),
+                       "No");
+        if (seconds == 0) return resume(c, isPaused);
+        if (isPaused) throw RIR_STS_PAUSED;
+        pause(c, seconds);
+    });
+}
+
+RIR_STATUS RirPauseResumeIoStatus(void* handle, RIR_STATUS* state) {
+    return entry<Gate::None>("RirPauseResumeIoStatus", handle, [&](FSAAPI_CONTEXT& c) {
+        if (!state) throw RIR_STS_BAD_PARAMETER;
+        *state = c.paused ? RIR_STS_PAUSED : RIR_STS_NOT_PAUSED;
+    });
+}
+
+RIR_STATUS RirPauseResumeIoStatusEx(void* handle, std::uint32_t index, RIR_STATUS* state) {
+    return entry<Gate::Write>("RirPauseResumeIoStatusEx", handle, [&](FSAAPI_CONTEXT&) {
+        return onIndex(handle, index, [&](void* found) { return RirPauseResumeIoStatus(found, state); });
+    });
+}
+
+RIR_STATUS RirResetScsiBus(void* handle, std::uint32_t bus) {
+    return entry<Gate::WritePauseOk>("RirResetScsiBus", handle, [&](FSAAPI_CONTEXT& c) {
+        EnhancedGetBusInfo_CSS info;
+        SCSI_GetBusInfo(c, info);
+        if (bus >= info.buses) throw RIR_STS_CHANNEL_NOT_FOUND;
+        SCSI_sendfib(c, 0, ResetBus, bytesOf(bus));
+    });
+}
+
+RIR_STATUS RirResetScsiBusEx(void* handle, std::uint32_t index, std::uint32_t bus) {
+    return entry<Gate::Write>("RirResetScsiBusEx", handle, [&](FSAAPI_CONTEXT&) {
+        return onIndex(handle, index, [&](void* found) { return RirResetScsiBus(found, bus); });
+    });
+}
+
+RIR_STATUS RirNTLinkForContainer(void* handle, int operation) {
+    return entry<Gate::Read>("RirNTLinkForContainer", handle, [&](FSAAPI_CONTEXT& c) {
+        const bool snapshot = c.mode == RIR_ACC_SNAPSHOT || c.mode == RIR_ACC_LL_SNAPSHOT;
+        const bool allowed = c.writable() || operation == 5 || operation == 6 || (operation == 1 && snapshot);
+        return allowed ? RIR_STS_NOT_AVAILABLE : RIR_STS_NOT_READ_WRITE;
+    });
+}
+
+RIR_STATUS RirLinkForContainerExInternal(void* handle, std::uint32_t serial, int operation, std::uint32_t, std::uint32_t) {
+    return entry<Gate::Read>("RirLinkForContainerExInternal", handle, [&](FSAAPI_CONTEXT&) {
+        void* found = nullptr;
+        must(RirGetHandleFromSerial(handle, serial, &found));
+        return RirNTLinkForContainer(found, operation);
+    });
+}
+
+RIR_STATUS RirGetDriveLetterUsage(void* handle, void*) {
+    return entry<Gate::Read>("RirGetDriveLetterUsage", handle, [](FSAAPI_CONTEXT&) { return RIR_STS_NOT_AVAILABLE; });
+}
+
+RIR_STATUS RirGetDriveLetterUsageEx(void* handle, std::uint32_t index, void* usage) {
+    return entry<Gate::Read>("RirGetDriveLetterUsageEx", handle, [&](FSAAPI_CONTEXT&) {
+        return onIndex(handle, index, [&](void* found) { return RirGetDriveLetterUsage(found, usage); });
+    });
+}
+
+// The host sees by itself when a logical drive grows.
+RIR_STATUS RirExposeNewPhysicalSpace(void* handle, const tag_RIR_CONTAINER* container) {
+    return entry<Gate::Write>("RirExposeNewPhysicalSpace", handle, [&](FSAAPI_CONTEXT& c) {
+        if (container) faos_ExposeExtendedContainer(c.channel, container->number);
+    });
+}
+
+RIR_STATUS RirSetUiThreadCallBack(void* handle, std::uint32_t, std::uint32_t, std::uint32_t) {
+    return entry<Gate::Read>("RirSetUiThreadCallBack", handle, [](FSAAPI_CONTEXT&) {});
+}
+
+RIR_STATUS RirValidHostOs() {
+    const RirApiEntryExit trace("RirValidHostOs");
+    return isOneOf(faos_GetOSType(), {2, 7, 8}) ? RIR_STS_OS_NOT_SUPPORTED : RIR_STS_SUCCESS;
+}
+
+int RirIsUnixOS(std::uint32_t osType) {
+    const RirApiEntryExit trace("RirIsUnixOS");
+    return isOneOf(osType, {4, 5, 9, 11, 12, 13});
+}
+
+int RirIsNTOS(std::uint32_t osType) {
+    const RirApiEntryExit trace("RirIsNTOS");
+    return isOneOf(osType, {1, 8, 10});
+}
+
+std::uint32_t RirGetOSType() {
+    const RirApiEntryExit trace("RirGetOSType");
+    RIR_GENERAL_INFO2 info{};
+    RirGetGeneralInformation2(nullptr, &info, 0); // without a controller: what the host alone tells
+    return info.topMostOsType != 0 ? info.topMostOsType : info.osType;
+}

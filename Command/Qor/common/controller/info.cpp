@@ -1,0 +1,146 @@
+// What callers ask of the controller as a whole: general information, RAID limits, buses.
+#include <algorithm>
+#include <cstring>
+
+#include "Command/Qor/common/link/commands.h"
+#include "Command/Qor/common/link/context.h"
+#include "Command/Qor/common/link/entry.h"
+#include "Command/Qor/common/link/snapshot.h"
+#include "Command/Qor/common/physical/partitions.h"
+#include "Command/Qor/common/physical/scsi.h"
+
+namespace {
+
+constexpr unsigned controllerModeProperty = 25;
+
+// Asks the firmware again; with flags not 0 for the properties only.
+void refresh(FSAAPI_CONTEXT& c, std::uint32_t flags) {
+    RIR_STATUS policyStatus = RIR_STS_SUCCESS;
+    if (flags == 0) {
+        RirReadFirmwareInformation(c);
+        c.info.deviceCachePolicy = 0;
+        if (c.feature(FEAT_CONTROLLER_CACHE_POLICY)) {
+            policyStatus = attempt([&] {
+                const DeviceCachePolicy policy = CT_GetControllerDeviceCachePolicy(c);
+                c.info.deviceCachePolicy = 2u * policy.first + policy.second;
+            });
+        }
+    }
+    const RIR_STATUS status = attempt([&] { SendGetDynamicAdapterPropertiesFib(c, c.properties); });
+    if (status == RIR_STS_SUCCESS && c.properties.valid(controllerModeProperty)) {
+        c.info.controllerMode = lookUp(c.properties.bytes[121], {{0, 3}, {3, 2}, {6, 1}, {8, 4}, {18, 5}}, 0);
+    }
+    if (policyStatus == RIR_STS_UX_IOCTL_FAILED || status == RIR_STS_UX_IOCTL_FAILED) throw RIR_STS_UX_IOCTL_FAILED;
+}
+
+// For a handle that names no open controller: what the host knows of itself.
+RIR_GENERAL_INFO2 hostInformation() {
+    RIR_GENERAL_INFO2 info{};
+    info.apiRevision = {0x07040400, rirBuild};
+    info.oemClass = faos_GetOEMWithNoContext();
+    info.topMostOsType = faos_GetOSType();
+    copyText(info.adapterTypeText, L"No Information");
+    return info;
+}
+
+RIR_GENERAL_INFO2 generalInformation(void* handle, std::uint32_t flags) {
+    const auto context = UtilGetContextFromHandle(handle);
+    if (!context) return hostInformation();
+    const CMutexObject lock(*context);
+    refresh(*context, flags);
+    return context->info;
+}
+
+// The firmware stamps its log entries with the time that the host tells it.
+void sendHostTime(FSAAPI_CONTEXT& c) {
+    unsigned seconds = 0;
+    int biasMinutes = 0;
+    if (faos_GetEpochTimeAndBias(1, &seconds, &biasMinutes) != 0) return;
+    _FIB fib(FIB_SEND_HOST_TIME, 8);
+    fib.word(0, seconds);
+    fib.word(1, std::uint32_t(biasMinutes));
+    attempt([&] { RirInternalSendReceiveFib(c, fib); });
+}
+
+} // namespace
+
+void RirGetGeneralInformation2(void* handle, RIR_GENERAL_INFO2* info, std::uint32_t flags) {
+    const RirApiEntryExit trace("RirGetGeneralInformation2");
+    if (!info) return;
+    if (guarded([&] { *info = generalInformation(handle, flags); }) == RIR_STS_SUCCESS) return;
+    // The controller does not answer: what it said last still holds.
+    const auto context = UtilGetContextFromHandle(handle);
+    *info = context ? context->info : hostInformation();
+}
+
+void RirGetGeneralInformation(void* handle, RIR_GENERAL_INFO* info) {
+    if (!info) return;
+    RIR_GENERAL_INFO2 whole;
+    RirGetGeneralInformation2(handle, &whole, 0);
+    std::memcpy(info, &whole, sizeof *info);
+}
+
+RIR_STATUS RirGetGeneralInformation2Ex(void* handle, std::uint32_t index, RIR_GENERAL_INFO2* info, std::uint32_t flags) {
+    return entry<Gate::Read>("RirGetGeneralInformation2Ex", handle, [&](FSAAPI_CONTEXT&) {
+        if (!info) throw RIR_STS_BAD_PARAMETER;
+        must(onIndex(handle, index, [&](void* found) { return guarded([&] { *info = generalInformation(found, flags); }); }));
+    });
+}
+
+RIR_STATUS RirStartGetConfig(void* handle) {
+    return entry<Gate::Read>("RirStartGetConfig", handle, [](FSAAPI_CONTEXT& c) {
+        const RIR_STATUS status = GetQorIoConfig(c);
+        CT_InvalidateCache(c);
+        if (status == RIR_STS_UX_IOCTL_FAILED) throw status; // but a drive that cannot be read does not keep the others from being shown
+        sendHostTime(c);
+        if (const auto config = qorIoConfig(c)) must(config->listStatus); // a list that cannot be read is not an empty one
+    });
+}
+
+RIR_STATUS RirGetAdapterOemId(void* handle, std::uint32_t* oemId) {
+    return entry<Gate::Read>("RirGetAdapterOemId", handle, [&](FSAAPI_CONTEXT& c) {
+        if (!oemId) throw RIR_STS_BAD_PARAMETER;
+        *oemId = 0;
+        *oemId = CT_GetOemId(c);
+    });
+}
+
+void RirApiInternalGetRaid6Options(FSAAPI_CONTEXT& c, Raid6Options& record) {
+    const RirApiEntryExit trace("RirApiInternalGetRaid6Options");
+    Raid6Options reply{};
+    CT_SendReceiveFIB(c, CT_GET_RAID6_OPTIONS_500, {}, {}, bytesOf(reply));
+    record.word4 = reply.word4;
+    record.majorCycle = reply.majorCycle;
+    record.count = std::min<std::uint32_t>(reply.count, std::size(reply.first));
+    record.flags = reply.flags;
+    std::copy_n(reply.first, record.count, record.first);
+    if (reply.flags & 1) std::copy_n(reply.second, record.count, record.second);
+}
+
+void RirRefreshSupportedRAIDFeatures(void* handle) {
+    const RirApiEntryExit trace("RirRefreshSupportedRAIDFeatures");
+    const auto context = UtilGetContextFromHandle(handle);
+    if (!context) return;
+    guarded([&] {
+        const CMutexObject lock(*context);
+        RirReadRaidLimits(*context);
+    });
+}
+
+RIR_STATUS RirSetControllerDeviceCachePolicy(void* handle, int first, int second) {
+    return entry<Gate::Write>("RirSetControllerDeviceCachePolicy", handle,
+                              [&](FSAAPI_CONTEXT& c) { CT_SetControllerDeviceCachePolicy(c, first != 0, second != 0); });
+}
+
+RIR_STATUS RirGetChannelEnumInfo(void* handle, std::uint32_t channel, _tagRIR_CHANNEL_ENUM_INFO* info) {
+    return entry<Gate::Read>("RirGetChannelEnumInfo", handle, [&](FSAAPI_CONTEXT& c) {
+        if (!info) throw RIR_STS_BAD_PARAMETER;
+        EnhancedGetBusInfo_CSS buses;
+        SCSI_GetBusInfo(c, buses);
+        if (channel >= buses.buses) return RIR_STS_CHANNEL_NOT_FOUND;
+        *info = {};
+        info->rirChannelNumber = channel;
+        info->rirMaxSpeedInMbps = 1200;
+        return RIR_STS_SUCCESS;
+    });
+}

@@ -1,0 +1,79 @@
+// The controller's dynamic properties: settings that have a number, a validity bit and a place in one record.
+#include <algorithm>
+
+#include "Command/Qor/common/link/context.h"
+#include "Command/Qor/common/link/entry.h"
+#include "Command/Qor/common/link/send.h"
+
+namespace {
+
+constexpr std::uint32_t firstOwnProperty = 128;
+constexpr std::size_t ownValuesAt = 200;
+
+// Sends the record with this VM command in its first word, once more when the transport fails.
+_FIB exchange(FSAAPI_CONTEXT& c, const QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE& record, VmCommand command) {
+    if (!c.feature(FEAT_DYNAMIC_PROPERTIES)) throw RIR_STS_NOT_SUPPORTED;
+    _FIB request(FIB_CONTAINER, sizeof record);
+    put(request.payload, 0, record);
+    request.word(0, command);
+    _FIB fib = request;
+    if (attempt([&] { RirInternalSendReceiveFib(c, fib); }) != RIR_STS_SUCCESS) {
+        fib = request;
+        RirInternalSendReceiveFib(c, fib);
+    }
+    return fib;
+}
+
+} // namespace
+
+void SendGetDynamicAdapterPropertiesFib(FSAAPI_CONTEXT& c, QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE& record) {
+    const RirApiEntryExit trace("SendGetDynamicAdapterPropertiesFib");
+    const _FIB answer = exchange(c, {}, VM_GetDynAdapProps);
+    if (answer.word(0) != ST_OK) throw RIR_STS_SCSI_FAILED;
+    record = take<QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE>(answer.payload);
+}
+
+void SendSetDynamicAdapterPropertiesFib(FSAAPI_CONTEXT& c, const QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE& record) {
+    const RirApiEntryExit trace("SendSetDynamicAdapterPropertiesFib");
+    const _FIB answer = exchange(c, record, VM_SetDynAdapProps);
+    if (answer.word(0) != ST_OK) throw RIR_STS_SCSI_FAILED;
+    must(judge(answer.word(10),
+               {{430, RIR_STS_NO_BATTERY},
+                {433, RIR_STS_CACHE_PRESERVED},
+                {434, RIR_STS_TESSEL_PRESENT},
+                {437, RIR_STS_PROPERTY_REFUSED},
+                {285, RIR_STS_SET_MODE_FAILED},
+                {440, RIR_STS_FEATURE_NOT_SUPPORTED},
+                {441, RIR_STS_OUT_OF_RANGE}},
+               RIR_STS_SUCCESS));
+}
+
+// Callers need not know which controller announces the properties that only some have: elsewhere they are not valid.
+RIR_STATUS RirGetAdapterProperties(void* handle, QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE* properties) {
+    return entry<Gate::Read>("RirGetAdapterProperties", handle, [&](FSAAPI_CONTEXT& c) {
+        if (!properties) throw RIR_STS_BAD_PARAMETER;
+        *properties = c.properties;
+        if (!c.info.ownInterface) {
+            std::fill_n(properties->bytes + 4 + firstOwnProperty / 8, 16, 0);
+            std::fill(properties->bytes + ownValuesAt, std::end(properties->bytes), 0);
+        }
+    });
+}
+
+// `value` holds the property's values one behind the other, as the record does.
+RIR_STATUS RirSetAdapterProperty(void* handle, std::uint32_t property, const void* value) {
+    return entry<Gate::Write>("RirSetAdapterProperty", handle, [&](FSAAPI_CONTEXT& c) {
+        const std::span<const PropertyRow> rows = rowsOf(property);
+        if (rows.empty() || (property >= firstOwnProperty && !c.info.ownInterface)) throw RIR_STS_NOT_SUPPORTED;
+        if (!value) throw RIR_STS_BAD_PARAMETER;
+        QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE record{};
+        record.select(property);
+        record.setValid(property);
+        const std::size_t first = rows.front().offset, end = rows.back().offset + rows.back().width;
+        std::memcpy(record.bytes + first, value, end - first);
+        if (const std::uint8_t mask = rows.front().mask; mask != 0xFF) {
+            record.bytes[first] = std::uint8_t(record.bytes[first] << std::countr_zero(mask) & mask);
+        }
+        SendSetDynamicAdapterPropertiesFib(c, record);
+    });
+}

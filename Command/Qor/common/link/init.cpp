@@ -1,0 +1,343 @@
+// Reads into a new context everything about the controller that later commands test.
+#include <algorithm>
+#include <cstring>
+#include <optional>
+
+#include "Command/Qor/common/link/commands.h"
+#include "Command/Qor/common/link/context.h"
+#include "Command/Qor/common/link/entry.h"
+#include "Command/Qor/common/link/send.h"
+#include "Command/Qor/common/link/snapshot.h"
+#include "Command/Qor/common/physical/scsi.h"
+#include "Command/Qor/common/rir_api.h"
+
+namespace {
+constexpr RirRevision apiRevision{0x07040400, rirBuild};
+
+constexpr std::uint32_t hostBusInformation = 0x20; // in the further options
+
+constexpr std::uint32_t jbodOption = 0x80;
+constexpr std::uint32_t block = 512;
+
+// Sends a FIB without arguments and returns the record that it answers.
+template <class Record>
+Record ask(FSAAPI_CONTEXT& c, std::uint16_t command) {
+    _FIB fib(command);
+    RirInternalSendReceiveFib(c, fib);
+    return take<Record>(fib.payload);
+}
+
+template <class To, class From>
+void copyBytes(To& to, const From& from) {
+    static_assert(sizeof to == sizeof from);
+    std::memcpy(static_cast<void*>(&to), &from, sizeof to);
+}
+
+std::uint32_t processorKind(const _ADAPTER_INFO_STRUCT& adapter) {
+    constexpr std::uint32_t kinds[] = {6, 0, 8, 5, 6, 7, 6, 6, 6, 9, 10};
+    const std::uint32_t kind = adapter.processorKind;
+    if (adapter.processor == 2 && kind >= 1 && kind <= 4) return kind;
+    return adapter.processor < std::size(kinds) ? kinds[adapter.processor] : 6;
+}
+
+std::uint32_t oemClass(std::uint32_t oemId) {
+    constexpr std::uint32_t classes[] = {2, 1, 3, 4, 1, 1};
+    return oemId < std::size(classes) ? classes[oemId] : 2;
+}
+
+void RirInitSupportedOptions(FSAAPI_CONTEXT& c, const _ADAPTER_SUPPLEMENT_INFO_STRUCT* supplement) {
+    RIR_GENERAL_INFO2& info = c.info;
+    info.rirSupportedOptions = info.rirSupportedOptions2 = info.optionWordB = info.raidOptions = info.reserved2 = 0;
+    info.raid6Option = 0;
+    info.featureMask = 0xF0F9B;
+    if (supplement) {
+        if (supplement->version > 1) {
+            info.rirSupportedOptions = supplement->features & ~c.refusedFeatures;
+            info.rirSupportedOptions2 = supplement->supportedOptions;
+        }
+        if (supplement->version > 6) info.featureMask = supplement->featureMask;
+        info.supplementWord156 = supplement->word156;
+        if (c.feature(FEAT_EXTENDED_COMMANDS)) info.raidOptions = 0x4 | 0x8 | 0x10 | 0x20 | 0x40;
+        if (c.feature(FEAT_ONLINE_DIAGNOSTIC)) info.raid6Option = 4;
+        info.optionWordB = 0x20000 | 0x40000;
+    }
+    if (c.jbod) info.raidOptions |= jbodOption;
+}
+
+// The words that are handed on as they are; each version of the record added some.
+void copySupplement(RIR_GENERAL_INFO2& info, const _ADAPTER_SUPPLEMENT_INFO_STRUCT& supplement) {
+    const std::uint32_t version = info.supplementVersion = supplement.version;
+    info.supplementWord28 = supplement.word28;
+    info.supplementHalf56 = supplement.half56;
+    copyBytes(info.supplementBlock136, supplement.block136);
+    if (version > 2 && supplement.byte40 != 0xFF) info.supplementByte40 = supplement.byte40;
+    if (version > 4) copyBytes(info.supplementBlocks60, supplement.blocks60);
+    if (version > 5) copyBytes(info.supplementBlock104, supplement.block104);
+    if (version > 7) copyBytes(info.supplementBlock116, supplement.block116);
+    if (version > 10) {
+        info.supplementByte160 = supplement.byte160;
+        info.supplementByte161 = supplement.byte161;
+        info.supplementHalf162 = supplement.half162;
+        info.supplementByte164 = supplement.byte164;
+        info.supplementByte165 = supplement.byte165;
+        copyBytes(info.supplementBlock168, supplement.block168);
+    }
+    info.supplementBytes166Valid = version > 11;
+    if (version > 11) {
+        info.supplementBytes166[0] = supplement.byte166;
+        info.supplementBytes166[1] = supplement.byte167;
+    }
+    if (version > 13) {
+        info.supplementBytes42[0] = supplement.byte42;
+        info.supplementBytes42[1] = supplement.byte41 == 0 ? supplement.byte43 : 0xFF;
+    }
+    if (version > 14) {
+        info.supplementHalf192 = supplement.half192;
+        info.furtherOptions = supplement.furtherOptions;
+    }
+    info.ownInterface = supplement.announcement == ownInterfaceAnnouncement;
+}
+
+void readRevisions(FSAAPI_CONTEXT& c) {
+    _FIB fib(FIB_CHECK_REVISION, 12);
+    fib.word(0, revApi);
+    fib.word(1, apiRevision.external);
+    fib.word(2, apiRevision.build);
+    RirInternalSendReceiveFib(c, fib);
+    if (fib.word(0) == 0) throw RIR_STS_FIRMWARE_TOO_NEW;
+    c.info.firmwareRevision = {fib.word(1), fib.word(2)};
+    if (!RevCheckCompatibility(revApi, revFirmware, c.info.firmwareRevision.build)) throw RIR_STS_FIRMWARE_TOO_OLD;
+}
+
+void readEnvironment(FSAAPI_CONTEXT& c) {
+    if (!c.option(OPT_ENVIRONMENT)) return;
+    _FIB fib(FIB_ENVIRONMENT_INFO);
+    fib.word(0, 1);
+    if (attempt([&] { RirInternalSendReceiveFib(c, fib); }) != RIR_STS_SUCCESS) {
+        c.refusedOptions |= OPT_ENVIRONMENT;
+        c.info.adapterOptions &= ~OPT_ENVIRONMENT;
+        return;
+    }
+    const auto environment = take<AdapterEnvironmentInfo>(fib.payload);
+    c.info.temperature = environment.temperature;
+    c.info.lowTemperatureLimit = environment.lowLimit;
+    c.info.highTemperatureLimit = environment.highLimit;
+}
+
+void readAlarm(FSAAPI_CONTEXT& c) {
+    constexpr std::uint32_t none = 2;
+    constexpr std::uint8_t enabled = 0x2;
+    c.info.alarmState = none;
+    if (!c.option(OPT_ALARM)) return;
+    _ALARM_INFO alarm{};
+    CT_AlarmCmdOut(c, CT_ALARM_GET_STATE, alarm);
+    c.info.alarmState = (alarm.state & enabled) != 0;
+}
+
+void readBuses(FSAAPI_CONTEXT& c) {
+    EnhancedGetBusInfo_CSS buses{};
+    SCSI_GetBusInfo(c, buses);
+    c.info.busCount = buses.buses;
+    c.info.highestTarget = buses.highestTarget;
+    std::fill_n(c.channelMode.begin(), std::min<std::size_t>(buses.buses, c.channelMode.size()), ordinaryChannel);
+    if ((c.info.adapterOptions & OPT_SECOND_BUS_MODE) == OPT_SECOND_BUS_MODE) c.channelMode[1] = 2;
+}
+
+// The manufacturing serial number where there is one, else the number that the controller itself uses.
+void readSerialNumber(FSAAPI_CONTEXT& c) {
+    MiscAdapterStatus status{};
+    attempt([&] { CT_GetMiscStatus(c, status); });
+    c.info.miscStatusFlag = status.status != 0;
+    c.info.constantOne = 1;
+    MfgPcbaSN serial{};
+    if (c.feature(FEAT_MANUFACTURING_SERIAL)) attempt([&] { serial = ask<MfgPcbaSN>(c, FIB_MANUFACTURING_SERIAL); });
+    if (serial.valid == 1 && serial.serial[0] != 0) {
+        std::ranges::copy(serial.serial, c.info.serialNumber);
+        c.info.longSerialNumber = serial.manufacturing;
+        return;
+    }
+    c.refusedFeatures |= FEAT_MANUFACTURING_SERIAL;
+    c.info.rirSupportedOptions &= ~FEAT_MANUFACTURING_SERIAL;
+    copyBytes(c.info.serialNumber, status.serial);
+}
+
+void readContainerCount(FSAAPI_CONTEXT& c) {
+    const ContainerCount count = CT_GetContainerCount(c);
+    c.info.hostVisibleDrives = count.hostVisible;
+    c.info.extendedHostVisibleDrives = count.extended;
+    copyBytes(c.info.extendedLimits, count.data);
+    c.info.highestContainerNumber = count.count - 1;
+}
+
+void readConnectorMap(FSAAPI_CONTEXT& c) {
+    if (!c.feature(FEAT_CONNECTOR_MAP)) return;
+    _FIB fib(FIB_CONNECTOR_MAP);
+    if (attempt([&] { RirInternalSendReceiveFib(c, fib, largeFibSize); }) != RIR_STS_SUCCESS) return;
+    const auto head = take<ConnectorMapHead>(fib.payload);
+    const std::size_t size = sizeof head + head.devices * sizeof(ConnectorMapDevice) + head.connectors * sizeof(ConnectorMapConnector);
+    if (head.valid != 1 || head.devices == 0 || head.connectors == 0 || size > fib.payload.size()) return;
+    c.connectorMap.assign(fib.payload.begin(), fib.payload.begin() + static_cast<std::ptrdiff_t>(size));
+}
+
+void readHostBus(FSAAPI_CONTEXT& c) {
+    if (!(c.info.furtherOptions & hostBusInformation)) return;
+    _FIB fib(FIB_HOST_BUS_INFO, 480);
+    RirInternalSendReceiveFib(c, fib);
+    const std::uint8_t byte4 = fib.payload[4];
+    c.info.portByte4 = byte4;
+    c.info.hostLinkWidth = fib.payload[5];
+    c.info.portKind = byte4 & 7;
+    c.info.portBit3 = (byte4 & 0x8) != 0;
+    c.info.portBit5 = (byte4 & 0x20) != 0;
+    c.info.hostBusKnown = 1;
+}
+
+void setFibSizes(RIR_GENERAL_INFO2& info) {
+    const bool large = info.adapterOptions & OPT_LARGE_FIBS;
+    info.fibSize = large ? largeFibSize : fibSize;
+    info.payloadSize = info.fibSize - fibHeaderSize;
+    info.largestInput = large ? 1984 : 432;
+    info.enclosureLimit = large ? 448 : 432;
+}
+
+// A bit for each RAID level that the controller has.
+std::uint32_t readRaidSupport(FSAAPI_CONTEXT& c, std::span<const ContainerParameter> level) {
+    const RIR_GENERAL_INFO2& info = c.info;
+    std::uint32_t mask = 0xFFF;
+    const auto without = [&](bool missing, std::uint32_t bits) {
+        if (missing) mask &= ~bits;
+    };
+    const bool noSecondLevel = level[5].least == 0xFFFFFFFF || level[5].members == 0xFFFFFFFF;
+    without(level[0].absent(), 0x1 | 0x2);
+    without(level[0].least == 1 && level[0].members == 1, 0x2);
+    without(level[4].absent() || !(info.raidOptions & 0x100), 0x4);
+    without(level[1].absent(), 0x8);
+    without(level[2].absent(), 0x10 | 0x20);
+    without(level[3].absent() || !(info.optionWordB & 0x20000), 0x80 | 0x100);
+    without(noSecondLevel, 0x20 | 0x100 | 0x800);
+    if (c.feature(FEAT_EXTENDED_COMMANDS)) {
+        ContainerParameters500 further{};
+        CT_SendReceiveFIB(c, CT_CONTAINER_OPTIONS_500, {}, {}, bytesOf(further));
+        without(further.level[2].absent() || !(info.raidOptions & 0x4), 0x40);
+        without(further.level[1].absent() || !(info.raidOptions & 0x8), 0x200);
+        without(further.level[0].absent() || !(info.raidOptions & 0x10), 0x400 | 0x800);
+    } else {
+        without(true, 0x40 | 0x200 | 0x400 | 0x800);
+    }
+    return mask;
+}
+
+void setSizeLimits(RIR_GENERAL_INFO2& info, std::span<const ContainerParameter> level) {
+    const auto members = [&](int record) { return level[record].absent() ? 0 : level[record].members; };
+    info.maxVolumeMembers = members(0);
+    info.maxStripeMembers = members(1);
+    info.maxRaid5Members = members(3);
+    info.maxMembers = std::max({info.maxVolumeMembers, info.maxStripeMembers, info.maxRaid5Members});
+    info.firstExtraSize = level[0].absent() ? 0 : level[0].word5 * block;
+    const auto stripe = [&](std::uint32_t ContainerParameter::*size) {
+        const auto larger = std::max(static_cast<std::int32_t>(level[0].*size), static_cast<std::int32_t>(level[3].*size));
+        return (level[1].absent() ? static_cast<std::uint32_t>(larger) : level[1].*size) * block;
+    };
+    info.smallestStripe = stripe(&ContainerParameter::smallestStripe);
+    info.stripeStep = stripe(&ContainerParameter::stripeStep);
+    info.largestStripe = stripe(&ContainerParameter::largestStripe);
+    auto smallest = static_cast<std::int32_t>(level[0].word8);
+    for (const ContainerParameter& record : level) smallest = std::min(smallest, static_cast<std::int32_t>(record.word8));
+    info.smallestWord8[0] = info.smallestWord8[1] = static_cast<std::uint32_t>(smallest);
+}
+} // namespace
+
+void RirReadFirmwareInformation(FSAAPI_CONTEXT& c) {
+    const auto adapter = ask<_ADAPTER_INFO_STRUCT>(c, FIB_ADAPTER_INFO);
+    std::optional<_ADAPTER_SUPPLEMENT_INFO_STRUCT> supplement;
+    if (adapter.options & OPT_SUPPLEMENT) supplement = ask<_ADAPTER_SUPPLEMENT_INFO_STRUCT>(c, FIB_SUPPLEMENT_INFO);
+
+    RIR_GENERAL_INFO2& info = c.info;
+    copyBytes(info.flashFirmwareRevision, adapter.firmware);
+    copyBytes(info.bootRevision, adapter.monitor);
+    copyBytes(info.biosRevision, adapter.bios);
+    info.adapterWord60 = adapter.word60;
+    info.adapterWord64 = adapter.word64;
+    info.adapterWord76 = adapter.word76;
+    info.adapterOptions = adapter.options & ~c.refusedOptions;
+    info.processorKind = processorKind(adapter);
+    info.processorClock = adapter.clock;
+    info.adapterWord24 = adapter.word24;
+    info.installedMemory = adapter.memory;
+    info.cacheMemory = adapter.cacheMemory;
+    info.oemClass = oemClass(adapter.oemId);
+    setFibSizes(info);
+
+    _tagRIR_ADAPTER_ENUM_INFO kind{};
+    PopulateOSIndependentPartAdapterEnum(kind, adapter, supplement ? &*supplement : nullptr);
+    info.adapterType = kind.adapterType;
+    copyText(info.adapterTypeText, std::wstring_view(kind.typeText));
+
+    info.supplementByte40 = 0xFFFF;
+    if (supplement) copySupplement(info, *supplement);
+    RirInitSupportedOptions(c, supplement ? &*supplement : nullptr);
+    if (supplement && c.supported(SUPP_WORD_176)) info.supplementWord176 = supplement->word176;
+    readEnvironment(c);
+}
+
+void RirReadRaidLimits(FSAAPI_CONTEXT& c) {
+    _ContainerParametersT parameters{};
+    CT_ContainerParams(c, parameters);
+    c.info.raidSupport = readRaidSupport(c, parameters.level);
+    setSizeLimits(c.info, parameters.level);
+}
+
+void RirInternalCommonContextInit(FSAAPI_CONTEXT& c, std::uint32_t callerBuild) {
+    if (!RevCheckCompatibility(revApi, revApplication, callerBuild)) throw RIR_STS_APPLICATION_TOO_OLD;
+    c.handle = UtilCreateHandle(c.shared_from_this());
+    c.callerBuild = callerBuild;
+    RIR_GENERAL_INFO2& info = c.info;
+    info.apiRevision = apiRevision;
+    info.osType = faos_GetOSType();
+    info.openMode = c.mode;
+    if (RirIsAdapterPaused(c)) throw RIR_STS_ADAPTER_PAUSED;
+    readRevisions(c);
+
+    must(faos_OsAndDriverSupport64BitLBA(c.channel, &c.jbod));
+    RirReadFirmwareInformation(c);
+    info.largestPassthrough[1] = 0x40000;
+    if (c.feature(FEAT_EXTENDED_SUPPLEMENT))
+        copyBytes(info.expanderAddresses, ask<std::array<std::uint8_t, sizeof info.expanderAddresses>>(c, FIB_SUPPLEMENT_INFO_EXT));
+    c.scsiMethod = CT_GetScsiMethod(c);
+    RirReadRaidLimits(c);
+
+    info.minLogicalDriveSize = 0xA00000;
+    must(faos_CheckDriverCompatibility(c.channel, apiRevision, info.miniportDriverRevision));
+    info.fileSystemDriverRevision = info.miniportDriverRevision;
+    attempt([&] { info.rirOemId = CT_GetOemId(c); });
+    readAlarm(c);
+    readBuses(c);
+    if (info.maxMembers > mostMembers) throw RIR_STS_FIRMWARE_TOO_NEW;
+    readSerialNumber(c);
+    readContainerCount(c);
+    info.constantWords[1] = 30;
+    faos_GetPCIBusAndSlotInfo(c.channel, &info.pciBus, &info.pciSlot);
+    info.onlineExpansion = static_cast<std::uint32_t>(faos_IsThereOCE());
+
+    if (c.feature(FEAT_EXTENDED_COMMANDS)) attempt([&] { RirApiInternalGetRaid6Options(c, c.raid6); });
+    readConnectorMap(c);
+    readHostBus(c);
+    attempt([&] { GetQorIoConfig(c); });
+}
+
+extern "C" {
+
+RIR_STATUS RirGetConnectorMapSize(void* handle, std::uint32_t* size) {
+    return entry<Gate::Read>("RirGetConnectorMapSize", handle, [&](FSAAPI_CONTEXT& c) {
+        if (!size) throw RIR_STS_BAD_PARAMETER;
+        *size = static_cast<std::uint32_t>(c.connectorMap.size());
+    });
+}
+
+RIR_STATUS RirGetConnectorMap(void* handle, void* buffer) {
+    return entry<Gate::Read>("RirGetConnectorMap", handle, [&](FSAAPI_CONTEXT& c) {
+        if (!buffer || c.connectorMap.empty()) throw RIR_STS_GENERAL_FAILURE;
+        std::ranges::copy(c.connectorMap, static_cast<std::uint8_t*>(buffer));
+    });
+}
+}

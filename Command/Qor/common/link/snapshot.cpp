@@ -1,0 +1,162 @@
+// The configuration snapshot: all physical devices and logical drives of a controller with the newer configuration command set.
+#include "Command/Qor/common/link/snapshot.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "Command/Qor/common/link/commands.h"
+#include "Command/Qor/common/link/context.h"
+#include "Command/Qor/common/link/entry.h"
+
+namespace {
+
+constexpr std::uint32_t none = 0xFFFFFFFF;
+constexpr std::size_t mostDevices = 1024;
+
+constexpr CtRow ctPhyDevList = qorIoRow(CT_GET_PHYDEV_LIST);
+constexpr CtRow ctPhyDevInfo{CT_GET_PHYDEV_INFO,
+                             {CT_RES_OK, 282},
+                             RIR_STS_BAD_PACKET,
+                             {{CT_RES_BAD_ARGUMENT, RIR_STS_DEVICE_NOT_FOUND}, {CT_RES_REFUSED, RIR_STS_GENERAL_FAILURE}},
+                             resultInWord4};
+constexpr CtRow ctSegments = qorIoRow(CT_GET_LOGDEV_SEGMENT64_LIST);
+
+struct ConfigState {
+    Snapshot<RirQorIoAdapterConfig> config;
+};
+
+// Runs one step of many: a failure is remembered and the rest goes on. One of the driver outweighs those that follow.
+class Steps {
+public:
+    template <class Step>
+    bool run(Step&& step) {
+        const RIR_STATUS status = attempt(step);
+        if (status != RIR_STS_SUCCESS && last_ != RIR_STS_UX_IOCTL_FAILED) last_ = status;
+        if (status != RIR_STS_SUCCESS && status != RIR_STS_DEVICE_NOT_FOUND) unread_ = status;
+        return status == RIR_STS_SUCCESS;
+    }
+    RIR_STATUS last() const { return last_; }
+    RIR_STATUS takeUnread() { return std::exchange(unread_, RIR_STS_SUCCESS); } // a failure for something that is still there
+
+private:
+    RIR_STATUS last_ = RIR_STS_SUCCESS, unread_ = RIR_STS_SUCCESS;
+};
+
+template <class Info>
+int indexOf(const std::vector<Info>& list, auto&& isIt) {
+    const auto found = std::ranges::find_if(list, isIt);
+    return found == list.end() ? -1 : int(found - list.begin());
+}
+
+// Callers walk the devices by their addresses: one with the address of another would lead them in a circle.
+QORIO_PHYDEV_INFO_S readPhyDev(FSAAPI_CONTEXT& c, std::uint32_t handle) {
+    QORIO_PHYDEV_INFO_S record{};
+    run(c, ctPhyDevInfo, {handle}, {}, bytesOf(record));
+    if (record.handle != handle || RirApiGetDevtFromBLT(c, record.bus, record.target, record.lun & 0xFF) != handle)
+        throw RIR_STS_DEVICE_NOT_FOUND;
+    return record;
+}
+
+void readPhyDevs(FSAAPI_CONTEXT& c, RirQorIoAdapterConfig& config, Steps& steps) {
+    std::vector<std::uint32_t> list(1 + mostDevices);
+    if (!steps.run([&] { run(c, ctPhyDevList, {}, {}, listBytes(list)); })) {
+        config.listStatus = steps.last();
+        return;
+    }
+    const std::size_t count = std::min<std::size_t>(list[0], mostDevices);
+    for (std::size_t i = 1; i <= count; ++i) {
+        if (!config.RirGetPhyDevFromHandle(list[i])) steps.run([&] { config.phyDevs.push_back({readPhyDev(c, list[i])}); });
+    }
+}
+
+void attachSegments(FSAAPI_CONTEXT& c, const RirQorIoAdapterConfig& config, RirQorIoLogDevInfo& device) {
+    device.segments.clear();
+    for (const auto& segment : readSegments(c, device.record)) {
+        const int phyDev = indexOf(config.phyDevs, [&](const auto& drive) { return drive.record.handle == segment.hPhyDev; });
+        device.segments.push_back({segment, phyDev});
+    }
+}
+
+void readLogDevs(FSAAPI_CONTEXT& c, RirQorIoAdapterConfig& config, Steps& steps) {
+    if (!steps.run([&] { must(CT_UpdateContainerLists(c)); })) config.listStatus = steps.last();
+    const auto lists = ctLists(c);
+    steps.run([&] { must(lists->unread); });
+    auto& devices = config.logDevs;
+    for (const std::uint32_t number : lists->online) {
+        steps.run([&] { devices.push_back({.record = readLogDev(c, number), .segments = {}}); });
+    }
+    for (auto& leg : devices) {
+        if (leg.topLevel()) continue;
+        leg.parent = indexOf(devices, [&](const auto& top) { return top.topLevel() && top.record.hLogDev == leg.record.hParentLogDev; });
+    }
+    for (const bool topLevel : {true, false}) {
+        for (auto& device : devices) {
+            if (device.topLevel() == topLevel) steps.run([&] { attachSegments(c, config, device); });
+        }
+    }
+    for (const auto& record : lists->offlineRecords) {
+        if (record.hLogDev != none) devices.push_back({.record = record, .segments = {}});
+    }
+}
+
+// Puts a changed copy of the snapshot in its place; `change` gets the copy.
+template <class Change>
+RIR_STATUS replace(FSAAPI_CONTEXT& c, Change&& change) {
+    if (!c.supported(SUPP_NEWER_COMMANDS)) return RIR_STS_NOT_SUPPORTED;
+    return attempt([&] {
+        const auto present = qorIoConfig(c);
+        auto config = present ? std::make_shared<RirQorIoAdapterConfig>(*present) : std::make_shared<RirQorIoAdapterConfig>();
+        change(*config);
+        c.part<ConfigState>().config.set(std::move(config));
+    });
+}
+
+} // namespace
+
+const RirQorIoPhyDevInfo* RirQorIoAdapterConfig::RirGetPhyDevFromHandle(std::uint32_t handle) const {
+    const int index = indexOf(phyDevs, [&](const auto& drive) { return drive.record.handle == handle; });
+    return index < 0 ? nullptr : &phyDevs[index];
+}
+
+std::shared_ptr<const RirQorIoAdapterConfig> qorIoConfig(const FSAAPI_CONTEXT& c) { return c.part<ConfigState>().config.get(); }
+
+RIR_STATUS GetQorIoConfig(FSAAPI_CONTEXT& c) {
+    const RirApiEntryExit trace("GetQorIoConfig");
+    if (!c.supported(SUPP_NEWER_COMMANDS)) return RIR_STS_NOT_SUPPORTED;
+    auto config = std::make_shared<RirQorIoAdapterConfig>();
+    Steps steps;
+    readPhyDevs(c, *config, steps);
+    config->unreadPhyDevs = steps.takeUnread();
+    readLogDevs(c, *config, steps);
+    config->unreadLogDevs = steps.takeUnread();
+    c.part<ConfigState>().config.set(std::move(config));
+    return steps.last();
+}
+
+RIR_STATUS GetSinglePhyDevConfig(FSAAPI_CONTEXT& c, std::uint32_t handle, std::uint32_t position) {
+    return replace(c, [&](RirQorIoAdapterConfig& config) {
+        const QORIO_PHYDEV_INFO_S record = readPhyDev(c, handle);
+        if (position >= 1 && position <= config.phyDevs.size()) config.phyDevs[position - 1].record = record;
+    });
+}
+
+RIR_STATUS GetSingleLogDevConfig(FSAAPI_CONTEXT& c, std::uint32_t handle, std::uint32_t position) {
+    return replace(c, [&](RirQorIoAdapterConfig& config) {
+        const QORIO_LOGDEV_INFO_S record = readLogDev(c, handle);
+        if (position < 1 || position > config.logDevs.size()) return;
+        RirQorIoLogDevInfo& device = config.logDevs[position - 1];
+        device.record = record;
+        attachSegments(c, config, device);
+    });
+}
+
+std::vector<QORIO_SEGMENT64_INFO_S> readSegments(FSAAPI_CONTEXT& c, const QORIO_LOGDEV_INFO_S& record) {
+    const std::size_t most = std::min<std::size_t>(record.numChildren, mostMembers);
+    constexpr std::size_t head = 8, size = sizeof(QORIO_SEGMENT64_INFO_S);
+    std::vector<std::uint8_t> reply(head + most * size);
+    run(c, ctSegments, {record.hLogDev, 0, CT_RES_OK}, {}, reply);
+    const std::size_t count = std::min<std::size_t>(take<std::uint32_t>(reply, 4), most);
+    std::vector<QORIO_SEGMENT64_INFO_S> segments;
+    for (std::size_t i = 0; i < count; ++i) segments.push_back(take<QORIO_SEGMENT64_INFO_S>(reply, head + i * size));
+    return segments;
+}

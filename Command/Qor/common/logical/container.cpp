@@ -1,0 +1,344 @@
+// RirContainer: the small operations on one logical drive, each named by a function code, and deleting it.
+#include "Command/Qor/common/logical/container.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "Command/Qor/common/link/commands.h"
+#include "Command/Qor/common/link/context.h"
+#include "Command/Qor/common/link/entry.h"
+#include "Command/Qor/common/link/events.h"
+#include "Command/Qor/common/link/snapshot.h"
+#include "Command/Qor/common/physical/checks.h"
+#include "Command/Qor/common/physical/partitions.h"
+
+namespace {
+
+using Info = RIR_CONTAINER_INFO_EXTND;
+
+enum Function : std::uint32_t {
+    doLock = 0,
+    doUnlock = 1,
+    doMakeReadOnly = 2,
+    doMakeReadWrite = 3,
+    doSetDelay = 4,
+    doClearUnused = 5,
+    doClear = 6,
+    doInitialise = 7,
+    doClearNew = 8,
+    doPromote = 9,
+    doDelete = 10,
+    doDeleteToo = 11,
+    doDeleteInUse = 12,
+    doDeleteByForce = 13,
+    doMove = 14,
+    doAddLevel = 18,
+    doSetUserFlags = 19,
+    doClearUserFlags = 20,
+    doScrub = 21,
+    doSetName = 22,
+    doCheck = 23,
+    doRestartMorph = 25,
+    doReviveMembers = 26,
+    doZero = 29,
+    doReadSnapshotSlots = 30,
+};
+
+constexpr std::uint32_t none = 0xFFFFFFFF;
+
+void tellClients(FSAAPI_CONTEXT& c, RIR_EVENT_TYPE event, std::uint32_t number) {
+    RIR_EVENT_DETAILS details;
+    details.set(0, CT_GetStandardID(c, number));
+    AIF_SendEventToAllClients(c, event, details);
+}
+
+// Erasing goes by number, and another client may have deleted the caller's drive and given its number to a new one.
+void checkIdentity(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id) {
+    if (id.uid == 0) return;
+    std::uint32_t present = 0;
+    const RIR_STATUS status = attempt([&] { present = CT_GetContainerSerialNumber(c, id.number); });
+    if (status != RIR_STS_CONTAINER_NOT_FOUND) must(status);
+    if (present != 0 && present != id.uid) throw RIR_STS_CONTAINER_NOT_FOUND;
+}
+
+void zero(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id) {
+    const std::uint32_t number = id.number;
+    checkIdentity(c, id);
+    PCK_ThrowIfContainerIs(c, number,
+                           refuse::locked | refuse::passThrough | refuse::snapshotSource | refuse::snapshot | refuse::taskRunning |
+                               refuse::readOnly | refuse::partOfMultilevel);
+    if (c.option(OPT_EXPOSES_ITSELF)) return CT_Zero(c, number);
+    withoutHost(c, number, true, [&] { CT_Zero(c, number); });
+}
+
+void move(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint32_t destination) {
+    PCK_ThrowIfContainerIs(c, number,
+                           refuse::locked | refuse::passThrough | refuse::snapshot | refuse::taskRunning | refuse::partOfMultilevel);
+    if (CT_PhantomOrRealExists(c, destination, true)) throw RIR_STS_NUMBER_IN_USE;
+    withoutHost(c, number, false, [&] { CT_MoveContainer(c, number, destination); });
+    RirExposeCtrToOs(c, destination);
+}
+
+void changeUserFlags(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint16_t set, std::uint16_t clear) {
+    PCK_ThrowIfContainerIs(c, number, refuse::snapshot | refuse::partOfMultilevel);
+    CT_WriteUserFlags(c, number, std::uint16_t((CT_ReadUserFlags(c, number) | set) & ~clear));
+}
+
+void checkRedundancy(FSAAPI_CONTEXT& c, std::uint32_t number) {
+    PCK_ThrowIfContainerIs(c, number, refuse::locked | refuse::passThrough | refuse::notRedundant);
+}
+
+// Building redundancy would take a dead member for good data.
+void scrub(FSAAPI_CONTEXT& c, std::uint32_t number) {
+    bool examined;
+    const RIR_STATUS status = PCK_ContainerIsRet(c, number, refuse::noDeadPartition, &examined);
+    if (!examined) throw status;
+    if (status == RIR_STS_SUCCESS)
+        throw PCK_ContainerIs(c, number, refuse::notSnapshot) ? RIR_STS_SCRUB_DEAD_PARTITION : RIR_STS_TASK_RUNNING;
+    checkRedundancy(c, number);
+    PCK_ContainerIs(c, number, refuse::singleLevel) ? CT_ScrubContainer(c, number) : CT_Scrub2Container(c, number);
+}
+
+void readSnapshotSlots(FSAAPI_CONTEXT& c, SnapshotSlots& answer) {
+    struct Slot {
+        std::uint32_t words[4];
+    };
+    answer.used = 0;
+    std::array<Slot, 24> slots{};
+    CT_GetSSMapInfo(c, answer.container.number, bytesOf(slots));
+    for (std::size_t i = 0; i < slots.size(); ++i) answer.used |= std::uint64_t{slots[i].words[0] != 0} << i;
+}
+
+void setDelay(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint32_t delay) {
+    if (!CT_CheckConflicts(c, number)) throw RIR_STS_CONTAINER_NOT_FOUND;
+    if (delay > 100) throw RIR_STS_DELAY_TOO_LONG;
+    CT_SetMirrorDelay(c, number, delay);
+    tellClients(c, RIR_EM_PRIORITY_CHANGE, number);
+}
+
+void promote(FSAAPI_CONTEXT& c, std::uint32_t number) {
+    using namespace refuse;
+    PCK_ThrowIfContainerIs(c, number, locked | passThrough | snapshot | partOfMultilevel | multilevel);
+    if (CT_GetNextFreeContainer(c, true, false) < c.info.hostVisibleDrives) throw RIR_STS_NO_HIDDEN_NUMBER;
+    CT_Promote(c, number);
+}
+
+void reviveMembers(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id) {
+    if (PCK_ContainerIs(c, id.number, refuse::noDeadPartition)) throw RIR_STS_NO_DEAD_PARTITION;
+    CT_EnableRaid5(c, id.number, id.uid);
+    CT_InvalidateCache(c);
+}
+
+// ---- Deleting ----
+
+// By UID, because the number of an offline drive may be one that only this library gave it.
+bool belongsTo(FSAAPI_CONTEXT& c, const Partition& p, std::uint32_t uid) {
+    const auto is = [&](std::uint32_t which) { return CT_GetContainerUIDFromPartition(c, p, which) == uid; };
+    return uid != 0 && p.primaryType != 0 && (is(0) || (p.secondaryType != 0 && is(1)) || is(2));
+}
+
+// A drive that the controller no longer reports, though partitions of it are left, goes with these.
+void removePhantom(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id) {
+    constexpr std::size_t mostSegments = 20; // of one command
+    CT_InvalidateCache(c);
+    const auto cache = CT_UpdateCache(c);
+    bool inTable = !c.supported(SUPP_NEWER_COMMANDS);
+    std::vector<std::uint32_t> entries;
+    std::vector<QORIO_SEGMENT64_S> segments;
+    for (const RIR_PARTITION_CACHE_ELEMENT& element : cache->elements) {
+        const Partition& p = element.partition;
+        if (!belongsTo(c, p, id.uid)) continue;
+        inTable = inTable || (p.flags & 1) != 0;
+        if (element.kind == kindVIR || element.kind == kindDED) continue;
+        entries.push_back(p.number);
+        segments.push_back({p.drive, 0, p.start, p.count});
+    }
+    if (entries.empty()) throw RIR_STS_CONTAINER_NOT_FOUND;
+    if (inTable) {
+        for (const std::uint32_t entry : entries) CT_PartitionEntryZero(c, entry);
+    } else {
+        for (std::size_t i = 0; i < segments.size(); i += mostSegments) {
+            CT_DeletePartitions(c, {segments.begin() + i, segments.begin() + std::min(i + mostSegments, segments.size())});
+        }
+    }
+    CT_ReConfig(c, 1);
+}
+
+void destroy(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id, std::uint32_t type, bool force) {
+    const bool knowsUids = c.info.firmwareRevision.external >> 24 >= 3;
+    if (!knowsUids && !CT_CheckConflicts(c, id.number)) throw RIR_STS_INVALID_CONTAINER_LIST;
+    const bool byUid = knowsUids && type != RIR_TYPE_PASS_THROUGH;
+    CT_DestroyContainer(c, byUid ? id.uid : id.number, force, byUid);
+}
+
+bool isOffline(const FSAAPI_CONTEXT& c, std::uint32_t number) {
+    return c.feature(FEAT_LOGDEV_LISTS) && std::ranges::any_of(ctLists(c)->offlineRecords, [&](const QORIO_LOGDEV_INFO_S& record) {
+               return record.containerNum == number;
+           });
+}
+
+struct Removal {
+    bool force;
+    bool redirected; // the target is the morph that the caller's drive is a part of
+    bool mounted;
+};
+
+// Takes the target from host and controller; `info` is that of the drive which the caller named.
+void removeDrive(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& target, const Info& info, Removal how) {
+    std::unique_ptr<FAOS_CTR_REMOVE_BASE> removal;
+    bool phantom = false;
+    if (PCK_ContainerIs(c, target.number, refuse::existing)) {
+        if (!PCK_ContainerIs(c, target.number, refuse::clearing)) removal = RirPrepareCtrForRemoval(c, target.number, how.force);
+    } else if (how.redirected || CT_PhantomOrRealExists(c, target.number, true, target.uid)) {
+        phantom = true;
+        attempt([&] { removal = RirPrepareCtrForRemoval(c, target.number, how.force); });
+    } else if (!isOffline(c, target.number)) {
+        throw RIR_STS_CONTAINER_NOT_FOUND;
+    }
+    if (info.usage != RIR_CU_NOT_AVAILABLE && info.usage != RIR_CU_NONE && info.usage != RIR_CU_UNKNOWN) {
+        attempt([&] { CT_ClearFileSystem(c, target.number, false); });
+    }
+
+    const RIR_STATUS status = attempt([&] {
+        if (!phantom) return destroy(c, target, info.type, how.force);
+        removePhantom(c, target);
+        tellClients(c, RIR_EM_CONTAINER_DELETE, target.number);
+    });
+    if (!how.mounted) attempt([&] { RirCtrRemovalComplete(c, status != RIR_STS_SUCCESS, std::move(removal)); });
+    must(status);
+}
+
+void deleteDrive(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id, std::uint32_t function) {
+    const Info info = infoOf(c, id);
+    checkIdentity(c, id);
+    const bool mounted = faos_ContainerIsMounted(info.deviceFile) != 0;
+    const bool unconfigured = info.notConfigured != 0;
+    bool force = function == doDeleteByForce;
+    if ((info.usage == RIR_CU_NOT_AVAILABLE || info.usage == RIR_CU_NONE) && unconfigured) {
+        force = true;
+    } else {
+        PCK_ThrowIfContainerIs(c, id.number, refuse::partOfMultilevel);
+    }
+    const bool morphing = info.morphPartner.number != none;
+    if (!force) {
+        PCK_ThrowIfContainerIs(c, id.number, refuse::locked | refuse::snapshotSource | refuse::taskRunning);
+        if (morphing && info.morphPartner.number != id.number) throw RIR_STS_PART_OF_MORPH;
+    }
+    const bool redirected = morphing && !unconfigured;
+    tag_RIR_CONTAINER target = redirected ? info.morphPartner : id;
+    if (target.uid == 0) target.uid = info.id.uid; // never a UID that the controller could take for another drive
+    if ((function == doDelete || function == doDeleteToo) && (holdsData(info.usage) || info.usage == RIR_CU_UNKNOWN))
+        throw RIR_STS_HOLDS_DATA;
+    if (force && !unconfigured) EndAllApiTasksOnContainer(c, info.id.number);
+
+    removeDrive(c, target, info, {.force = force, .redirected = redirected, .mounted = mounted});
+}
+
+template <class T>
+T& operand(void* argument) {
+    if (!argument) throw RIR_STS_BAD_PARAMETER;
+    return *static_cast<T*>(argument);
+}
+
+// Codes that are known but not carried out here still have their arguments checked.
+[[noreturn]] void refuseFunction(FSAAPI_CONTEXT& c, std::uint32_t n, std::uint32_t function, void* argument) {
+    switch (function) {
+        case 15:
+            if (holdsData(CT_GetContainerUsage(c, operand<const tag_RIR_CONTAINER>(argument).number))) throw RIR_STS_HOLDS_DATA;
+            [[fallthrough]];
+        case 16:
+            PCK_ThrowIfContainerIs(c, n, refuse::passThrough);
+            [[fallthrough]];
+        case 17:
+        case 27:
+        case 28:
+            throw RIR_STS_NOT_IMPLEMENTED;
+        default:
+            throw RIR_STS_INVALID_OPERATION;
+    }
+}
+
+// The functions that leave data and layout as they are.
+void changeSetting(FSAAPI_CONTEXT& c, std::uint32_t n, std::uint32_t function, void* argument) {
+    using namespace refuse;
+    switch (function) {
+        case doLock:
+            PCK_ThrowIfContainerIs(c, n, partOfMultilevel);
+            return CT_LockContainer(c, n);
+        case doUnlock:
+            PCK_ThrowIfContainerIs(c, n, partOfMultilevel | taskRunning);
+            return CT_UnlockContainer(c, n);
+        case doMakeReadOnly:
+        case doMakeReadWrite:
+            PCK_ThrowIfContainerIs(c, n, refuse::open | locked | snapshotSource | snapshot | brokenMirrorHalf | partOfMultilevel);
+            function == doMakeReadOnly ? CT_MakeReadOnly(c, n) : CT_MakeReadWrite(c, n);
+            return RirCtrChangeComplete(c, n);
+        case doSetDelay:
+            return setDelay(c, n, operand<const std::uint32_t>(argument));
+        case doSetUserFlags:
+            return changeUserFlags(c, n, operand<const std::uint16_t>(argument), 0);
+        case doClearUserFlags:
+            return changeUserFlags(c, n, 0, operand<const std::uint16_t>(argument));
+        case doSetName:
+            PCK_ThrowIfContainerIs(c, n, locked | passThrough | partOfMultilevel);
+            return CT_SetName(c, n, argument ? static_cast<const char*>(argument) : "");
+        default:
+            refuseFunction(c, n, function, argument);
+    }
+}
+
+void runFunction(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id, std::uint32_t function, void* argument) {
+    using namespace refuse;
+    const std::uint32_t n = id.number;
+    switch (function) {
+        case doClearUnused:
+            if (holdsData(CT_GetContainerUsage(c, n))) throw RIR_STS_HOLDS_DATA;
+            return zero(c, id);
+        case doClear:
+        case doInitialise:
+        case doClearNew:
+        case doZero:
+            return zero(c, id);
+        case doPromote:
+            return promote(c, n);
+        case doDelete:
+        case doDeleteToo:
+        case doDeleteInUse:
+        case doDeleteByForce:
+            return deleteDrive(c, id, function);
+        case doMove:
+            return move(c, n, operand<const tag_RIR_CONTAINER>(argument).number);
+        case doAddLevel:
+            PCK_ThrowIfContainerIs(c, n, locked | passThrough | snapshotSource | snapshot | partOfMultilevel | multilevel);
+            return CT_AddLevel(c, n);
+        case doScrub:
+            return scrub(c, n);
+        case doCheck:
+            checkRedundancy(c, n);
+            return PCK_ContainerIs(c, n, singleLevel) ? CT_CheckContainer(c, n) : CT_Check2Container(c, n);
+        case doRestartMorph:
+            PCK_ThrowIfContainerIs(c, n, locked);
+            return CT_RestartMorph(c, n);
+        case doReviveMembers:
+            return reviveMembers(c, id);
+        case doReadSnapshotSlots:
+            return readSnapshotSlots(c, operand<SnapshotSlots>(argument));
+        default:
+            return changeSetting(c, n, function, argument);
+    }
+}
+
+} // namespace
+
+RIR_CONTAINER_INFO_EXTND infoOf(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id) {
+    Info info{};
+    must(RirGetContainerInfo2(c.asHandle(), 0, &id, &info, sizeof info));
+    return info;
+}
+
+RIR_STATUS RirContainer(void* handle, tag_RIR_CONTAINER* container, std::uint32_t functionCode, void* argument) {
+    return entry<Gate::Write>("RirContainer", handle, [&](FSAAPI_CONTEXT& c) {
+        if (!container && functionCode != doReadSnapshotSlots) throw RIR_STS_BAD_PARAMETER;
+        runFunction(c, container ? *container : tag_RIR_CONTAINER{}, functionCode, argument);
+    });
+}

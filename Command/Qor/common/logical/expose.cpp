@@ -1,0 +1,140 @@
+// What the host's disks need to know about a logical drive before and after it changes, and how device handles are packed.
+#include <unistd.h>
+
+#include <memory>
+#include <string>
+#include <utility>
+
+#include "Command/Qor/common/link/commands.h"
+#include "Command/Qor/common/link/context.h"
+#include "Command/Qor/common/link/entry.h"
+#include "Command/Qor/common/physical/checks.h"
+#include "Command/Qor/common/rir_api.h"
+
+namespace {
+constexpr std::uint32_t noDevice = 0xFFFFFFFF;
+constexpr std::uint32_t buses = 4;
+
+bool onHost(const FSAAPI_CONTEXT& c, std::uint32_t container) { return container < hostLimit(c); }
+
+void faos_ExposeCtrToOs(FSAAPI_CONTEXT& c, std::uint32_t container) {
+    if (!onHost(c, container)) return;
+    faux_ExposeCtrToOs(c.channel, static_cast<int>(container));
+    faos_ReReadPartitionTable(c, container);
+}
+
+// The host writes out what it holds for the source, or stops using it for the moment.
+void snapshotAtRest(FSAAPI_CONTEXT& c, FAOS_SNAPSHOT_TYPE type, const std::array<std::uint32_t, 4>& cow, std::uint32_t source,
+                    std::uint32_t destination) {
+    const bool pause = cow[3] != 0;
+    faos_FillHandleArray(c.channel, source);
+    if (pause) {
+        faos_PauseContainerIO(c.channel, source);
+    } else {
+        faos_FlushDataOnContainer(c.channel, source);
+        faos_FlushDataOnContainer(c.channel, source);
+    }
+    const RIR_STATUS status =
+        attempt([&] { CT_MakeSnapshot(c, source, destination, cow[2], cow[1], cow[0], 0, type == copyOnWriteSecond); });
+    if (pause) faos_ResumeContainerIO(c.channel, source);
+    faos_FreeHandleArray(c.channel, source);
+    must(status);
+}
+} // namespace
+
+DeviceAddress RirApiGetBLTFromDeviceHandle(const FSAAPI_CONTEXT& c, std::uint32_t handle) {
+    const DeviceAddress address = c.feature(FEAT_LARGE_HANDLES) ? DeviceAddress{handle >> 24, handle & 0xFFFF, handle >> 16 & 0xFF}
+                                                                : DeviceAddress{handle >> 7 & 0x3F, handle & 0xF, handle >> 4 & 0x7};
+    return handle == noDevice || address.bus >= buses ? DeviceAddress{} : address;
+}
+
+std::uint32_t RirApiGetDevtFromBLT(const FSAAPI_CONTEXT& c, std::uint32_t bus, std::uint32_t target, std::uint32_t lun) {
+    constexpr DeviceAddress none;
+    if (bus == none.bus && target == none.target && lun == none.lun) return noDevice;
+    if (c.feature(FEAT_LARGE_HANDLES)) return (bus & 0xFF) << 24 | (lun & 0xFF) << 16 | (target & 0xFFFF);
+    return (bus & 0x3F) << 7 | (lun & 0x7) << 4 | (target & 0xF);
+}
+
+RIR_CONTAINER_USAGE faos_CtrGetUsage(FSAAPI_CONTEXT& c, std::uint32_t container) {
+    return onHost(c, container) ? faos_CtrGetUsage(c.channel, static_cast<int>(container)) : RIR_CU_NONE;
+}
+
+std::string faos_ContainerSpecialFile(FSAAPI_CONTEXT& c, std::uint32_t container, const std::vector<HostDisk>& disks) {
+    return onHost(c, container) ? faos_ContainerSpecialFile(c.channel, static_cast<int>(container), disks) : std::string();
+}
+
+void faos_ReReadPartitionTable(FSAAPI_CONTEXT& c, std::uint32_t container) {
+    if (onHost(c, container)) faux_ReReadPartitionTable(c.channel, static_cast<int>(container));
+}
+
+std::unique_ptr<FAOS_CTR_REMOVE_BASE> RirPrepareCtrForRemoval(FSAAPI_CONTEXT& c, std::uint32_t container, bool force) {
+    if (!force && faos_CtrGetUsage(c, container) == RIR_CU_UX_OPEN) throw RIR_STS_UX_DISK_OPEN;
+    return std::make_unique<FAOS_CTR_REMOVE_BASE>(FAOS_CTR_REMOVE_BASE{container, force});
+}
+
+void RirCtrRemovalComplete(FSAAPI_CONTEXT& c, bool failed, std::unique_ptr<FAOS_CTR_REMOVE_BASE> record) {
+    if (!record) return;
+    const int container = static_cast<int>(record->container);
+    RirUxDbgFilePrintf(DebugModule::DRIVER, 3, "-> faos_CtrRemovalComplete: (CTR=%d), (FAIL=%s)\n", container, failed ? "YES" : "NO");
+    if (failed) return;
+    faux_DeleteDisk(c.channel, container);
+    if (onHost(c, record->container)) faux_UnExposeCtrToOs(c.channel, container);
+}
+
+void RirCtrChangeComplete(FSAAPI_CONTEXT& c, std::uint32_t container) { faos_ExposeCtrToOs(c, container); }
+
+void RirExposeCtrToOs(FSAAPI_CONTEXT& c, std::uint32_t container) {
+    if (!c.option(OPT_EXPOSES_ITSELF)) faos_ExposeCtrToOs(c, container);
+}
+
+bool RirCtrIsSystemBootDevice(FSAAPI_CONTEXT& c, std::uint32_t container) { return faos_CtrIsSystemBootDevice(c.channel, container); }
+
+void faos_TakeContainerSnapshot(FSAAPI_CONTEXT& c, FAOS_SNAPSHOT_TYPE type, const std::array<std::uint32_t, 4>& cow, std::uint32_t source,
+                                std::uint32_t destination) {
+    RirUxDbgFilePrintf(DebugModule::MISC, 3, "-> faux_snapshot\n");
+    if (type < splitPrimary || type > copyOnWriteSecond) {
+        RirUxDbgFilePrintf(DebugModule::THROW, 2, "-- faux_snapshot: throw RIR_STS_NOT_SUPPORTED\n");
+        throw RIR_STS_NOT_SUPPORTED;
+    }
+    const RIR_STATUS status = attempt([&] {
+        if (type >= copyOnWrite) return snapshotAtRest(c, type, cow, source, destination);
+        sync(); // the second call waits for what the first one started
+        sync();
+        type == splitPrimary ? CT_Split(c, source, destination) : CT_SplitTwo(c, source, destination);
+    });
+    if (status != RIR_STS_SUCCESS) RirUxDbgFilePrintf(DebugModule::THROW, 2, "-- faux_snapshot: throw=%d\n", status);
+    must(status);
+}
+
+extern "C" {
+
+RIR_STATUS RirPrepareCtrForRemoval(void* handle, int container, int, int force, FAOS_CTR_REMOVE_BASE** record) {
+    return entry<Gate::None>("RirPrepareCtrForRemoval", handle, [&](FSAAPI_CONTEXT& c) {
+        if (!record) throw RIR_STS_BAD_PARAMETER;
+        *record = nullptr;
+        *record = RirPrepareCtrForRemoval(c, static_cast<std::uint32_t>(container), force != 0).release();
+    });
+}
+
+RIR_STATUS RirCtrRemovalComplete(void* handle, int, int failed, FAOS_CTR_REMOVE_BASE* record) {
+    return entry<Gate::None>("RirCtrRemovalComplete", handle, [&](FSAAPI_CONTEXT& c) {
+        RirCtrRemovalComplete(c, failed != 0, std::unique_ptr<FAOS_CTR_REMOVE_BASE>(record));
+    });
+}
+
+RIR_STATUS RirPrepareCtrForChange(void* handle, std::uint32_t, FAOS_CTR_CHANGE_BASE** record) {
+    return entry<Gate::None>("RirPrepareCtrForChange", handle, [&](FSAAPI_CONTEXT&) {
+        if (record) *record = nullptr;
+    });
+}
+
+RIR_STATUS RirCtrChangeComplete(void* handle, int container, int, FAOS_CTR_CHANGE_BASE*) {
+    return entry<Gate::None>("RirCtrChangeComplete", handle,
+                             [&](FSAAPI_CONTEXT& c) { RirCtrChangeComplete(c, static_cast<std::uint32_t>(container)); });
+}
+
+RIR_STATUS RirExposeCtrToOs(void* handle, int container, int) {
+    return entry<Gate::None>("RirExposeCtrToOs", handle,
+                             [&](FSAAPI_CONTEXT& c) { RirExposeCtrToOs(c, static_cast<std::uint32_t>(container)); });
+}
+}

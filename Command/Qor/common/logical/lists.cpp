@@ -1,0 +1,206 @@
+// The controller's lists of logical drives, and the ways from number to UID and from handle to number.
+#include <algorithm>
+#include <bitset>
+#include <optional>
+
+#include "Command/Qor/common/link/commands.h"
+#include "Command/Qor/common/link/context.h"
+#include "Command/Qor/common/link/entry.h"
+#include "Command/Qor/common/link/snapshot.h"
+#include "Command/Qor/common/physical/partitions.h"
+
+namespace {
+
+constexpr std::uint32_t none = 0xFFFFFFFF;
+constexpr std::uint32_t isSsdCache = 1 << 22; // in flags1
+
+constexpr CtRow ctContainerList = qorIoRow(CT_GET_CONTAINER_LIST);
+constexpr CtRow ctLogDevInfo = qorIoRow(CT_GET_LOGDEV_INFO);
+
+struct ListState {
+    Snapshot<CtLists> lists;
+};
+
+struct NumberedList {
+    std::uint32_t age = 0;
+    std::vector<std::uint32_t> entries;
+    RIR_STATUS unread = RIR_STS_SUCCESS; // else the SSD cache's drive may be missing
+};
+
+// `cached` are the logical drives that the SSD cache serves. The list of the firmware leaves out the cache's own drive, which is added
+// to the list that knows it.
+NumberedList readList(FSAAPI_CONTEXT& c, QORIO_COMMANDS_T kind, std::optional<std::vector<std::uint32_t>>& cached) {
+    const RirApiEntryExit trace("CT_GetContainerList");
+    const std::size_t most = std::size_t{c.info.highestContainerNumber} + 1;
+    if (!c.feature(FEAT_LOGDEV_LISTS)) return {};
+
+    std::vector<std::uint32_t> reply(most + 2);
+    const RIR_STATUS status = attempt([&] { run(c, ctContainerList, {kind, 0, CT_RES_OK}, {}, listBytes(reply)); });
+    trace.logToFileV("CT_GET_CONTAINER_LIST  rirStatus:%d  status:%d", status, status == RIR_STS_SUCCESS ? CT_RES_OK : CT_RES_ZERO);
+    must(status);
+    const std::size_t count = std::min<std::size_t>(reply[1], most);
+    NumberedList list{reply[0], {reply.begin() + 2, reply.begin() + 2 + count}};
+
+    const auto answered = [&](auto&& query) { // a refusal says that there is no such drive
+        const RIR_STATUS answer = attempt(query);
+        if (answer == RIR_STS_UX_IOCTL_FAILED) list.unread = answer;
+        return answer == RIR_STS_SUCCESS;
+    };
+    if (!cached) {
+        cached.emplace();
+        answered([&] { cached = CT_GetTesselContainerList(c); });
+    }
+    std::erase_if(*cached, [&](std::uint32_t number) {
+        trace.logToFileV("Looking for Tessel %d ", number);
+        QORIO_LOGDEV_INFO_S record{};
+        const bool found =
+            list.entries.size() < most && answered([&] { record = readLogDev(c, number, kind); }) && record.flags1 & isSsdCache;
+        if (!found) return false;
+        list.entries.push_back(number);
+        trace.logToFileV("Tessel %d found in %s", number,
+                         kind == QORIO_CMD_GET_LOGDEV_LIST ? "QORIO_CMD_GET_LOGDEV_LIST" : "QORIO_CMD_GET_OFFLINE_LOGDEV_LIST");
+        return true;
+    });
+    trace.logToFileV("age:%x  numLogDev:%zu", list.age, list.entries.size());
+    for (std::size_t i = 0; i < list.entries.size(); ++i) trace.logToFileV("index:%zu  logDev:%x", i, list.entries[i]);
+    return list;
+}
+
+void traceRecord(const RirApiEntryExit& trace, std::size_t index, const QORIO_LOGDEV_INFO_S& r) {
+    trace.logToFileV("index:%zu  devInfo:%x", index, r.hLogDev);
+    trace.logToFileV("supportedOptions1:%x  supportedOptions2:%x", r.supportedOptions1, r.supportedOptions2);
+    trace.logToFileV("hLogDev:%x  containerNum:%d  uid:%x", r.hLogDev, r.containerNum, r.uid);
+    trace.logToFileV("raidType:%d  numChildren:%d", r.raidType, r.numChildren);
+    trace.logToFileV("hParentLogDev:%x  childOffset:%d", r.hParentLogDev, r.childOffset);
+    trace.logToFileV("numBlocks:%llx  blockSize:%x  stripeSize:%x", static_cast<unsigned long long>(r.numBlocks), r.blockSize,
+                     r.stripeSize);
+    trace.logToFileV("flags1:%x  flags2:%x  performanceFlags:%x  forceOnlineFlags:%x", r.flags1, r.flags2, r.performanceFlags,
+                     r.forceOnlineFlags);
+    trace.logToFileV("faultState:%x  onlineState:%x", r.faultState, r.onlineState);
+    trace.logToFileV("taskType:%x  taskProgress:%x  taskState:%x  taskPriority:%x", r.taskType, r.taskProgress, r.taskState,
+                     r.taskPriority);
+    trace.logToFileV("readCacheSetting:%x  writeCacheSetting:%x  writeCacheFlags:%x  writeCacheMode:%x", r.readCacheSetting,
+                     r.writeCacheSetting, r.writeCacheFlags, r.writeCacheMode);
+    trace.logToFileV("r6TableVersion:%x  r6NumData:%x  r6NumParity:%x  r6RebuildPartitionMap:%x", r.r6TableVersion, r.r6NumData,
+                     r.r6NumParity, r.r6RebuildPartitionMap);
+    trace.logToFileV("ssFlags:%x  ssHOriginal:%x  ssUsedBlocks:%llx  ssAlertAtBlock:%llx", r.ssFlags, r.ssHOriginal,
+                     static_cast<unsigned long long>(r.ssUsedBlocks), static_cast<unsigned long long>(r.ssAlertAtBlock));
+    trace.logToFileV("hMorphSource:%x  hMorphDestination:%x", r.hMorphSource, r.hMorphDestination);
+    trace.logToFileV("badUnitCount:%d", r.badUnitCount);
+    trace.logToFileV("name:%.16s", r.name);
+}
+
+// An offline drive may carry the number of an online one, which is then given to nobody else: it gets the lowest that is free.
+void renumberOffline(CtLists& lists) {
+    std::bitset<256> online, offline;
+    const auto mark = [](std::bitset<256>& map, std::uint32_t number) {
+        if (number < map.size()) map.set(number);
+    };
+    for (const std::uint32_t number : lists.online) mark(online, number);
+    for (const auto& record : lists.offlineRecords) mark(offline, record.containerNum);
+    for (auto& record : lists.offlineRecords) {
+        if (record.containerNum >= online.size() || record.flags1 & isSsdCache) continue;
+        if (online[record.containerNum]) {
+            const auto taken = online | offline;
+            std::uint32_t free = 0;
+            while (free < taken.size() && taken[free]) ++free;
+            if (free < taken.size()) record.containerNum = free;
+        }
+        online.set(record.containerNum);
+    }
+}
+
+} // namespace
+
+QORIO_LOGDEV_INFO_S readLogDev(FSAAPI_CONTEXT& c, std::uint32_t handleOrNumber, QORIO_COMMANDS_T kind) {
+    QORIO_LOGDEV_INFO_S record{};
+    run(c, ctLogDevInfo, {handleOrNumber, kind, CT_RES_OK}, {}, bytesOf(record));
+    return record;
+}
+
+std::shared_ptr<const CtLists> ctLists(const FSAAPI_CONTEXT& c) {
+    static const auto empty = std::make_shared<const CtLists>();
+    auto lists = c.part<ListState>().lists.get();
+    return lists ? lists : empty;
+}
+
+std::uint32_t CT_GetContainerList(FSAAPI_CONTEXT& c, QORIO_COMMANDS_T kind) {
+    if (kind > QORIO_CMD_GET_OFFLINE_LOGDEV_LIST) throw RIR_STS_BAD_PARAMETER;
+    std::optional<std::vector<std::uint32_t>> cached;
+    const NumberedList list = readList(c, kind, cached);
+    auto lists = std::make_shared<CtLists>(*ctLists(c));
+    if (kind == QORIO_CMD_GET_LOGDEV_LIST) {
+        lists->onlineAge = list.age;
+        lists->online = list.entries;
+        lists->onlineUids.resize(list.entries.size());
+    } else {
+        lists->offline = list.entries;
+        lists->offlineRecords.resize(list.entries.size());
+    }
+    c.part<ListState>().lists.set(std::move(lists));
+    return std::uint32_t(list.entries.size());
+}
+
+RIR_STATUS CT_UpdateContainerLists(FSAAPI_CONTEXT& c) {
+    const RirApiEntryExit trace("CT_UpdateContainerLists");
+    if (!c.feature(FEAT_LOGDEV_LISTS)) return RIR_STS_NOT_SUPPORTED;
+    return attempt([&] {
+        auto lists = std::make_shared<CtLists>();
+        std::optional<std::vector<std::uint32_t>> cached;
+        NumberedList online = readList(c, QORIO_CMD_GET_LOGDEV_LIST, cached);
+        lists->onlineAge = online.age;
+        lists->online = std::move(online.entries);
+        NumberedList offline = readList(c, QORIO_CMD_GET_OFFLINE_LOGDEV_LIST, cached);
+        lists->offline = std::move(offline.entries);
+        lists->unread = online.unread != RIR_STS_SUCCESS ? online.unread : offline.unread;
+        for (const std::uint32_t number : lists->online) {
+            std::uint32_t uid = 0;
+            attempt([&] { uid = CT_GetContainerSerialNumber(c, number); });
+            lists->onlineUids.push_back(uid);
+        }
+        for (const std::uint32_t handle : lists->offline) {
+            QORIO_LOGDEV_INFO_S record;
+            std::ranges::fill(bytesOf(record), 0xFF);
+            const RIR_STATUS status = attempt([&] { record = readLogDev(c, handle, QORIO_CMD_GET_OFFLINE_LOGDEV_LIST); });
+            trace.logToFileV("CT_GET_LOGDEV_INFO  rirStatus:%d  status:%d", status, status == RIR_STS_SUCCESS ? CT_RES_OK : CT_RES_ZERO);
+            if (status == RIR_STS_SUCCESS) traceRecord(trace, lists->offlineRecords.size(), record);
+            if (status != RIR_STS_SUCCESS && status != RIR_STS_DEVICE_NOT_FOUND) lists->unread = status;
+            lists->offlineRecords.push_back(record);
+        }
+        renumberOffline(*lists);
+        c.part<ListState>().lists.set(std::move(lists));
+    });
+}
+
+ContainerCount CT_GetContainerCount(FSAAPI_CONTEXT& c) {
+    const RirApiEntryExit trace("CT_GetContainerCount");
+    ContainerCount count;
+    const CtReply reply = CT_SendReceiveFIB(c, CT_GET_CONTAINER_COUNT, {}, {}, bytesOf(count.data));
+    count.count = reply.result;
+    count.hostVisible = reply.w3;
+    count.partitions = reply.w4;
+    count.extended = reply.w5;
+    if (count.count == 0 || count.count > mostContainers) throw RIR_STS_FIRMWARE_TOO_NEW;
+    return count;
+}
+
+std::uint32_t CT_GetOemId(FSAAPI_CONTEXT& c) { return run(c, ctOemId).result; }
+
+void CT_SetDumpContainerFlag(FSAAPI_CONTEXT& c, std::uint32_t number) { CT_WriteUserFlags(c, number, CT_ReadUserFlags(c, number) | 2); }
+
+tag_RIR_CONTAINER CT_GetStandardID(FSAAPI_CONTEXT& c, std::uint32_t number) {
+    std::uint32_t uid = CT_CachedUid(c, number);
+    if (uid == 0) uid = CTGetUid(c, number);
+    return {number, uid, c.serial()};
+}
+
+std::uint32_t CT_FindCtrNumFromHandle(const FSAAPI_CONTEXT& c, std::uint32_t handle) {
+    if (handle == 0 || handle == none) return none;
+    const auto lists = ctLists(c);
+    const auto at = [&](const std::vector<std::uint32_t>& handles) {
+        return std::size_t(std::ranges::find(handles, handle) - handles.begin());
+    };
+    if (const std::size_t i = at(lists->onlineUids); i < lists->online.size()) return lists->online[i];
+    if (const std::size_t i = at(lists->offline); i < lists->offlineRecords.size()) return lists->offlineRecords[i].containerNum;
+    return none;
+}

@@ -1,0 +1,270 @@
+// Changing a logical drive in place: RAID level, members, size and stripe size; mirrors made of volumes, broken and split.
+#include <algorithm>
+#include <array>
+
+#include "Command/Qor/common/link/commands.h"
+#include "Command/Qor/common/link/context.h"
+#include "Command/Qor/common/link/entry.h"
+#include "Command/Qor/common/link/snapshot.h"
+#include "Command/Qor/common/logical/container.h"
+#include "Command/Qor/common/physical/checks.h"
+#include "Command/Qor/common/physical/partitions.h"
+#include "Command/Qor/common/physical/partitiontable.h"
+
+namespace {
+
+struct MorphTarget {
+    std::uint32_t type, firmwareType;
+    bool striped;
+};
+constexpr MorphTarget targets[] = {{RIR_TYPE_MIRROR, FW_TYPE_MIRROR, false},
+                                   {RIR_TYPE_STRIPE, FW_TYPE_STRIPE, true},
+                                   {RIR_TYPE_VOLUME, FW_TYPE_VOLUME, false},
+                                   {RIR_TYPE_RAID5, FW_TYPE_RAID5, true},
+                                   {9, 9, true},
+                                   {11, 13, true},
+                                   {RIR_TYPE_RAID10, FW_TYPE_RAID10, true},
+                                   {RIR_TYPE_VOLUME_OF_MIRRORS, FW_TYPE_VOLUME_OF_MIRRORS, false},
+                                   {RIR_TYPE_RAID5EE, FW_TYPE_RAID5EE, true},
+                                   {RIR_TYPE_RAID1E, FW_TYPE_RAID1E, true},
+                                   {RIR_TYPE_RAID6, FW_TYPE_RAID6, true}};
+
+constexpr CtRow morphBy(std::uint32_t command) {
+    return {command,
+            {CT_RES_MORPH_STARTED},
+            RIR_STS_MORPH_FAILED,
+            {{CT_RES_MORPH_BAD_STRIPE, RIR_STS_MORPH_INVALID_STRIPE_SIZE},
+             {CT_RES_MORPH_BAD_CONTAINER, RIR_STS_INVALID_CONTAINER},
+             {CT_RES_MORPH_TOO_SMALL, RIR_STS_MORPH_TOO_SMALL},
+             {CT_RES_MORPH_BAD_TYPE, RIR_STS_MORPH_INVALID_TYPE},
+             {CT_RES_MORPH_CONFLICT, RIR_STS_MORPH_CONFLICT},
+             {CT_RES_MORPH_NO_MEMORY, RIR_STS_OUT_OF_MEMORY},
+             {CT_RES_MORPH_NOT_SUPPORTED, RIR_STS_NOT_SUPPORTED},
+             {CT_RES_MORPH_NO_SPACE, RIR_STS_NOT_ENOUGH_SPACE},
+             {CT_RES_MORPH_BAD_CONFIGURATION, RIR_STS_INVALID_CONFIGURATION},
+             {CT_RES_OBSOLETE_METADATA, RIR_STS_OBSOLETE_METADATA}},
+            changesConfig};
+}
+constexpr CtRow ctMorph = morphBy(CT_GEN_MORPH), ctMorph64 = morphBy(CT_GEN_MORPH64);
+
+struct MorphRequest {
+    std::uint32_t number, newType, stripeSize;
+    std::uint64_t newSize;
+    bool addDevices;
+    std::uint32_t blockSize;
+};
+
+std::vector<std::uint32_t> slicesOf(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE> devices) {
+    std::vector<std::uint32_t> slices;
+    for (const RIR_STORAGE_DEVICE& device : devices) slices.push_back(sliceOfDevice(c, device));
+    return slices;
+}
+
+void CT_GenerateMorphContainer(FSAAPI_CONTEXT& c, const MorphRequest& request, const MorphTarget& target,
+                               std::span<const RIR_STORAGE_DEVICE> devices) {
+    enum Members : std::uint32_t { keep = 1, add = 2, replace = 4 };
+    if (target.striped && request.stripeSize != 0 && request.newSize != 0) PCK_ValidateChunkSize(c, request.stripeSize, request.newSize);
+    PCK_ValidateChannelMode(c, ordinaryChannel, devices);
+    if (request.addDevices && devices.empty()) throw RIR_STS_MORPH_FAILED;
+    const std::uint32_t members = devices.empty() ? keep : request.addDevices ? add : replace;
+    const std::uint32_t blockSize = request.blockSize != 0 ? request.blockSize : 512;
+    const std::uint64_t blocks = request.newSize / blockSize;
+
+    const bool wide = c.supported(SUPP_64BIT_SLICES);
+    const std::size_t slicesAt = wide ? 28 : 24; // the older record has no upper half of the size
+    const auto slices = slicesOf(c, devices);
+    const bool fits = (wide || blocks <= 0xFFFFFFFF) && std::ranges::all_of(slices, [](std::uint32_t slice) { return slice <= 0xFF; });
+    if (!fits) throw RIR_STS_BAD_PARAMETER; // cut to the record's fields, they would name another size or drive
+    std::vector<std::uint8_t> record(slicesAt + mostMembers);
+    put<std::uint32_t>(record, 0, request.number);
+    put<std::uint32_t>(record, 4, target.firmwareType);
+    put<std::uint32_t>(record, 8, std::uint32_t(devices.size()));
+    put<std::uint32_t>(record, 12, request.stripeSize / blockSize);
+    put<std::uint64_t>(record, 16, blocks);
+    put<std::uint32_t>(record, slicesAt - 4, members);
+    std::ranges::transform(slices, record.begin() + std::ptrdiff_t(slicesAt), [](std::uint32_t s) { return std::uint8_t(s); });
+    run(c, wide ? ctMorph64 : ctMorph, {}, record);
+}
+
+void CT_MorphContainer(FSAAPI_CONTEXT& c, const MorphRequest& request, std::span<const RIR_STORAGE_DEVICE> devices) {
+    const RirApiEntryExit trace("CT_MorphContainer");
+    const auto cache = CT_UpdateCache(c);
+    std::size_t needed = devices.size() + (request.newType == RIR_TYPE_VOLUME_OF_MIRRORS);
+    if (request.addDevices) {
+        for (const auto& element : cache->of(request.number)) needed += element.partition.serial[0] == c.serial();
+    }
+    for (const RIR_STORAGE_DEVICE& device : devices) {
+        if (CT_GetNumberOfPartitionsAlreadyOnDevice(c, device) > mostPartitionsOnDrive) throw RIR_STS_DISK_PARTITION_LIMIT;
+    }
+    CT_CheckMaxNumberOfPartitions(c, std::uint32_t(needed + 3));
+    PCK_ThrowIfContainerIs(c, request.number, refuse::nothingMore); // the controller itself refuses drives that cannot change now
+    if (devices.size() > c.info.maxMembers) throw RIR_STS_TOO_MANY_ELEMENTS;
+    const auto target = std::ranges::find(targets, request.newType, &MorphTarget::type);
+    if (target == std::end(targets)) throw RIR_STS_INVALID_CONTAINER_TYPE;
+    CT_GenerateMorphContainer(c, request, *target, devices);
+}
+
+bool isSingleLevel(FSAAPI_CONTEXT& c, std::uint32_t number) { return PCK_ContainerIs(c, number, refuse::singleLevel); }
+
+void split(FSAAPI_CONTEXT& c, std::uint32_t number, tag_RIR_CONTAINER& second) {
+    const std::uint32_t newNumber = CT_GetNextFreeContainer(c, false, true);
+    faos_TakeContainerSnapshot(c, isSingleLevel(c, number) ? splitPrimary : splitSecondary, {}, number, newNumber);
+    faos_ReReadPartitionTable(c, newNumber);
+    RirExposeCtrToOs(c, newNumber);
+    second = CT_GetStandardID(c, newNumber);
+}
+
+constexpr std::size_t mostMirrors = 32; // that one command makes
+struct MirrorCommand {
+    std::uint16_t number, count;
+    std::uint32_t zero;
+    std::array<std::uint32_t, mostMirrors> slices;
+};
+static_assert(sizeof(MirrorCommand) == 136);
+
+// A drive gets a partition for each time that it is listed.
+void checkPartitionLimit(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE> list) {
+    for (const RIR_STORAGE_DEVICE& device : list) {
+        const auto times = std::ranges::count_if(list, [&](const RIR_STORAGE_DEVICE& other) {
+            return other.bus == device.bus && other.target == device.target && other.lun == device.lun &&
+                   other.controllerSerial == device.controllerSerial;
+        });
+        if (std::uint64_t(times) + CT_GetNumberOfPartitionsAlreadyOnDevice(c, device) > mostPartitionsOnDrive)
+            throw RIR_STS_DISK_PARTITION_LIMIT;
+    }
+}
+
+// A drive of several levels needs a slice for each of its members.
+void mirror(FSAAPI_CONTEXT& c, std::uint32_t number, std::span<const std::uint32_t> slices) {
+    cttype record;
+    std::uint32_t type;
+    if (!CT_GetContainer(c, number, record, type)) throw RIR_STS_CONTAINER_NOT_FOUND;
+    if (isSingleLevel(c, number)) {
+        if (record.entries > 1) throw RIR_STS_TOO_MANY_ELEMENTS;
+        if (slices.size() > 2) throw RIR_STS_TOO_MANY_DEVICES;
+        CT_GenerateMirror(c, number, slices[0]);
+    } else {
+        if (record.entries < slices.size()) throw RIR_STS_TOO_MANY_DEVICES;
+        if (record.entries > slices.size()) throw RIR_STS_TOO_FEW_DEVICES;
+        MirrorCommand command{};
+        command.number = std::uint16_t(number);
+        command.count = std::uint16_t(slices.size());
+        std::ranges::copy(slices, command.slices.begin());
+        CT_GenerateMirror2(c, bytesOf(command));
+    }
+}
+
+void unmirror(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id) {
+    if (isSingleLevel(c, id.number)) return CT_UnMirror(c, id.number);
+    const RIR_CONTAINER_INFO_EXTND info = infoOf(c, id);
+    if (info.mirrorState == 2 || info.mirrorState == 3) throw RIR_STS_UNMIRROR_WRONG_STATE;
+    for (std::uint32_t i = 0; i < std::min(info.memberCount, mostMembers); ++i) CT_UnMirror(c, info.members[i].container().number);
+}
+
+void scrubOrCheck(FSAAPI_CONTEXT& c, std::uint32_t number, bool fix) {
+    RirDebugPrintf("OXUAPI : Using obsolete function.  Use RirContainer");
+    PCK_ThrowIfContainerIs(c, number, refuse::locked | refuse::notRedundant);
+    if (isSingleLevel(c, number)) {
+        fix ? CT_ScrubContainer(c, number) : CT_CheckContainer(c, number);
+    } else {
+        fix ? CT_Scrub2Container(c, number) : CT_Check2Container(c, number);
+    }
+}
+
+} // namespace
+
+void CheckMContainerValidity(FSAAPI_CONTEXT& c, std::span<const tag_RIR_CONTAINER> drives) {
+    constexpr std::uint32_t mostMirrorMembers = 48;
+    std::uint32_t type = 0, members = 0;
+    for (const tag_RIR_CONTAINER& drive : drives) {
+        const RIR_CONTAINER_INFO_EXTND info = infoOf(c, drive);
+        members += info.memberCount;
+        if (&drive == &drives.front()) {
+            type = info.type;
+            continue;
+        }
+        if (info.type != type) throw RIR_STS_INVALID_CONTAINER_LIST;
+        if (type == RIR_TYPE_MIRROR && members > mostMirrorMembers) throw RIR_STS_TOO_MANY_ELEMENTS;
+    }
+}
+
+RIR_STATUS RirMorphContainer(void* handle, const tag_RIR_CONTAINER* container, std::uint32_t newType, std::uint32_t deviceCount,
+                             const RIR_STORAGE_DEVICE* devices, std::uint32_t stripeSize, std::uint64_t newSize, int addDevices,
+                             std::uint32_t blockSize) {
+    return entry<Gate::Write>("RirMorphContainer", handle, [&](FSAAPI_CONTEXT& c) {
+        if (!container || (!devices && deviceCount != 0)) throw RIR_STS_BAD_PARAMETER;
+        if (stripeSize != 0 && (newType == RIR_TYPE_MIRROR || newType == RIR_TYPE_VOLUME)) throw RIR_STS_TYPE_HAS_NO_STRIPE;
+        PCK_ValidateUserChunkSize(c, stripeSize);
+        const RIR_CONTAINER_INFO_EXTND info = infoOf(c, *container);
+        std::vector<RIR_STORAGE_DEVICE> list(devices, devices + deviceCount);
+
+        tag_RIR_CONTAINER changed = *container, second;
+        if (info.type == RIR_TYPE_MIRROR && newType == RIR_TYPE_VOLUME) {
+            if (deviceCount > 1) return RirMirror(handle, 1, &changed, &second);
+            CT_UnMirror(c, container->number);
+        } else if (info.type == RIR_TYPE_VOLUME && newType == RIR_TYPE_MIRROR) {
+            const RIR_STORAGE_DEVICE& present = info.members[0].device;
+            if (list.size() > 1 && list[0].bus == present.bus && list[0].target == present.target) list[0] = list[1];
+            return RirCreateMirrorFromVolume(handle, &changed, deviceCount, list.data());
+        } else {
+            CT_MorphContainer(c, {container->number, newType, stripeSize, newSize, addDevices != 0, blockSize}, list);
+        }
+        return RIR_STS_SUCCESS;
+    });
+}
+
+RIR_STATUS RirGrowPrimaryVolumeSet(void* handle, const tag_RIR_CONTAINER* container, const RIR_STORAGE_DEVICE_SPACE* space, std::uint32_t,
+                                   std::uint32_t freeSpaceArgument) {
+    return entry<Gate::Write>("RirGrowPrimaryVolumeSet", handle, [&](FSAAPI_CONTEXT& c) {
+        using namespace refuse;
+        constexpr std::uint64_t smallest = 0x2000000;
+        if (!container || !space) throw RIR_STS_BAD_PARAMETER;
+        PCK_ThrowIfContainerIs(c, container->number,
+                               locked | refuse::mostMembers | notVolume | taskRunning | readOnly | partOfMultilevel | multilevel);
+        PCK_ValidateFreeSpace(c, {space, 1}, true, freeSpaceArgument);
+        if (space->size < smallest) throw RIR_STS_EXTENSION_TOO_SMALL;
+        const std::uint64_t blocks = space->size / 512;
+        if (blocks > 0xFFFFFFFF) throw RIR_STS_BAD_PARAMETER; // more than the command can say
+        CT_VolumeAdd(c, container->number, sliceOfDevice(c, space->device), std::uint32_t(blocks));
+        faos_ExposeExtendedContainer(c.channel, container->number);
+    });
+}
+
+RIR_STATUS RirCreateMirrorFromVolume(void* handle, tag_RIR_CONTAINER* container, std::uint32_t deviceCount,
+                                     const RIR_STORAGE_DEVICE* devices) {
+    return entry<Gate::Write>("RirCreateMirrorFromVolume", handle, [&](FSAAPI_CONTEXT& c) {
+        if (!container || !devices || deviceCount == 0) throw RIR_STS_BAD_PARAMETER;
+        const std::uint32_t number = container->number;
+        const std::span list(devices, deviceCount);
+        PCK_ThrowIfContainerIs(c, number, refuse::locked);
+        if (!CT_CheckConflicts(c, number)) throw RIR_STS_CONTAINER_NOT_FOUND;
+        PCK_ValidateChannelMode(c, ordinaryChannel, list);
+        if (list.size() > mostMirrors) throw RIR_STS_TOO_MANY_DEVICES;
+        checkPartitionLimit(c, list);
+        mirror(c, number, slicesOf(c, list));
+        faos_Sleep(1000); // until the controller shows the change
+        *container = CT_GetStandardID(c, number);
+    });
+}
+
+RIR_STATUS RirMirror(void* handle, int operation, tag_RIR_CONTAINER* container, tag_RIR_CONTAINER* newContainer) {
+    return entry<Gate::Read>("RirMirror", handle, [&](FSAAPI_CONTEXT& c) {
+        enum : int { doUnmirror = 0, doSplit = 1, doScrub = 4, doCheck = 5 };
+        checkMode(c, Gate::Write);
+        if (!container || (operation == doSplit && !newContainer)) throw RIR_STS_BAD_PARAMETER;
+        const std::uint32_t number = container->number;
+        PCK_ThrowIfContainerIs(c, number, refuse::nothingMore);
+        RIR_STATUS status = RIR_STS_SUCCESS;
+        if (operation == doUnmirror) {
+            unmirror(c, *container);
+        } else if (operation == doSplit) {
+            split(c, number, *newContainer);
+        } else if (operation == doScrub || operation == doCheck) {
+            scrubOrCheck(c, number, operation == doScrub);
+        } else {
+            status = RIR_STS_INVALID_MIRROR_FUNCTION;
+        }
+        *container = CT_GetStandardID(c, number);
+        return status;
+    });
+}

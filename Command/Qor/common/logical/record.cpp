@@ -1,0 +1,312 @@
+// The firmware's record of a logical drive turned into the API's, which the storage library reads.
+#include <algorithm>
+#include <cstring>
+
+#include "Command/Qor/common/link/commands.h"
+#include "Command/Qor/common/link/context.h"
+#include "Command/Qor/common/link/entry.h"
+#include "Command/Qor/common/link/snapshot.h"
+#include "Command/Qor/common/physical/scsi.h"
+
+namespace {
+
+constexpr std::uint32_t none = 0xFFFFFFFF;
+constexpr std::uint32_t taskMorph = 3;
+
+std::uint32_t bit(std::uint32_t word, unsigned number) { return word >> number & 1; }
+
+void putCreationDate(RIR_CONTAINER_INFO_HEAD& info, std::uint32_t date, std::uint32_t year) {
+    info.creationMonth = date & 0xF;
+    info.creationDay = date >> 4 & 0x1F;
+    info.creationHour = date >> 10 & 0x3F;
+    info.creationMinute = date >> 16 & 0x3F;
+    info.creationSecond = date >> 22 & 0x3F;
+    info.creationYear = std::uint16_t(year + 1900);
+}
+
+std::uint32_t stateBits(const FSAAPI_CONTEXT& c, const QORIO_LOGDEV_INFO_S& record, bool reedSolomon) {
+    const auto task = [&](std::uint32_t type) { return std::uint32_t{record.taskType == type && record.taskState != 0}; };
+    const std::uint32_t partitionsKnown = c.feature(FEAT_DRIVE_SETS);
+    return task(9) | bit(record.flags1, 9) << 1 | task(8) << 2 | task(7) << 3 | bit(record.ssFlags, 0) << 4 | bit(record.ssFlags, 1) << 5 |
+           bit(record.flags1, 8) << 6 | bit(record.flags1, 7) << 7 | std::uint32_t{reedSolomon} << 8 | partitionsKnown << 9 |
+           (partitionsKnown & bit(record.flags1, 11)) << 10 | (partitionsKnown & bit(record.flags1, 12)) << 11 |
+           bit(record.performanceFlags, 0) << 12 | bit(record.flags1, 4) << 13;
+}
+
+void putTesselState(const QORIO_LOGDEV_INFO_S& record, RIR_CONTAINER_INFO_EXTND& info) {
+    info.tessel = {.readPreferred = bit(record.flags1, 13),
+                   .readActive = bit(record.flags1, 14),
+                   .writePreferred = bit(record.flags1, 15),
+                   .writeActive = bit(record.flags1, 16),
+                   .writeProtected = bit(record.flags1, 23),
+                   .noBattery = bit(record.flags1, 24),
+                   .notRedundant = bit(record.flags1, 25),
+                   .isCacheItself = bit(record.flags1, 22)};
+    static constexpr unsigned policyBits[] = {17, 19, 18, 20};
+    for (unsigned i = 0; i < std::size(policyBits); ++i) {
+        if (bit(record.flags1, policyBits[i])) {
+            info.tesselPolicy = i + 1;
+            break;
+        }
+    }
+}
+
+// What both conversions fill in the same way. Type, members and morph ids are their own business.
+void convertCommon(FSAAPI_CONTEXT& c, const QORIO_LOGDEV_INFO_S& record, RIR_CONTAINER_INFO_EXTND& info) {
+    const std::uint32_t serial = c.serial();
+    info.id = {record.containerNum, record.hLogDev, serial};
+    std::memcpy(info.name, record.name, sizeof info.name);
+    info.mirrorState = 0;
+    info.usage = record.faultState == 3 ? RIR_CU_NOT_AVAILABLE : CT_GetContainerUsage(c, record.containerNum);
+    info.notConfigured = info.unconfigured = bit(record.flags1, 2);
+    info.readOnly = bit(record.flags1, 0);
+    info.locked = bit(record.flags1, 1);
+    info.skipInit = bit(record.flags1, 7);
+    info.driveLetter = 0;
+    info.diskNumber = none;
+    info.capacity = record.numBlocks * record.blockSize;
+    info.taskPriority = record.taskPriority;
+    info.creationSerial[0] = serial;
+    putCreationDate(info, record.creationDate, record.creationYear);
+    info.creationMethod = std::uint8_t(record.creationMethod);
+    info.creationBuild = 0;
+    info.stripeSize = record.stripeSize * (record.blockSize == 512 ? 512 : 4096);
+    info.slaveHalfOfMirror = 0;
+    info.mirrorPartner = {none, 0, 0};
+    info.taskRunning = record.taskType != 0;
+    info.notRedundant = record.faultState != 0;
+    info.memberCount = std::min({record.numChildren, c.info.maxMembers, std::uint32_t{mostMembers}});
+    info.deviceFile[0] = 0;
+    info.quickInit = bit(record.performanceFlags, 2);
+    info.badUnitCount = record.badUnitCount;
+    info.forceOnlineFlags = record.forceOnlineFlags;
+    if (c.supported(SUPP_POWER_MANAGEMENT)) {
+        info.power = record.power;
+    } else {
+        info.power.state = 0;
+    }
+    putTesselState(record, info);
+    info.blockSize = record.blockSize;
+}
+
+// Ids that stay empty, but for the controller serial while the drive morphs.
+void emptyHelperIds(RIR_CONTAINER_INFO_EXTND& info, std::uint32_t helperSerial, std::uint32_t parentSerial) {
+    info.morphCopy = info.morphTemp = info.morphSpare = {none, 0, helperSerial};
+    info.parent = {none, 0, parentSerial};
+}
+
+void putSize(RIR_PARTITION& member, const QORIO_SEGMENT64_INFO_S& segment, std::uint32_t blockSize) {
+    member.start = segment.startBlock * blockSize;
+    member.size = segment.numBlocks * blockSize;
+}
+
+void putDrive(const FSAAPI_CONTEXT& c, RIR_PARTITION& member, std::uint32_t handle, std::uint32_t kind) {
+    SCSI_GetStandardID(c, member.device, handle);
+    member.device.kind = kind;
+    member.device.byLocation = 0;
+}
+
+void emptyMembers(RIR_CONTAINER_INFO_EXTND& info) {
+    std::memset(static_cast<void*>(info.members), 0xFF, info.memberCount * sizeof(RIR_PARTITION));
+}
+
+struct OfflineType {
+    std::uint8_t type;
+    bool drives;
+};
+
+// By the firmware's classic RAID type. Whether a volume consists of drives takes a closer look.
+OfflineType offlineType(FSAAPI_CONTEXT& c, const QORIO_LOGDEV_INFO_S& record) {
+    static constexpr OfflineType types[] = {{RIR_TYPE_UNKNOWN, true},
+                                            {RIR_TYPE_VOLUME, true},
+                                            {RIR_TYPE_MIRROR, true},
+                                            {RIR_TYPE_STRIPE, true},
+                                            {RIR_TYPE_RAID5, true},
+                                            {RIR_TYPE_SNAPSHOT_RW, false},
+                                            {RIR_TYPE_SNAPSHOT_RO, false},
+                                            {RIR_TYPE_MORPH, true},
+                                            {RIR_TYPE_PASS_THROUGH, true},
+                                            {9, true},
+                                            {RIR_TYPE_RAID10, false},
+                                            {RIR_TYPE_STRIPE_OF_STRIPES, false},
+                                            {RIR_TYPE_VOLUME_OF_MIRRORS, false},
+                                            {11, true},
+                                            {RIR_TYPE_RAID50, false},
+                                            {RIR_TYPE_RAID5EE, true},
+                                            {35, false},
+                                            {RIR_TYPE_RAID1E, true},
+                                            {RIR_TYPE_RAID6, true},
+                                            {RIR_TYPE_RAID60, false},
+                                            {55, true}};
+    OfflineType found = record.raidType < std::size(types) ? types[record.raidType] : types[0];
+    if (record.raidType == FW_TYPE_VOLUME) {
+        cttype classic;
+        std::uint32_t type;
+        if (CT_GetContainer(c, record.containerNum, classic, type)) {
+            const std::uint32_t extended = GetExtendedType(c, record.containerNum, type, classic);
+            found.drives = extended == RIR_TYPE_VOLUME || extended == RIR_TYPE_UNKNOWN;
+        }
+    }
+    return found;
+}
+
+// A volume whose members are logical drives is named after theirs.
+std::uint32_t volumeOf(std::uint32_t memberRaidType) {
+    return lookUp(memberRaidType,
+                  {{QORIO_VOLUME, RIR_TYPE_VOLUME_OF_VOLUMES},
+                   {QORIO_RAID0, RIR_TYPE_VOLUME_OF_STRIPES},
+                   {QORIO_RAID1E, RIR_TYPE_VOLUME_OF_RAID1E},
+                   {QORIO_RAID5, RIR_TYPE_VOLUME_OF_RAID5},
+                   {QORIO_RAID5EE, RIR_TYPE_VOLUME_OF_RAID5EE}},
+                  RIR_TYPE_VOLUME_OF_MIRRORS);
+}
+
+void putOfflineMembers(FSAAPI_CONTEXT& c, const RirApiEntryExit& trace, const QORIO_LOGDEV_INFO_S& record, RIR_CONTAINER_INFO_EXTND& info) {
+    emptyMembers(info);
+    std::vector<QORIO_SEGMENT64_INFO_S> segments;
+    const RIR_STATUS status = attempt([&] { segments = readSegments(c, record); });
+    if (status == RIR_STS_UX_IOCTL_FAILED) throw status; // a refusal leaves the members empty
+    trace.logToFileV("number of segments:%zu", segments.size());
+    for (const auto& segment : segments) {
+        trace.logToFileV("index:%d  hPhyDev:%x   hLogDev:%x", segment.memberIndex, segment.hPhyDev, segment.hLogDev);
+        trace.logToFileV("startBlock:%llu  numBlocks:%llu", static_cast<unsigned long long>(segment.startBlock),
+                         static_cast<unsigned long long>(segment.numBlocks));
+        if (segment.memberIndex >= info.memberCount) continue;
+        RIR_PARTITION& member = info.members[segment.memberIndex];
+        if (segment.hPhyDev != none) {
+            putDrive(c, member, segment.hPhyDev, 3);
+        } else if (segment.hLogDev != none) {
+            member.device.kind = CT_FindCtrNumFromHandle(c, segment.hLogDev);
+            member.device.byLocation = segment.hLogDev;
+            member.device.bus = c.serial();
+        }
+        putSize(member, segment, record.blockSize);
+    }
+}
+
+// The two halves of a reconfiguration are drives of their own, and only one has the task. Gives it to the record of the other too, and
+// returns the handle of the drive's partner.
+std::uint32_t joinMorphHalves(const RirQorIoAdapterConfig& config, const RirQorIoLogDevInfo& device, QORIO_LOGDEV_INFO_S& record) {
+    if (!device.topLevel()) return record.hParentLogDev;
+    const auto half = std::ranges::find_if(config.logDevs, [&](const RirQorIoLogDevInfo& other) {
+        return &other != &device && other.topLevel() && other.record.taskType == taskMorph &&
+               (other.record.hMorphSource == record.hLogDev || other.record.hMorphDestination == record.hLogDev);
+    });
+    if (half == config.logDevs.end()) return record.hParentLogDev;
+    record.taskType = half->record.taskType;
+    record.hMorphSource = half->record.hMorphSource;
+    record.hMorphDestination = half->record.hMorphDestination;
+    return half->record.hLogDev;
+}
+
+void putOnlineMembers(const FSAAPI_CONTEXT& c, const RirQorIoAdapterConfig& config, const RirQorIoLogDevInfo& device,
+                      RIR_CONTAINER_INFO_EXTND& info) {
+    emptyMembers(info);
+    for (const RirQorIoSegmentInfo& segment : device.segments) {
+        if (segment.record.memberIndex >= info.memberCount) continue;
+        RIR_PARTITION& member = info.members[segment.record.memberIndex];
+        if (segment.record.hPhyDev == none && segment.record.hLogDev != none) {
+            for (const RirQorIoLogDevInfo& leg : config.logDevs) {
+                if (leg.topLevel() || leg.record.hLogDev != segment.record.hLogDev) continue;
+                if (info.extendedType == RIR_TYPE_VOLUME) info.extendedType = volumeOf(leg.record.raidType);
+                member.device.kind = leg.record.containerNum;
+                member.device.byLocation = leg.record.uid;
+                member.device.bus = c.serial();
+            }
+            continue;
+        }
+        if (segment.record.hPhyDev != none) {
+            info.membersAreDrives = 1;
+            RIR_STORAGE_DEVICE place{.kind = none}; // of a drive that is gone
+            if (segment.phyDev >= 0) RirSetDeviceLocation(config.phyDevs[segment.phyDev], place);
+            putDrive(c, member, segment.record.hPhyDev, place.kind);
+        }
+        putSize(member, segment.record, device.record.blockSize);
+    }
+}
+
+} // namespace
+
+void CT_ConvertCtrInfo(FSAAPI_CONTEXT& c, const QORIO_LOGDEV_INFO_S& record, RIR_CONTAINER_INFO_EXTND& info) {
+    const RirApiEntryExit trace("CT_ConvertCtrInfo");
+    trace.logToFileV("Converting container hLogDev:%x  containerNum:%d", record.hLogDev, record.containerNum);
+    const std::uint32_t serial = c.serial();
+    convertCommon(c, record, info);
+    const OfflineType kind = offlineType(c, record);
+    info.type = info.extendedType = kind.type;
+    info.membersAreDrives = kind.drives;
+    info.flags1 = 0;
+    info.stateBits = stateBits(c, record, bit(record.flags1, 10));
+
+    const bool morphing = record.taskType == taskMorph;
+    const std::uint32_t morphSerial = morphing ? serial : 0;
+    info.morphStatus = morphing;
+    info.morphPartner = morphing ? tag_RIR_CONTAINER{record.containerNum, record.uid, serial} : tag_RIR_CONTAINER{none, 0, 0};
+    info.morphSource = {CT_FindCtrNumFromHandle(c, record.hMorphSource), record.hMorphSource, morphSerial};
+    info.morphDestination = {CT_FindCtrNumFromHandle(c, record.hMorphDestination), record.hMorphDestination, morphSerial};
+    emptyHelperIds(info, morphSerial, morphSerial);
+    const bool snapshot = info.type == RIR_TYPE_SNAPSHOT_RW || info.type == RIR_TYPE_SNAPSHOT_RO;
+    info.snapshotBase = {CT_FindCtrNumFromHandle(c, record.ssHOriginal), record.ssHOriginal, snapshot ? serial : 0};
+    if (morphing) info.type = RIR_TYPE_MORPH;
+
+    if (info.memberCount != 0) putOfflineMembers(c, trace, record, info);
+}
+
+void CT_ConvertOnlineCtrInfo(FSAAPI_CONTEXT& c, const RirQorIoAdapterConfig& config, const RirQorIoLogDevInfo& device,
+                             RIR_CONTAINER_INFO_EXTND& info) {
+    const std::uint32_t serial = c.serial();
+    QORIO_LOGDEV_INFO_S record = device.record;
+    const std::uint32_t partner = joinMorphHalves(config, device, record);
+
+    convertCommon(c, record, info);
+    info.type = info.extendedType = CT_ConvertQorIoLogDevType(record.raidType);
+    if (record.raidType == QORIO_RAID60_RS) info.type = RIR_TYPE_STRIPE;
+    info.membersAreDrives = 0;
+    info.flags1 = record.flags1;
+    info.stateBits = stateBits(c, record, record.raidType == QORIO_RAID6_RS || record.raidType == QORIO_RAID60_RS);
+    emptyHelperIds(info, 0, record.taskType == taskMorph ? serial : 0);
+    info.snapshotBase = {CT_FindCtrNumFromHandle(c, record.ssHOriginal), record.ssHOriginal,
+                         record.ssFlags != 0 || record.ssHOriginal != 0 ? serial : 0};
+
+    info.morphStatus = 0;
+    info.morphPartner = info.morphSource = info.morphDestination = {none, 0, 0};
+    if (record.taskType == taskMorph) {
+        const std::uint32_t self = record.hLogDev;
+        const auto idOf = [&](std::uint32_t handle) { return tag_RIR_CONTAINER{CT_FindCtrNumFromHandle(c, handle), handle, serial}; };
+        info.morphStatus = record.hMorphSource == self ? 2 : record.hMorphDestination == self ? 3 : device.topLevel();
+        info.morphPartner = info.morphStatus == 1 ? tag_RIR_CONTAINER{record.containerNum, self, serial} : idOf(partner);
+        info.morphSource = idOf(record.hMorphSource);
+        info.morphDestination = idOf(record.hMorphDestination);
+        info.extendedType = info.type;
+        info.type = RIR_TYPE_MORPH;
+    }
+
+    putOnlineMembers(c, config, device, info);
+}
+
+std::uint32_t CT_ConvertQorIoLogDevType(std::uint32_t raidType) {
+    static constexpr NumberPair types[] = {{QORIO_RAID_VOLUME, RIR_TYPE_VOLUME},
+                                           {QORIO_VOLUME, RIR_TYPE_VOLUME},
+                                           {QORIO_RAID0, RIR_TYPE_STRIPE},
+                                           {QORIO_RAID1, RIR_TYPE_MIRROR},
+                                           {QORIO_RAID10, RIR_TYPE_RAID10},
+                                           {QORIO_RAID1E, RIR_TYPE_RAID1E},
+                                           {QORIO_RAID5, RIR_TYPE_RAID5},
+                                           {QORIO_RAID50, RIR_TYPE_RAID50},
+                                           {QORIO_RAID5EE, RIR_TYPE_RAID5EE},
+                                           {10, 35},
+                                           {QORIO_RAID6, RIR_TYPE_RAID6},
+                                           {QORIO_RAID6_RS, RIR_TYPE_RAID6},
+                                           {QORIO_RAID60, RIR_TYPE_RAID60},
+                                           {QORIO_RAID60_RS, RIR_TYPE_RAID60},
+                                           {15, 55}};
+    return lookUp(raidType, types, RIR_TYPE_UNKNOWN);
+}
+
+void CT_MoveCreationInfo(const Partition& partition, RIR_CONTAINER_INFO_HEAD& info) {
+    info.creationSerial[0] = partition.creation.serial[0];
+    info.creationSerial[1] = partition.creation.serial[1];
+    putCreationDate(info, partition.creation.date, partition.creation.year);
+    info.creationMethod = partition.creation.method;
+    info.creationBuild = partition.creation.build;
+}

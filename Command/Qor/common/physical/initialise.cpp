@@ -1,0 +1,131 @@
+// Prepares physical drives for logical drives, and protects them from that.
+#include "Command/Qor/common/physical/initialise.h"
+
+#include <algorithm>
+#include <span>
+#include <vector>
+
+#include "Command/Qor/common/link/commands.h"
+#include "Command/Qor/common/link/context.h"
+#include "Command/Qor/common/link/entry.h"
+#include "Command/Qor/common/link/events.h"
+#include "Command/Qor/common/link/snapshot.h"
+#include "Command/Qor/common/physical/checks.h"
+#include "Command/Qor/common/physical/partitions.h"
+#include "Command/Qor/common/physical/partitiontable.h"
+#include "Command/Qor/common/physical/scsi.h"
+
+namespace {
+enum PhysicalOperation : std::uint8_t { initialise = 0, protect = 1, unprotect = 2, uninitialise = 3 };
+
+// Terminates what runs on the drive and waits for it; the drive gets `pause` milliseconds to calm down.
+void stopTasks(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, unsigned pause) {
+    const auto jobs = jobsOf(c, AifReqJobsForScsi, deviceHandle);
+    for (const AifJobDesc& job : jobs) {
+        const std::uint32_t result = AIF_Request(c, AifReqTerminateJob, job.id).word(1);
+        if (result != AifStsSuccess && (result < AifStsBadJobID || result > AifStsAlreadyRunning)) throw RIR_STS_GENERAL_FAILURE;
+    }
+    for (const AifJobDesc& job : jobs) RirWaitForTaskComplete(c.asHandle(), job.id, nullptr, nullptr);
+    if (!jobs.empty() && pause != 0) faos_Sleep(pause);
+}
+
+// Makes sure that nobody needs what is on the drive, unless forced, and returns its slice.
+std::uint32_t clearTheWay(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, bool noPartitionCheck, bool force, unsigned pause) {
+    if (force) stopTasks(c, deviceHandle, pause);
+    if (!jobsOf(c, AifReqJobsForScsi, deviceHandle).empty()) throw RIR_STS_TASK_RUNNING;
+    const std::uint32_t slice = CT_GetSliceFromDriveHandle(c, deviceHandle);
+    if (force) return slice;
+    const MbrState mbr = CT_MbrExists(c, slice);
+    if (mbr == mbrUnreadable) throw RIR_STS_DEVICE_NOT_FOUND;
+    if (!noPartitionCheck && (mbr == mbrPresent || SCSI_hasDosPartition(c, std::int32_t(slice)))) throw RIR_STS_ALREADY_INITIALIZED;
+    PCK_CheckAndRemoveActiveCtrs(c, deviceHandle, false, false);
+    return slice;
+}
+
+std::span<const RIR_STORAGE_DEVICE> listedDrives(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE* list, const std::uint32_t* count) {
+    constexpr std::uint32_t mostDrives = 256;
+    if (!count || *count == 0 || *count > mostDrives || !list) {
+        RirDebugPrintf("RIR_STS_BAD_PARAMETER: pStorageCount = %p", static_cast<const void*>(count));
+        if (count) RirDebugPrintf("                     : *pStorageCount = %u", *count);
+        RirDebugPrintf("                     : ppStorageArray = %p", static_cast<const void*>(list));
+        throw RIR_STS_BAD_PARAMETER;
+    }
+    const std::span drives(list, *count);
+    PCK_ValidateChannelMode(c, ordinaryChannel, drives);
+    return drives;
+}
+
+template <class SliceOf>
+std::vector<std::uint32_t> slicesOf(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE> drives, SliceOf&& sliceOf) {
+    std::vector<std::uint32_t> slices;
+    for (const RIR_STORAGE_DEVICE& drive : drives) {
+        const std::uint32_t deviceHandle = SCSI_GetInternalID(c, drive);
+        RirDebugPrintf("dh = %d", deviceHandle);
+        slices.push_back(sliceOf(deviceHandle));
+        RirDebugPrintf("slice = %d", slices.back());
+        RirDebugPrintf("done devindx = %zu", slices.size() - 1);
+    }
+    return slices;
+}
+
+// The caller's list becomes that of the drives with these slices.
+void rewrite(const FSAAPI_CONTEXT& c, const std::vector<std::uint32_t>& slices, RIR_STORAGE_DEVICE* list, std::uint32_t* count) {
+    *count = std::uint32_t(slices.size());
+    RirDebugPrintf("devCount = %d", *count);
+    const auto config = qorIoConfig(c);
+    if (!config) return;
+    for (std::size_t i = 0; i < slices.size(); ++i) {
+        const auto device = std::ranges::find(config->phyDevs, slices[i], [](const RirQorIoPhyDevInfo& one) { return one.record.slice; });
+        if (device == config->phyDevs.end()) continue;
+        RirDebugPrintf("pSliceArray[j] = %d", slices[i]);
+        RirSetDeviceLocation(*device, list[i]);
+    }
+}
+} // namespace
+
+std::vector<std::uint32_t> slicesOfListed(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE* list, const std::uint32_t* count) {
+    return slicesOf(c, listedDrives(c, list, count),
+                    [&](std::uint32_t deviceHandle) { return CT_GetSliceFromDriveHandle(c, deviceHandle); });
+}
+
+RIR_STATUS RirInitStorageDeviceForRir(void* handle, int noPartitionCheck, const RIR_STORAGE_DEVICE* device, int force) {
+    return entry<Gate::Write>("RirInitStorageDeviceForRir", handle, [&](FSAAPI_CONTEXT& c) {
+        constexpr std::uint32_t partitionCount = 30;
+        if (!device) throw RIR_STS_BAD_PARAMETER;
+        PCK_ValidateChannelMode(c, ordinaryChannel, {device, 1});
+        CT_WriteMBR(c, clearTheWay(c, SCSI_GetInternalID(c, *device), noPartitionCheck != 0, force != 0, 2000), partitionCount);
+        CT_ReConfig(c, 0);
+    });
+}
+
+RIR_STATUS RirInitStorageDeviceSetForRir(void* handle, int noPartitionCheck, int force, RIR_STORAGE_DEVICE* list, std::uint32_t* count,
+                                         int allDrives, int uninitialiseThem) {
+    return entry<Gate::Write>("RirInitStorageDeviceSetForRir", handle, [&](FSAAPI_CONTEXT& c) {
+        RirDebugPrintf("bAllDevices = %d", allDrives);
+        if (!c.feature(FEAT_DRIVE_SETS)) throw RIR_STS_NOT_SUPPORTED;
+        if (allDrives) throw RIR_STS_BAD_PARAMETER;
+        auto slices = slicesOf(c, listedDrives(c, list, count), [&](std::uint32_t deviceHandle) {
+            return clearTheWay(c, deviceHandle, noPartitionCheck != 0, force != 0, 0);
+        });
+        const RIR_STATUS status = attempt([&] { CT_QorIoPhyDevOp(c, uninitialiseThem ? uninitialise : initialise, slices); });
+        CT_InvalidateCache(c);
+        if (status == RIR_STS_SUCCESS || status == RIR_STS_GENERAL_FAILURE) rewrite(c, slices, list, count);
+        must(status);
+    });
+}
+
+RIR_STATUS RirProtectStorageDeviceSet(void* handle, RIR_STORAGE_DEVICE* list, std::uint32_t* count, int allDrives, int protectThem) {
+    return entry<Gate::Write>("RirProtectStorageDeviceSet", handle, [&](FSAAPI_CONTEXT& c) {
+        RirDebugPrintf("bAllDevices = %d", allDrives);
+        if (!c.supported(SUPP_DRIVE_PROTECTION)) throw RIR_STS_NOT_SUPPORTED;
+        if (allDrives) throw RIR_STS_BAD_PARAMETER;
+        auto slices = slicesOfListed(c, list, count);
+        CT_QorIoPhyDevOp(c, protectThem ? protect : unprotect, slices);
+        rewrite(c, slices, list, count);
+    });
+}
+
+RIR_STATUS RirDisableDebugLogs() {
+    rirDisableDebugLog = true;
+    return RIR_STS_SUCCESS;
+}

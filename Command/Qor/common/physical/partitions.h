@@ -1,0 +1,66 @@
+// Everything that lies on the drives, in the order of their blocks and with the free space in between.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <ranges>
+#include <vector>
+
+#include "Command/Qor/common/physical/partitiontable.h"
+#include "Command/Qor/common/rir_types.h"
+#include "storlib/os/rir_base.h"
+
+struct FSAAPI_CONTEXT;
+
+inline constexpr std::uint32_t dataStart = 128; // the first data block of every slice
+
+// Where an entry of the sorted list comes from.
+enum PartitionKind : std::uint32_t {
+    kindMEM = 1, // in the controller's partition table only
+    kindDSK = 2, // on the drive only
+    kindBTH = 3, // in both
+    kindVIR = 4, // on another logical drive
+    kindSPC = 5, // free space
+    kindSUS = 6, // dealt with; only while the list is being made
+    kindDED = 7, // on a drive whose own table cannot be read
+    kindDSP = 8, // free space on such a drive
+};
+
+// The sorted list at one moment, never changed once it is made. Keep the pointer while walking.
+struct RIR_PARTITION_CACHE {
+    std::vector<RIR_PARTITION_CACHE_ELEMENT> elements;
+    std::vector<tag_RIR_CONTAINER> uids; // of the configured logical drives that the elements name
+    std::uint32_t controllerSerial = 0;
+
+    // Entries of this controller; drives may carry those of others.
+    auto own() const {
+        return elements | std::views::filter([this](const auto& e) { return e.partition.serial[0] == controllerSerial; });
+    }
+    // Entries on one physical device. The number of a logical drive stands in the same field and may equal a device's handle.
+    auto onDrive(std::uint32_t deviceHandle) const {
+        return elements | std::views::filter([deviceHandle](const auto& e) {
+                   return e.partition.drive == deviceHandle && !liesOnLogicalDrive(e.partition);
+               });
+    }
+    // Entries whose primary or secondary logical drive has this number.
+    auto of(std::uint32_t number) const {
+        return elements | std::views::filter([number](const auto& e) {
+                   return (e.partition.primaryType != 0 && e.partition.primaryNumber == number) ||
+                          (e.partition.secondaryType != 0 && e.partition.secondaryNumber == number);
+               });
+    }
+};
+
+// The present list, made anew when the configuration changed.
+std::shared_ptr<const RIR_PARTITION_CACHE> CT_UpdateCache(FSAAPI_CONTEXT& c);
+// Makes the next CT_UpdateCache read the controller again.
+void CT_InvalidateCache(FSAAPI_CONTEXT& c);
+std::vector<RIR_PARTITION_CACHE_ELEMENT> CT_GetSortedPartitionList(FSAAPI_CONTEXT& c);
+
+// The UID that the present list has for a logical drive; 0 without a list or an entry. Sends nothing.
+std::uint32_t CT_CachedUid(const FSAAPI_CONTEXT& c, std::uint32_t number);
+// The UID of a logical drive, from the firmware or else from its partitions; 0 when neither knows it.
+std::uint32_t CTGetUid(FSAAPI_CONTEXT& c, std::uint32_t number);
+
+// False for an entry of a drive that is not attached here.
+inline bool LOCAL_ATTACHED(const RIR_PARTITION_CACHE_ELEMENT& element) { return element.partition.drive != 0xFFFFFFFF; }

@@ -1,0 +1,43 @@
+// The controller's partition table, the slices that its partitions lie on, and the sector that the library keeps on each drive.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "Command/Qor/common/link/wire.h"
+#include "Command/Qor/common/rir_types.h"
+
+struct FSAAPI_CONTEXT;
+struct RIR_PARTITION_CACHE;
+
+// Whether the partition lies on another logical drive, whose number then stands in `drive`.
+inline bool liesOnLogicalDrive(const Partition& partition) { return partition.start == 0 && partition.primaryType != FW_TYPE_PASS_THROUGH; }
+
+// The partitions that a slice's own table lists. RIR_STS_GET_PARTITION_FAILED when they cannot be read.
+std::vector<Partition> CT_GetDiskPartitions(FSAAPI_CONTEXT& c, std::uint32_t slice, std::uint32_t count);
+
+struct SliceDetails {
+    std::uint64_t size = 0, largest = 0; // blocks
+    std::uint32_t handle = 0, method = 0, kind = 0;
+};
+inline constexpr std::uint32_t sliceInitialised = 6; // a kind
+SliceDetails CT_GetSliceInfo(FSAAPI_CONTEXT& c, std::uint32_t slice);
+// RIR_STS_DEVICE_NOT_FOUND when no slice belongs to the drive.
+std::uint32_t CT_GetSliceFromDriveHandle(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle);
+std::uint32_t sliceOfDevice(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device);
+enum MbrState : std::uint32_t { mbrAbsent = 0, mbrPresent = 1, mbrUnreadable = 2 };
+MbrState CT_MbrExists(FSAAPI_CONTEXT& c, std::uint32_t slice);
+
+inline constexpr std::uint32_t mostPartitionsOnDrive = 10;
+std::uint32_t CT_GetNumberOfPartitionsAlreadyOnDevice(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device);
+
+// Marks in the drive's own sector that it may become a spare.
+void CT_SetCandidateSpare(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle);
+void CT_ClrCandidateSpare(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle);
+bool CT_IsCandidateSpare(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle); // false also when the sector cannot be read
+
+// Whether the entry claims the number of a logical drive that another, configured entry has.
+bool CT_IsConflictingPartition(const RIR_PARTITION_CACHE& cache, const RIR_PARTITION_CACHE_ELEMENT& element);
+// The UID of logical drive `number`, asked for with a partition that belongs with the given one: 0 when there is none. With
+// `matchByAge` they belong together by their age, else, and when that finds none, by their snapshot links.
+std::uint32_t CT_FindUidForCtrWithPartition(FSAAPI_CONTEXT& c, std::uint32_t number, const Partition& like, bool matchByAge);

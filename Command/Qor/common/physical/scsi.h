@@ -1,0 +1,42 @@
+// Addresses of physical devices and the device commands behind them.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "Command/Qor/common/link/wire.h"
+#include "storlib/os/rir_base.h"
+
+struct FSAAPI_CONTEXT;
+
+// The controller's handle of the device at the record's bus, target and LUN; 0xFFFFFFFF when no handle can name that place.
+std::uint32_t SCSI_GetInternalID(const FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device);
+
+// Writes kind, bus, target, LUN and controller serial of a device handle into the record; its other words keep their values.
+void SCSI_GetStandardID(const FSAAPI_CONTEXT& c, RIR_STORAGE_DEVICE& device, std::uint32_t deviceHandle);
+
+// Which part of the device layer a device command addresses.
+enum AccessMethod : std::uint32_t {
+    nvramAndBattery = 3,
+    controllerMethod = 0xFFFFFFFF, // the method that the controller named when it was opened
+};
+
+// Device commands that several source files send.
+enum DeviceCommand : std::uint32_t {
+    GetDeviceCapacity = 6,
+    GetBusInfo = 9,
+    EnhancedGetBusInfo = 12,
+    ResetAdapter = 21,
+    ResetBus = 22,
+    FlashCommand = 82,
+};
+
+// Sends one device command; `data` goes out and comes back. Throws every status but success; RIR_STS_SCSI_TOO_LARGE above 456 bytes.
+void SCSI_sendfib(FSAAPI_CONTEXT& c, std::uint32_t objectId, std::uint32_t controlCommand, std::span<std::uint8_t> data,
+                  AccessMethod method = controllerMethod);
+
+// Number of buses and highest target.
+void SCSI_GetBusInfo(FSAAPI_CONTEXT& c, EnhancedGetBusInfo_CSS& info);
+
+// Whether the slice carries a foreign partition table.
+bool SCSI_hasDosPartition(FSAAPI_CONTEXT& c, std::int32_t slice);
