@@ -21,8 +21,8 @@ public:
     void needSame(const _pdiskIdf& disk) const;  // when it is another hard drive, or a further logical drive uses it
 
 private:
-    template <class Object, class Same>
-    void compare(const Addr& address, Same same) const;
+    template <class Object>
+    void needSame(const Addr& address) const;
 
     SnapshotTrial m_trial;
 };

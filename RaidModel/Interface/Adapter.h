@@ -423,6 +423,7 @@ public:
     EnumGlobalMaxSASPhyLinkRate getGlobalMaxSASPhyLinkRate() const { return globalMaxSASPhyLinkRate; }
     std::uint32_t getMaxSimpleVolumes() const { return maxSimpleVolumes; }
     std::uint32_t getLogicalDriveLimit() const; // in the present mode: from this number on a logical drive is not the user's own
+    bool isControllersOwn(std::uint32_t logicalDrive) const { return logicalDrive >= getLogicalDriveLimit(); } // a leg, a hidden source
     std::int32_t getNumberofSpares() const { return numberOfSpares; }
     bool isControllerModeSupportsTessel() const { return controllerModeSupportsTessel; }
     EnumErrorTunableProfile getErrorTunableProfileID() const { return errorTunableProfileID; }

@@ -1,0 +1,14 @@
+// Whether what somebody named still is what they mean. Numbers and places are given anew when drives are deleted, made or exchanged, by
+// this program or another one; so what was seen in an earlier snapshot is held against one that was taken just now.
+#pragma once
+
+class Adapter;
+class HardDrive;
+class LogicalDrive;
+
+bool isSame(const Adapter& known, const Adapter& present);
+bool isSame(const LogicalDrive& known, const LogicalDrive& present);
+bool isSame(const HardDrive& known, const HardDrive& present); // the same drive, and no further logical drive uses it
+
+// The same controller with the same logical drives on the same hard drives. States and tasks may differ.
+bool isArrangedAsBefore(Adapter& known, Adapter& present);
