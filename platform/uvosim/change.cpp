@@ -54,7 +54,7 @@ void eachDriveMember(Controller& c, u32 number, Each each) {
         if (s.inUse && !s.leg && visible(c, s.number) == number) each(s);
 }
 
-LogDev& newLogDev(Controller& c, u32 number, u32 type, u32 stripe, u64 blocks) {
+LogDev& newLogDev(Controller& c, u32 number, u32 type, u32 blockSize, u32 stripe, u64 blocks) {
     auto& ld = c.ld[number];
     ld = {};
     ld.use = LogDev::used;
@@ -63,8 +63,8 @@ LogDev& newLogDev(Controller& c, u32 number, u32 type, u32 stripe, u64 blocks) {
     ld.info.uid = c.nextUid++;
     ld.info.raidType = type;
     ld.info.numBlocks = blocks;
-    ld.info.blockSize = 512;
-    ld.info.stripeSize = stripe;
+    ld.info.blockSize = blockSize;
+    ld.info.stripeSize = stripe ? stripe : 256 * 1024 / blockSize;
     return ld;
 }
 
@@ -85,7 +85,7 @@ bool revive(Controller& c, Segment& segment) {
     for (bool dedicated : {true, false})
         for (u32 slice = 0; slice < driveCount; ++slice) {
             auto& d = c.drive[slice];
-            if (!d.sound() || !(dedicated ? ld.spare[slice] : d.spare())) continue;
+            if (!d.sound() || d.info.blockSize != ld.info.blockSize || !(dedicated ? ld.spare[slice] : d.spare())) continue;
             u64 start = firstFit(c, slice, segment.blocks);
             if (!start) continue;
             segment.source = slice;
@@ -125,7 +125,7 @@ void createLogicalDrive(Call& call) {
               .type = h.type,
               .legs = legType(h.type) ? legs : 0,
               .dataBlocks = h.dataBlocks,
-              .stripe = h.stripe ? h.stripe : 512U};
+              .stripe = h.stripe};
     for (u32 i = 0; i < h.segments; ++i) {
         auto member = call.input<CreateSizedSegment>(32 + sizeof h + i * entry);
         const auto* d = driveAt(c, member.device);
@@ -256,12 +256,15 @@ LogDev* build(Controller& c, const Plan& plan) {
     for (const auto& s : c.seg) segments -= segments && !s.inUse;
     for (u32 n = hostVisible + 1; n < logDevCount; ++n) legs += !c.ld[n].use && n != plan.number;
     if (segments || legs < plan.legs) return nullptr;
+    if (c.noRaid6 && redundancyOf(plan.type) == raid6) return nullptr;
+    const u32 blockSize = c.drive[std::min(plan.members.front().slice, driveCount - 1)].info.blockSize;
     for (auto m = plan.members.begin(); m != plan.members.end(); ++m) {
         const auto* d = driveOfSlice(c, m->slice);
         bool twice = std::any_of(plan.members.begin(), m, [&](const Place& o) {
             return o.slice == m->slice && o.start < m->start + m->blocks && m->start < o.start + o.blocks;
         });
-        if (!d || d->failed() || d->spare() || d->kind != PhyDev::initialised || twice || !isFree(c, m->slice, m->start, m->blocks))
+        if (!d || d->failed() || d->spare() || d->kind != PhyDev::initialised || d->info.blockSize != blockSize || twice ||
+            !isFree(c, m->slice, m->start, m->blocks))
             return nullptr;
         const auto reshapesOntoIt = [&](const Morph& to) { return std::count(to.slice, to.slice + to.count, m->slice) != 0; };
         const bool simpleVolume = plan.type == 1 && plan.members.size() == 1;
@@ -269,7 +272,7 @@ LogDev* build(Controller& c, const Plan& plan) {
     }
     c.drive[plan.members.front().slice].info.bits &= ~QORIO_PHYDEV_INFO_S::exposed; // no JBOD any more
 
-    auto& top = newLogDev(c, plan.number, plan.type, plan.stripe, plan.dataBlocks);
+    auto& top = newLogDev(c, plan.number, plan.type, blockSize, plan.stripe, plan.dataBlocks);
     top.legs = plan.legs;
     u32 number = plan.number;
     for (u32 i = 0; i < plan.members.size(); ++i) {
@@ -278,7 +281,7 @@ LogDev* build(Controller& c, const Plan& plan) {
             member = i % inLeg;
             if (member == 0) {
                 number = freeLeg(c);
-                newLogDev(c, number, legType(plan.type), plan.stripe, plan.dataBlocks / plan.legs).top = plan.number;
+                newLogDev(c, number, legType(plan.type), blockSize, plan.stripe, plan.dataBlocks / plan.legs).top = plan.number;
                 *freeSegment(c) = {.inUse = 1,
                                    .leg = 1,
                                    .dead = 0,

@@ -80,7 +80,7 @@ std::string makeHost(const Words& words) {
             count = u32(number(words[i], 16));
         else
             preset = words[i];
-    if (!isPreset(preset)) misused("'" + preset + "' is no preset: modern, small, empty, large");
+    if (!isPreset(preset)) misused("'" + preset + "' is no preset: " + presetNames());
     if (!count) misused("a host has 1 to 16 controllers");
     fs::path root = words[0];
     if (fs::exists(root) && !fs::is_empty(root)) refused(root.string() + ": is not empty");
@@ -164,7 +164,9 @@ std::string insert(Controller& c, const Words& words) {
     }
     for (auto& d : c.drive)
         if (d.presence == PhyDev::never) {
-            if (!fillDrive(d, target, words.size() > 1 ? words[1] : "sas", words.size() > 2 ? number(words[2], ~0ULL) : 0))
+            u32 blockSize = words.size() > 3 ? word(words[3]) : smallBlock;
+            if (blockSize != smallBlock && blockSize != largeBlock) misused("blocks have 512 or 4096 bytes");
+            if (!fillDrive(d, target, words.size() > 1 ? words[1] : "sas", words.size() > 2 ? number(words[2], ~0ULL) : 0, blockSize))
                 misused("'" + words[1] + "' is no kind of drive: sas, sata, ssd");
             d.kind = PhyDev::raw;
             d.info.flags[0] = 0;
@@ -403,7 +405,7 @@ constexpr std::size_t any = 1000;
 constexpr Verb verbs[] = {
     {"pull",     "TARGET",                              1, 1, pull},
     {"fail",     "TARGET",                              1, 1, fail},
-    {"insert",   "TARGET [sas|sata|ssd] [BLOCKS]",      1, 3, insert},
+    {"insert",   "TARGET [sas|sata|ssd] [BLOCKS] [512|4096]", 1, 4, insert},
     {"event",    "TYPE [WORD...]",                      1, 31, event},
     {"drop",     "",                                    0, 0, drop},
     {"time",     "SECONDS",                             1, 1, passSeconds, reads},
@@ -424,7 +426,7 @@ constexpr Verb verbs[] = {
 // clang-format on
 
 std::string usage() {
-    std::string text = "uvosim new FOLDER [COUNT] [modern|small|empty|large]\nuvosim run FOLDER PROGRAM [WORD...]\n";
+    std::string text = "uvosim new FOLDER [COUNT] [" + presetNames() + "]\n" + aboutPresets() + "uvosim run FOLDER PROGRAM [WORD...]\n";
     for (const auto& verb : verbs) text += std::string("uvosim ") + verb.name + " PLACE " + verb.words + "\n";
     return text + "PLACE is a controller's file (host/dev/uvo1) or a host folder, which stands for its first controller.\n";
 }
@@ -439,7 +441,7 @@ std::string control(const Words& words) {
     if (name == "run") return words.size() < 3 ? (expects("FOLDER PROGRAM [WORD...]"), "") : runProgram({words.begin() + 1, words.end()});
     if (std::ranges::find(words, "") != words.end()) misused("an empty word");
     if (name == "new")
-        return words.size() < 2 || words.size() > 4 ? (expects("FOLDER [COUNT] [modern|small|empty|large]"), "")
+        return words.size() < 2 || words.size() > 4 ? (expects("FOLDER [COUNT] [" + presetNames() + "]"), "")
                                                     : makeHost({words.begin() + 1, words.end()});
     for (const auto& verb : verbs) {
         if (name != verb.name) continue;

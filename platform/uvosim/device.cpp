@@ -112,8 +112,8 @@ constexpr Row device(u32 control, const char* name, Effect effect, void (*answer
 enum EnclosureStatus : u32 { noEnclosure = 16, badParameter = 20 };
 
 PhyDev* enclosureOf(Controller& c, u32 number) {
-    for (auto& d : c.drive)
-        if (d.here() && d.enclosure() && d.info.enclosure == number) return &d;
+    for (auto* d : enclosures(c))
+        if (d->info.enclosure == number) return d;
     return nullptr;
 }
 
@@ -124,20 +124,21 @@ PhyDev* asked(Call& call) {
     return enclosure;
 }
 
-void enclosureCount(Call& call) {
-    u32 count = 0;
-    while (enclosureOf(call.c, count)) ++count;
-    call.output(count);
-}
+void enclosureCount(Call& call) { call.output(u32(enclosures(call.c).size())); }
 
+// Parameter 1 counts the enclosures that are here, whatever their numbers.
 void enclosurePlace(Call& call) {
-    if (const auto* d = asked(call)) {
-        call.result = d->info.enclosure;
-        call.w3 = d->info.bus;
-        call.w4 = d->info.target;
-        call.w5 = 0;
-        call.w6 = d->info.deviceType;
+    const auto here = enclosures(call.c);
+    if (call.word(2) >= here.size()) {
+        call.status = noEnclosure;
+        return;
     }
+    const auto& info = here[call.word(2)]->info;
+    call.result = info.enclosure;
+    call.w3 = info.bus;
+    call.w4 = info.target;
+    call.w5 = 0;
+    call.w6 = info.deviceType;
 }
 
 void slotOfDevice(Call& call) {
@@ -354,6 +355,13 @@ const Rows rows{
 // clang-format on
 
 } // namespace
+
+std::vector<PhyDev*> enclosures(Controller& c) {
+    std::vector<PhyDev*> list;
+    for (auto& d : c.drive)
+        if (d.here() && d.enclosure()) list.push_back(&d);
+    return list;
+}
 
 PhyDev* driveInSlot(Controller& c, u32 enclosure, u32 slot) {
     for (auto& d : c.drive)

@@ -81,13 +81,6 @@ void setDynamicProperties(Call& call) {
 
 u32 subject(const Call& call) { return call.p(1); }
 
-std::vector<PhyDev*> enclosures(Controller& c) {
-    std::vector<PhyDev*> list;
-    for (auto& d : c.drive)
-        if (d.here() && d.enclosure()) list.push_back(&d);
-    return list;
-}
-
 void address(u8 (&bytes)[8], u8 kind, u8 number) {
     const u8 value[] = {0x50, 0x00, 0xC0, 0xFF, 0xEE, 0x00, kind, number};
     std::ranges::copy(value, bytes);

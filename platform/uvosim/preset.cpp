@@ -7,7 +7,6 @@ namespace uvosim {
 namespace {
 
 constexpr u32 firmwareRevision = 0x07020000, firmwareBuild = 25000;
-constexpr u32 stripe256 = 512;                         // stripe of 256 KiB in blocks
 constexpr u32 created = 1 | 1 << 4, createdYear = 120; // 1 January 2020
 
 template <std::size_t N>
@@ -30,11 +29,13 @@ void containerOptions(Call& call) {
 void containerOptions500(Call& call) {
     ContainerParameters500 record;
     std::ranges::fill(record.level, levelLimits);
+    if (call.c.noRaid6) record.level[0] = {none, none, 0, 0, 0, 0, 0, 0, 0};
     call.output(record);
 }
 
 void raid6Options(Call& call) {
     Raid6Options record{};
+    if (call.c.noRaid6) return call.output(record);
     record.majorCycle = 32;
     record.count = 29;
     record.flags = 1;
@@ -148,7 +149,7 @@ constexpr u8 sataKind = 2, sasKind = 3;
 
 struct DriveModel {
     const char* product;
-    u64 blocks, slice;
+    u64 blocks, slice; // of 512 bytes
     u32 speed;
 };
 constexpr DriveModel sas{"SAS disk", 1953525168, 1953000448, 1200};
@@ -208,7 +209,7 @@ void makeProperties(State& s) {
 }
 
 void addLogicalDrive(Controller& c, u32 number, const char* name, u32 type, u32 legs, std::initializer_list<u32> slices, u64 blocks,
-                     u64 capacity, u32 stripe) {
+                     u64 capacity, u32 stripe = 0) {
     Plan plan{.number = number, .type = type, .legs = legs, .dataBlocks = capacity, .stripe = stripe};
     for (u32 slice : slices) plan.members.push_back({slice, dataStart, blocks});
     auto* ld = build(c, plan);
@@ -221,8 +222,8 @@ void addLogicalDrive(Controller& c, u32 number, const char* name, u32 type, u32 
         }
 }
 
-// Twelve drives in two enclosures.
-void fillModernDrives(Controller& c, u32 count) {
+// Drives in two enclosures of eight slots.
+void fillDrives(Controller& c, u32 count) {
     for (u32 i = 0; i < count; ++i) {
         bool first = i < 8;
         fillDrive(c.drive[i], 8 + i, first ? "sas" : "ssd", 0);
@@ -233,29 +234,71 @@ void fillModernDrives(Controller& c, u32 count) {
     }
 }
 
+constexpr u64 hundredGiB = 209715200; // in blocks of 512 bytes
+
+void addBootDrive(Controller& c) { addLogicalDrive(c, 0, "BOOT", 3, 0, {0, 1}, hundredGiB, hundredGiB, 128); }
+
+void fillSmall(Controller& c) {
+    fillDrives(c, 2);
+    addBootDrive(c);
+}
+
+void fillEmpty(Controller& c) {
+    fillDrives(c, 12);
+    for (u32 i = 0; i < 2; ++i) fillEnclosure(c.drive[driveCount - 2 + i], 30 + i, i, 3, u8(i));
+}
+
+void fillModern(Controller& c) {
+    fillEmpty(c);
+    addBootDrive(c);
+    addLogicalDrive(c, 1, "DATA", 7, 0, {2, 3, 4}, 524288000, 1048576000);
+    addLogicalDrive(c, 2, "FAST", 4, 2, {8, 9, 10, 11}, hundredGiB, 2 * hundredGiB);
+    c.drive[5].info.flags[0] |= QORIO_PHYDEV_INFO_S::globalSpare;
+}
+
 void fillLarge(Controller& c) {
-    constexpr u32 enclosures = 4, drives = 64, each = 16, blocks = 209715200;
-    for (u32 i = 0; i < drives; ++i) {
-        u8 enclosure = u8(i / each);
-        fillDrive(c.drive[i], 8 + i, enclosure < 3 ? "sas" : "ssd", 0);
-        c.drive[i].info.enclosure = c.drive[i].info.connector = enclosure;
-        c.drive[i].info.slot = u8(i % each);
-        c.drive[i].lane = i % 4;
-    }
-    for (u32 i = 0; i < enclosures; ++i) fillEnclosure(c.drive[driveCount - enclosures + i], 8 + drives + i, i, u8(i), 0);
+    constexpr u32 enclosures = 4, drives = 64, each = 16;
     constexpr struct { u32 type, legs, data; } levels[] = {{7, 0, 3}, {7, 0, 3}, {4, 2, 2}, {11, 0, 2}};
     for (u32 n = 0; n < drives / 4; ++n) {
+        u8 enclosure = u8(4 * n / each);
+        u32 blockSize = (n + enclosure) % 2 ? largeBlock : smallBlock; // both in each enclosure and for each level
+        for (u32 i = 4 * n; i < 4 * n + 4; ++i) {
+            fillDrive(c.drive[i], 8 + i, enclosure < 3 ? "sas" : "ssd", 0, blockSize);
+            c.drive[i].info.enclosure = c.drive[i].info.connector = enclosure;
+            c.drive[i].info.slot = u8(i % each);
+            c.drive[i].lane = i % 4;
+        }
         char name[8];
         std::snprintf(name, sizeof name, "LD%02u", n);
         const auto& level = levels[n % 4];
-        addLogicalDrive(c, n, name, level.type, level.legs, {4 * n, 4 * n + 1, 4 * n + 2, 4 * n + 3}, blocks, u64{level.data} * blocks,
-                        stripe256);
+        u64 blocks = hundredGiB * smallBlock / blockSize;
+        addLogicalDrive(c, n, name, level.type, level.legs, {4 * n, 4 * n + 1, 4 * n + 2, 4 * n + 3}, blocks, level.data * blocks);
     }
+    for (u32 i = 0; i < enclosures; ++i) fillEnclosure(c.drive[driveCount - enclosures + i], 8 + drives + i, i, u8(i), 0);
 }
+
+// clang-format off
+constexpr u32 modernOptions = 0x000D8A00, modernFeatures = 0x0423A79D, modernSupported = 0x2102817C;
+struct Preset {
+    const char *name, *about;
+    void (*fill)(Controller&);
+    u32 options = modernOptions, features = modernFeatures, supported = modernSupported;
+    bool announced = true, raid6 = true;
+};
+constexpr Preset presets[] = {
+    {"modern",  "12 drives, 3 logical drives", fillModern},
+    {"small",   "2 drives, 1 logical drive, 512-byte requests, no own interface", fillSmall, 0x000D0A00, 0x00202200, 0x18, false},
+    {"empty",   "12 drives, no logical drive", fillEmpty},
+    {"large",   "64 drives with 512-byte and with 4096-byte blocks, 16 logical drives", fillLarge},
+    {"foreign", "modern, but without the controller's own interface", fillModern, modernOptions, modernFeatures, modernSupported, false},
+    {"classic", "modern, but without the newer command set", fillModern, modernOptions, modernFeatures, 0x21028064},
+    {"noraid6", "modern, but without RAID 6", fillModern, modernOptions, modernFeatures, modernSupported, true, false},
+};
+// clang-format on
 
 } // namespace
 
-bool fillDrive(PhyDev& d, u32 target, const std::string& model, u64 blocks) {
+bool fillDrive(PhyDev& d, u32 target, const std::string& model, u64 blocks, u32 blockSize) {
     if (model != "sas" && model != "sata" && model != "ssd") return false;
     const auto& m = model == "ssd" ? ssd : sas;
     bool sata = model != "sas";
@@ -264,9 +307,10 @@ bool fillDrive(PhyDev& d, u32 target, const std::string& model, u64 blocks) {
     copyText(info.product, model == "sata" ? "SATA disk" : m.product);
     info.kind = sata ? sataKind : sasKind;
     info.nonSpinning = model == "ssd";
-    info.blockSize = 512;
-    info.blocks = blocks ? blocks : m.blocks;
-    info.sliceSize = blocks ? (blocks > 524288 ? (blocks - 524288) / 128 * 128 : 0) : m.slice;
+    info.blockSize = blockSize;
+    const u64 reserve = megabytesToBlocks(256, blockSize); // behind the slice
+    info.blocks = blocks ? blocks : m.blocks * smallBlock / blockSize;
+    info.sliceSize = (!blocks ? m.slice * smallBlock / blockSize : blocks > reserve ? blocks - reserve : 0) / dataStart * dataStart;
     info.cacheSetting = 3;
     info.flags[0] = QORIO_PHYDEV_INFO_S::initialised;
     info.speed = info.programmedSpeed = sata ? ssd.speed : sas.speed;
@@ -292,17 +336,30 @@ Raid6Geometry raid6Geometry(bool reedSolomon, u32 members) {
     return {0, u8(members), u16(members * (xorRows[members - fewest] - 1))};
 }
 
-bool isPreset(const std::string& name) { return name == "modern" || name == "small" || name == "empty" || name == "large"; }
+std::string presetNames() {
+    std::string names;
+    for (const auto& preset : presets) names += std::string(names.empty() ? "" : "|") + preset.name;
+    return names;
+}
 
-void fillPreset(Controller& c, const std::string& preset, u32 index) {
-    bool small = preset == "small";
+std::string aboutPresets() {
+    std::string text;
+    for (const auto& preset : presets) text += std::string("  ") + preset.name + ": " + preset.about + "\n";
+    return text;
+}
+
+bool isPreset(const std::string& name) { return std::ranges::find(presets, name, &Preset::name) != std::end(presets); }
+
+void fillPreset(Controller& c, const std::string& name, u32 index) {
+    const auto preset = std::ranges::find(presets, name, &Preset::name);
     c.serial[0] = 0x00C0FFEE + index;
     c.serial[1] = 1;
     c.host = index;
-    c.options = small ? 0x000D0A00 : 0x000D8A00;
-    c.features = small ? 0x00202200 : 0x0423A79D;
-    c.supported = small ? 0x18 : 0x2102817C;
-    c.announced = !small;
+    c.options = preset->options;
+    c.features = preset->features;
+    c.supported = preset->supported;
+    c.announced = preset->announced;
+    c.noRaid6 = !preset->raid6;
     c.age = 1;
     c.runningBuild = firmwareBuild;
     c.nextUid = firstUid;
@@ -321,25 +378,8 @@ void fillPreset(Controller& c, const std::string& preset, u32 index) {
         revision[1] = firmwareBuild;
     }
     a.oemId = 1;
-
-    if (small) {
-        fillModernDrives(c, 2);
-        addLogicalDrive(c, 0, "BOOT", 3, 0, {0, 1}, 209715200, 209715200, 128);
-        return;
-    }
-    makeProperties(c);
-    if (preset == "large") {
-        fillLarge(c);
-        return;
-    }
-    fillModernDrives(c, 12);
-    for (u32 i = 0; i < 2; ++i) fillEnclosure(c.drive[driveCount - 2 + i], 30 + i, i, 3, u8(i));
-    if (preset == "modern") {
-        addLogicalDrive(c, 0, "BOOT", 3, 0, {0, 1}, 209715200, 209715200, 128);
-        addLogicalDrive(c, 1, "DATA", 7, 0, {2, 3, 4}, 524288000, 1048576000, stripe256);
-        addLogicalDrive(c, 2, "FAST", 4, 2, {8, 9, 10, 11}, 209715200, 419430400, stripe256);
-        c.drive[5].info.flags[0] |= QORIO_PHYDEV_INFO_S::globalSpare;
-    }
+    if (preset->announced) makeProperties(c);
+    preset->fill(c);
 }
 
 } // namespace uvosim

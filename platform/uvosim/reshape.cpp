@@ -23,13 +23,14 @@ void tellReshaped(Controller& c, u32 number) {
 
 // ---- Drives over drives ----
 
-// Puts the drives `numbers` under a new one; false when one is missing or already has a parent.
-bool join(Controller& c, u32 number, bool stripe, u32 stripeBlocks, const std::vector<u32>& numbers) {
+// Puts the drives `numbers` under a new one; false when one is missing or already has a parent, or their blocks differ.
+bool join(Controller& c, u32 number, bool stripe, u32 stripeBytes, const std::vector<u32>& numbers) {
     u64 sum = 0, smallest = ~0ULL;
     if (number >= logDevCount || c.ld[number].use || numbers.empty()) return false;
     for (u32 n : numbers) {
         const auto* ld = driveOfNumber(c, n);
         if (!ld || ld->top != none || ld->legs || std::ranges::count(numbers, n) > 1) return false;
+        if (ld->info.blockSize != c.ld[numbers[0]].info.blockSize) return false;
         sum += ld->info.numBlocks;
         smallest = std::min(smallest, u64{ld->info.numBlocks});
     }
@@ -47,8 +48,8 @@ bool join(Controller& c, u32 number, bool stripe, u32 stripeBlocks, const std::v
     top.info = {};
     top.info.uid = c.nextUid++;
     top.info.raidType = type;
-    top.info.blockSize = 512;
-    top.info.stripeSize = stripeBlocks;
+    top.info.blockSize = first.blockSize;
+    top.info.stripeSize = stripeBytes / first.blockSize;
     top.info.numBlocks = stripe ? smallest * numbers.size() : sum;
     top.info.creationDate = first.creationDate;
     top.info.creationYear = first.creationYear;
@@ -71,9 +72,9 @@ bool join(Controller& c, u32 number, bool stripe, u32 stripeBlocks, const std::v
 }
 
 void createSet(Call& call, bool stripe) {
-    auto list = call.input<std::array<u32, 130>>(); // count, stripe, numbers
+    auto list = call.input<std::array<u32, 130>>(); // count, stripe in small blocks whatever the drives have, numbers
     std::vector<u32> numbers(list.begin() + 2, list.begin() + 2 + std::min<u32>(list[0], 128));
-    bool good = join(call.c, call.p(0), stripe, list[1], numbers);
+    bool good = join(call.c, call.p(0), stripe, list[1] * smallBlock, numbers);
     call.result = !good ? CT_RES_BAD_ARGUMENT : stripe ? CT_RES_STRIPE_MADE : CT_RES_VOLUME_MADE;
     if (good) tellCreation(call.c, call.p(0));
 }
@@ -94,6 +95,7 @@ bool mirror(Controller& c, u32 number, u32 slice) {
     auto* place = freeSegment(c);
     const auto* d = driveOfSlice(c, slice);
     if (!ld || ld->legs || members.size() != 1 || !place || !d || d->failed() || d->kind != PhyDev::initialised) return false;
+    if (d->info.blockSize != ld->info.blockSize) return false;
     u64 start = firstFit(c, slice, members[0]->blocks);
     if (!start) return false;
     *place = *members[0];
@@ -166,7 +168,8 @@ void addToVolume(Call& call) {
     auto* ld = changeable(call, call.p(0));
     if (!ld) return;
     u32 slice = call.p(1), blocks = call.p(2);
-    u64 start = driveOfSlice(c, slice) ? firstFit(c, slice, blocks) : 0;
+    const auto* d = driveOfSlice(c, slice);
+    u64 start = d && d->info.blockSize == ld->info.blockSize ? firstFit(c, slice, blocks) : 0;
     auto* place = freeSegment(c);
     call.result = CT_RES_BAD_ARGUMENT;
     if (ld->info.raidType > 1 || ld->legs || !start || !place) return;
@@ -351,7 +354,7 @@ void createClassic(Call& call, bool older) {
               .type = kind->type,
               .legs = legs,
               .dataBlocks = u64{at(kind->high)} << 32 | at(kind->size),
-              .stripe = kind->stripe ? at(kind->stripe) : 512};
+              .stripe = kind->stripe ? at(kind->stripe) : 0};
     for (u32 i = 0; i < count; ++i) {
         u32 place = kind->entries + (kind->kind == 10 ? i % 2 * half + i / 2 * 8 : i * entry);
         if (place + entry > sizeof record) return;

@@ -185,6 +185,10 @@ void identify(Command& c) {
     word(82, 0x0021); // SMART, write cache
     word(85, 0x0021);
     word(100, info.blocks, 4);
+    if (info.blockSize != smallBlock) {
+        word(106, 0x5000);
+        word(117, info.blockSize / 2, 2);
+    }
     for (u32 i = 0; i < 4; ++i) word(108 + i, info.fingerprint >> (48 - 16 * i) & 0xFFFF);
     word(217, info.nonSpinning ? 1 : 7200);
 }

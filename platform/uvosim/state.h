@@ -18,6 +18,7 @@
 #include "platform/uvosim/uvosim.h"
 #include "storlib/os/rir_base.h"
 #include "storlib/os/uvo_driver.h"
+#include "storlib/util/Blocks.h"
 
 namespace uvosim {
 
@@ -37,7 +38,8 @@ inline constexpr u32 segmentCount = 255; // segment i is entry i + 1 of the part
 inline constexpr u32 eventCount = 1024;  // a channel that is further behind is lost
 inline constexpr u32 firstUid = 0x00010000;
 
-// A physical device. `info` is what the newer command set tells; what follows from the segments is filled in on the way out.
+// A physical device; it counts in blocks of its own size, and so does all that lies on it. `info` is what the newer command set tells; what
+// follows from the segments is filled in on the way out.
 struct PhyDev {
     enum Presence : u8 { never, present, gone };
     enum Kind : u8 { raw = 0, foreign = 3, initialised = 6 };
@@ -137,7 +139,7 @@ struct State {
     i64 pausedUntil, rescanUntil;
     u32 rescanWanted, changedSincePause;
     u32 serial[2], options, features, supported, age, nextUid, nextJob, verifyDelay;
-    u8 changed, alarm[8], copyback, autoFailover, cachePolicy, verify, battery, inlineChunks, packedReports, announced;
+    u8 changed, alarm[8], copyback, autoFailover, cachePolicy, verify, battery, inlineChunks, packedReports, announced, noRaid6;
     u32 host; // SCSI host number
     _ADAPTER_INFO_STRUCT adapter;
     PhyDev drive[driveCount];
@@ -344,9 +346,11 @@ PhyDev* driveByTarget(Controller& c, u32 target);
 // ---- preset.cpp ----
 
 bool isPreset(const std::string& name);
-void fillPreset(Controller& c, const std::string& preset, u32 index);
+std::string presetNames(); // as in the usage text
+std::string aboutPresets();
+void fillPreset(Controller& c, const std::string& name, u32 index);
 // False when there is no such model (sas, sata, ssd). 0 blocks: the model's own size.
-bool fillDrive(PhyDev& drive, u32 target, const std::string& model, u64 blocks);
+bool fillDrive(PhyDev& drive, u32 target, const std::string& model, u64 blocks, u32 blockSize = smallBlock);
 Raid6Geometry raid6Geometry(bool reedSolomon, u32 members); // zeros where there is no such layout
 
 // ---- job.cpp: jobs, events, channels ----
@@ -377,7 +381,7 @@ struct Plan { // of a logical drive; members in order, spread over the legs
     u32 type = 0; // creation code
     u32 legs = 0;
     u64 dataBlocks = 0;
-    u32 stripe = 512; // blocks
+    u32 stripe = 0; // blocks; 0: 256 KiB
     std::vector<Place> members{};
 };
 LogDev* build(Controller& c, const Plan& plan);                    // null when the places are taken or make no such drive
@@ -411,6 +415,7 @@ void wipe(Controller& c, PhyDev& drive, bool initialise);
 
 // ---- device.cpp ----
 
+std::vector<PhyDev*> enclosures(Controller& c);  // that are here
 u32 slotsOf(const Controller& c, u32 enclosure); // a multiple of 8
 PhyDev* driveInSlot(Controller& c, u32 enclosure, u32 slot);
 

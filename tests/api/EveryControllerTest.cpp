@@ -66,8 +66,8 @@ protected:
             const auto space = std::find_if(list, list + size, [&](const auto& element) {
                 return element.kind == freeSpace && element.partition.drive == info.deviceHandle && element.partition.count >= zone;
             });
-            if (space == list + size || found.size() == count) continue;
-            found.push_back({info.device, space->partition.start * 512, std::uint64_t{zone} * 512});
+            if (space == list + size || found.size() == count || info.blockSize != blockSize) continue;
+            found.push_back({info.device, space->partition.start * blockSize, std::uint64_t{zone} * blockSize});
         }
         EXPECT_EQ(found.size(), count);
         return found;
@@ -93,6 +93,7 @@ protected:
     }
 
     void* watcher = nullptr;
+    const std::uint32_t blockSize = GetParam() == std::string("large") ? 4096 : 512; // of the drives that the test uses
 };
 
 TEST_P(EveryController, IsFoundAndOpenedWithFewRequests) {
@@ -134,8 +135,14 @@ TEST_P(EveryController, MakesLogicalDrivesOfEveryLevel) {
                                {"RAID 60", 12, 8, 2, 50, true}}) {
         SCOPED_TRACE(level.name);
         constexpr std::uint32_t build = 2, raid6 = 11;
-        NewDrive wanted{.type = level.type, .name = "new", .legs = level.legs, .method = build, .members = places(level.members)};
-        if (isForeign() && level.type >= raid6) { // it does not tell how it lays out two parity blocks
+        NewDrive wanted{.type = level.type,
+                        .name = "new",
+                        .legs = level.legs,
+                        .method = build,
+                        .blockSize = blockSize,
+                        .members = places(level.members)};
+        if ((isForeign() || GetParam() == std::string("noraid6")) &&
+            level.type >= raid6) { // it does not tell how it lays out two parity blocks
             EXPECT_EQ(wanted.create(handle), 6U);
             continue;
         }
@@ -168,7 +175,7 @@ TEST_P(EveryController, MakesLogicalDrivesOfEveryLevel) {
 
 TEST_P(EveryController, MirrorsSplitsAndReshapes) {
     const auto spaces = places(4);
-    auto volume = create({.type = 1, .members = {spaces[0]}});
+    auto volume = create({.type = 1, .blockSize = blockSize, .members = {spaces[0]}});
     ASSERT_EQ(RirCreateMirrorFromVolume(handle, &volume, 1, &spaces[1].device), 1U);
     does({"time", "61"});
     reopen();
@@ -179,7 +186,7 @@ TEST_P(EveryController, MirrorsSplitsAndReshapes) {
     EXPECT_EQ(logicalDrive(volume).memberCount, 1U);
     EXPECT_EQ(logicalDrive(half).memberCount, 1U);
 
-    const auto stripe = create({.type = 2, .members = {places(4)[2], places(4)[3]}});
+    const auto stripe = create({.type = 2, .blockSize = blockSize, .members = {places(4)[2], places(4)[3]}});
     const RIR_STORAGE_DEVICE more = places(1)[0].device;
     ASSERT_EQ(RirMorphContainer(handle, &stripe, 4, 1, &more, 0, 0, 1, 0), 1U); // to RAID 5
     does({"time", "61"});
@@ -219,7 +226,8 @@ TEST_P(EveryController, LooksAfterSparesEnclosuresBatteryAndLogs) {
              {"events", [&] { return RirGetNvramEventLog(handle, log.data(), std::uint32_t(log.size())); }, 1, 31},
              {"SMART", [&] { return RirGetSmartData(handle, &spare, &smart); }, 1, 1},
              {"drive test", [&] { return RirOnlineDiskDiagnostic(handle, &spare, 1, &test); }, 1, 1},
-             {"statistics", [&] { return words[0] = std::uint32_t(log.size()), RirGetStatisticData(handle, log.data(), words); }, 1, 31},
+             {"statistics", [&] { return words[0] = std::uint32_t(log.size()), RirGetStatisticData(handle, log.data(), words); },
+              GetParam() == std::string("foreign") ? 31U : 1U, 31},
              {"dump", [&] { return words[0] = 0xFFFFFFFF, RirDiagnostic(handle, 0, words, print, &text); }, 1, 1},
          }) {
         EXPECT_EQ(one.call(), isForeign() ? one.foreignStatus : one.status) << one.what;
@@ -227,7 +235,7 @@ TEST_P(EveryController, LooksAfterSparesEnclosuresBatteryAndLogs) {
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(Presets, EveryController, testing::Values("modern", "empty", "small", "large"),
+INSTANTIATE_TEST_SUITE_P(Presets, EveryController, testing::Values("modern", "empty", "small", "large", "foreign", "noraid6"),
                          [](const auto& info) { return std::string(info.param); });
 
 } // namespace

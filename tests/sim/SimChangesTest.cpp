@@ -113,6 +113,23 @@ TEST_F(Changes, CreationIsToldAndItsJobRunsOnTheClock) {
     EXPECT_EQ(info(0).taskState, 0U);
 }
 
+TEST_F(Changes, DrivesOfOneLogicalDriveHaveBlocksOfOneSize) {
+    does({"insert", "20", "sas", "10000000", "4096"});
+    does({"insert", "21", "ssd", "0", "4096"});
+    does({"insert", "22", "sas", "0", "4096"});
+    for (const char* target : {"20", "21", "22"}) does({"kind", target, "6"});
+    EXPECT_EQ(std::uint64_t{take<QORIO_PHYDEV_INFO_S>(ct(248, {21}, 440).data).blocks}, 937703088U / 8);
+    EXPECT_EQ(create(0, {3, 2, 1, 1}, 0, 19), 219U) << "target 19 has small blocks";
+    ASSERT_EQ(create(0, {3, 2, 1, 1}, 0, 20), 297U);
+    EXPECT_EQ(info(0).blockSize, 4096U);
+    EXPECT_EQ(info(0).stripeSize, 64U) << "256 KiB";
+    does({"fail", "21"});
+    EXPECT_EQ(ct(41, {0x80000000, 7, 0}).result(), 82U); // a global spare with small blocks
+    EXPECT_THROW(does({"task", "110", "0"}), std::runtime_error) << "it cannot take the member's place";
+    EXPECT_EQ(ct(41, {0x80000000, 14, 0}).result(), 82U);
+    does({"task", "110", "0"});
+}
+
 TEST_F(Changes, LockedDrivesStay) {
     ASSERT_EQ(create(0, {2, 2, 1, 2}), 297U);
     ASSERT_EQ(create(1, {2, 2, 1, 2}, 0, 10), 297U);

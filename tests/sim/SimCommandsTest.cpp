@@ -174,6 +174,10 @@ TEST_F(Commands, EnclosuresTellTheirSlots) {
     EXPECT_EQ(status[32], 2);
     EXPECT_EQ(status[32 + 8 + 4], 1);
     EXPECT_EQ(status[32 + 8 + 4 + 4 * 5], 5) << "slot 5 is empty";
+    does({"pull", "30"});
+    EXPECT_EQ(enclosure(1 << 16, 4, {}).at(32), 1U);
+    EXPECT_EQ(enclosure(7 << 16, 0, {0}).w(4), 31U) << "the first that is left";
+    EXPECT_EQ(enclosure(7 << 16, 0, {1}).w(0), 16U);
 }
 
 TEST_F(Commands, FlashKeepsWhatWasWritten) {
