@@ -45,7 +45,8 @@ bool isSame(const Adapter& known, const Adapter& present) { return !std::strcmp(
 bool isSame(const LogicalDrive& known, const LogicalDrive& present) { return known.getUniqueID() == present.getUniqueID(); }
 
 bool isSame(const HardDrive& known, const HardDrive& present) {
-    return !std::strcmp(known.getSerialNumber(), present.getSerialNumber()) && std::ranges::includes(usersOf(known), usersOf(present));
+    return !std::strcmp(known.getSerialNumber(), present.getSerialNumber()) && (known.isJBOD() || !present.isJBOD()) &&
+           std::ranges::includes(usersOf(known), usersOf(present));
 }
 
 bool isArrangedAsBefore(Adapter& known, Adapter& present) {

@@ -8,7 +8,7 @@ class LogicalDrive;
 
 bool isSame(const Adapter& known, const Adapter& present);
 bool isSame(const LogicalDrive& known, const LogicalDrive& present);
-bool isSame(const HardDrive& known, const HardDrive& present); // the same drive, and no further logical drive uses it
+bool isSame(const HardDrive& known, const HardDrive& present); // the same drive, with no further logical drive and no new JBOD on it
 
 // The same controller with the same logical drives on the same hard drives. States and tasks may differ.
 bool isArrangedAsBefore(Adapter& known, Adapter& present);

@@ -7,7 +7,7 @@
 
 #include "CIM_Providers/cache/QorCacheManager.h"
 #include "CIM_Providers/methods/Call.h"
-#include "CIM_Providers/methods/QorRIRIfOperations.h"
+#include "CIM_Providers/methods/Operations.h"
 #include "CIM_Providers/values/CommonFunctions.h"
 #include "Command/Qor/common/rir_types.h"
 
@@ -19,7 +19,10 @@ using u64 = std::uint64_t;
 
 // ---- The SSD cache pool. Of several controllers in the path the last one counts. ----
 
-_FSAIF_Return FsaifExAddDrivetoTesselPool(Call& call) { return fsaifAddDriveToTesselPool(call.disk(), call.ret); }
+_FSAIF_Return FsaifExAddDrivetoTesselPool(Call& call) {
+    const _pdiskIdf disk = call.disk();
+    return changeAll("fsaifAddDriveToTesselPool", call.ret, disk.controller, {disk}, &StorLibPlugin::addDriveToTesselPool);
+}
 
 _FSAIF_Return FsaifExRemoveDrivetoTesselPool(Call& call) {
     PdiskList disks;
@@ -29,16 +32,26 @@ _FSAIF_Return FsaifExRemoveDrivetoTesselPool(Call& call) {
         WyxLogMsg(4, " %s for PD - %u_%u_%u", call.routine.name, disk->controller, disk->channel, disk->device);
         disks.push_back(*disk);
     }
-    return fsaifRemoveDriveFromTesselPool(disks, call.ret);
+    if (disks.empty()) refuse(FSAIF_INVALID_PARAM, "[OXUIF] Pdisk list empty!");
+    return changeAll("fsaifRemoveDriveFromTesselPool", call.ret, disks[0].controller, disks, &StorLibPlugin::removeDriveFromTesselPool);
 }
 
-_FSAIF_Return FsaifExClearTesselPool(Call& call) { return fsaifClearTesselPool(call.controller(true), call.ret); }
-_FSAIF_Return FsaifExStartTesselCoherencyCheck(Call& call) { return fsaifStartTesselCoherencyCheck(call.controller(true), call.ret); }
-_FSAIF_Return FsaifExSetTesselWriteDisableAll(Call& call) { return fsaifSetTesselWriteDisableAll(call.controller(true), call.ret); }
+_FSAIF_Return FsaifExClearTesselPool(Call& call) {
+    return change("fsaifClearTesselPool", call.ret, call.controller(true), &StorLibPlugin::clearTesselPool);
+}
+_FSAIF_Return FsaifExStartTesselCoherencyCheck(Call& call) {
+    return change("fsaifStartTesselCoherencyCheck", call.ret, call.controller(true), &StorLibPlugin::startTesselCoherencyCheck);
+}
+_FSAIF_Return FsaifExSetTesselWriteDisableAll(Call& call) {
+    return change("fsaifSetTesselWriteDisableAll", call.ret, call.controller(true), &StorLibPlugin::setPreferredTesselWriteCache,
+                  tesselWriteCacheDisabled, tesselPolicyDefault);
+}
 
 // The controller gives either answer as an error.
 _FSAIF_Return FsaifExHasTesselDirtyData(Call& call) {
-    _FSAIF_Return result = fsaifIsTesselHasDirtyData(call.controller(true), call.ret);
+    const Addr controller(call.controller(true));
+    _FSAIF_Return result = callLibrary("fsaifIsTesselHasDirtyData", call.ret,
+                                       [&](StorLibPlugin& library) { return library.isTesselHasDirtyData(controller); });
     const int status = call.ret.getAPIReturn();
     if (result == FSAIF_FW_FAILURE && (status == RIR_STS_TESSEL_DIRTY || status == RIR_STS_TESSEL_CLEAN)) result = FSAIF_SUCCESS;
     if (result == FSAIF_SUCCESS) call.out<u32>("DirtyDataStatus", status);
@@ -47,43 +60,52 @@ _FSAIF_Return FsaifExHasTesselDirtyData(Call& call) {
 
 _FSAIF_Return FsaifExSetTesselFetchRate(Call& call) {
     const auto rate = static_cast<u32>(call.in<u64>("FetchRate", "No valid data for Fetch Rate"));
-    return fsaifSetTesselFlushAndFetchRate(call.controller(true), rate, call.ret);
+    return change("fsaifSetTesselFlushAndFetchRate", call.ret, call.controller(true), &StorLibPlugin::setTesselFlushAndFetchRate, rate);
 }
 
 _FSAIF_Return FsaifExSetTesselDirtyPageThreshold(Call& call) {
     const u32 threshold = call.in<u32>("Threshold");
-    return fsaifSetDirtyPageThresholdValue(call.controller(true), threshold, call.ret);
+    return change("fsaifSetDirtyPageThresholdValue", call.ret, call.controller(true), &StorLibPlugin::setDirtyPageThresholdValue,
+                  threshold);
 }
 
 _FSAIF_Return FsaifExSetTesselWrite(Call& call) {
     const bool enable = call.in<bool>("enableWriteTesselCaching", "No valid data for EnableWriteTesselCaching");
-    return fsaifSetTesselWrite(call.controller(true), enable, call.ret);
+    return change("fsaifSetTesselWrite", call.ret, call.controller(true), &StorLibPlugin::setTesselWrite, enable);
 }
 
 _FSAIF_Return FsaifExSetTesselBgCheck(Call& call) {
     const bool enable = call.in<bool>("enableTesselBgCheck", "No valid data for EnableTesselBgCheck");
-    return fsaifSetTesselBgCheck(call.controller(), enable, call.ret);
+    return change("fsaifSetTesselBgCheck", call.ret, call.controller(), &StorLibPlugin::enableTesselCoherencyCheck, enable);
 }
 
 _FSAIF_Return FsaifExSetTesselRWFactor(Call& call) {
     const u32 read = call.in<u32>("readFactor", "No valid data for Read Factor");
     const u32 write = call.in<u32>("writeFactor", "No valid data for Write Factor");
-    return fsaifSetTesselRWFactor(call.controller(true), read, write, call.ret);
+    return change("fsaifSetTesselRWFactor", call.ret, call.controller(true), &StorLibPlugin::setTesselRWFactor, read, write);
 }
 
 namespace {
 
-_FSAIF_Return count(Call& call, const char* name, _FSAIF_Return (&read)(u16, u64&, Ret&)) {
-    u64 drives = 0;
-    const _FSAIF_Return result = read(call.controller(true), drives, call.ret);
-    if (result == FSAIF_SUCCESS) call.out<u64>(name, drives);
-    return result;
+// Of the last snapshot.
+_FSAIF_Return count(Call& call, const char* name, const char* output, u32 (Adapter::*drives)() const) {
+    const u16 controller = call.controller(true);
+    return callLibrary(name, call.ret, [&](StorLibPlugin&) {
+        const Adapter* adapter = QorRIRInterface::getInstance().getAdapter(controller);
+        if (!adapter) throw FSAIF_INVALID_OBJECT_REF;
+        call.out<u64>(output, (adapter->*drives)());
+        return Ret();
+    });
 }
 
 } // namespace
 
-_FSAIF_Return FsaifExGetMaxNumTesselAssignedDrives(Call& call) { return count(call, "maxNumDrives", fsaifExGetMaxNumTesselAssignedDrives); }
-_FSAIF_Return FsaifExGetNumTesselAssignedDrives(Call& call) { return count(call, "numDrives", fsaifExGetNumTesselAssignedDrives); }
+_FSAIF_Return FsaifExGetMaxNumTesselAssignedDrives(Call& call) {
+    return count(call, "fsaifExGetMaxNumTesselAssignedDrives", "maxNumDrives", &Adapter::getMaxNumTesselAssignedDrives);
+}
+_FSAIF_Return FsaifExGetNumTesselAssignedDrives(Call& call) {
+    return count(call, "fsaifExGetNumTesselAssignedDrives", "numDrives", &Adapter::getNumTesselAssignedDrives);
+}
 
 // ---- Settings ----
 
@@ -91,7 +113,8 @@ _FSAIF_Return FsaifExSetAdvancedStats(Call& call) {
     const u16 controller = call.controller();
     WyxLogMsg(4, "FsaifExSetAdvancedStats for CtrlrID - %d", controller);
     const bool enable = call.in<u32>("bEnable", "bEnable not present at all", 5) == 1;
-    const _FSAIF_Return result = fsaifSetStatisticDataCollectionMode(controller, enable, call.ret);
+    const _FSAIF_Return result =
+        change("fsaifSetStatisticDataCollectionMode", call.ret, controller, &StorLibPlugin::setStatisticDataCollectionMode, enable);
     call.out<u32>("RirStat", call.ret.getAPIReturn());
     return result;
 }
@@ -99,38 +122,43 @@ _FSAIF_Return FsaifExSetAdvancedStats(Call& call) {
 _FSAIF_Return FsaifExResetAdvancedStats(Call& call) {
     const u16 controller = call.controller();
     WyxLogMsg(4, "FsaifExResetAdvancedStats for CtrlrID - %d", controller);
-    const _FSAIF_Return result = fsaifResetStatisticsCounters(controller, call.ret);
+    const _FSAIF_Return result = change("fsaifResetStatisticsCounters", call.ret, controller, &StorLibPlugin::resetStatisticsCounters);
     call.out<u32>("RirStat", call.ret.getAPIReturn());
     return result;
 }
 
 _FSAIF_Return FsaifExSetDefTaskPrio(Call& call) {
     const auto priority = EnumPriorityLevel(call.in<u16>("priority"));
-    return FsaifSetDefaultLDTaskPriority(call.controller(), priority, call.in<bool>("bApplyToRunningTasks"), call.ret);
+    const bool toRunning = call.in<bool>("bApplyToRunningTasks");
+    return change("FsaifSetDefaultLDTaskPriority", call.ret, call.controller(), &StorLibPlugin::setDefaultLDTaskPriority, priority,
+                  toRunning);
 }
 
 _FSAIF_Return FsaifExSetAlarmState(Call& call) {
-    return manageAlarmStatus(call.controller(), EnumAlarmState(call.in<u16>("AlarmState", "No valid data for Alarm State")));
+    const auto state = EnumAlarmState(call.in<u16>("AlarmState", "No valid data for Alarm State"));
+    return change("manageAlarmStatus", call.ret, call.controller(), &StorLibPlugin::setAlarmState, state);
 }
 
 _FSAIF_Return FsaifExSetFunctionalMode(Call& call) {
     const auto mode = EnumFunctionalMode(call.in<u32>("FunctionalModeType", "No valid data for Functional Mode"));
-    return fsaifSetFunctionalMode(call.controller(), mode, call.ret);
+    return hide21(change("fsaifSetFunctionalMode", call.ret, call.controller(), &StorLibPlugin::setFunctionalMode, mode));
 }
 
 _FSAIF_Return FsaifExSetConnectorFunctionalMode(Call& call) {
     const u32 mode = call.in<u32>("ConnectorFunctionalMode", "No valid data for Connector Functional Mode");
-    return fsaifSetConnectorFunctionalMode(call.controller(), mode, call.ret);
+    return hide21(change("fsaifSetConnectorFunctionalMode", call.ret, call.controller(), &StorLibPlugin::setConnectorFunctionalMode, mode));
 }
 
 _FSAIF_Return FsaifExSetGlobalPhysicalDevicesWriteCachePolicy(Call& call) {
-    const u8 policy = call.in<u8>("GlobalPhysicalDevicesWriteCachePolicy", "No valid data for Global Physical Devices Write Cache Policy");
-    return fsaifSetGlobalPhysicalDevicesWriteCachePolicy(call.controller(), EnumGlobalPhysicalDevicesWriteCachePolicy(policy), call.ret);
+    const auto policy = EnumGlobalPhysicalDevicesWriteCachePolicy(
+        call.in<u8>("GlobalPhysicalDevicesWriteCachePolicy", "No valid data for Global Physical Devices Write Cache Policy"));
+    return hide21(change("fsaifSetGlobalPhysicalDevicesWriteCachePolicy", call.ret, call.controller(),
+                         &StorLibPlugin::setGlobalPhysicalDevicesWriteCachePolicy, policy));
 }
 
 _FSAIF_Return FsaifExSetGlobalMaxSASPhyLinkRate(Call& call) {
-    const u8 rate = call.in<u8>("GlobalMaxSASPhyLinkRate", "No valid data for Global Max SAS Phy Link Rate");
-    return fsaifSetGlobalMaxSASPhyLinkRate(call.controller(), EnumGlobalMaxSASPhyLinkRate(rate), call.ret);
+    const auto rate = EnumGlobalMaxSASPhyLinkRate(call.in<u8>("GlobalMaxSASPhyLinkRate", "No valid data for Global Max SAS Phy Link Rate"));
+    return hide21(change("fsaifSetGlobalMaxSASPhyLinkRate", call.ret, call.controller(), &StorLibPlugin::setGlobalMaxSASPhyLinkRate, rate));
 }
 
 // The key is the controller's number and the mode: "0_7", "0_MIN". The outputs are the properties of the instance of that mode.
@@ -150,7 +178,9 @@ _FSAIF_Return FsaifExGetPerfModeParams(Call& call) {
                      : strcasecmp(name.c_str(), "MAX") == 0 ? performanceMaximum
                                                             : std::atoi(name.c_str());
     PERF_MODE_PARAMS found{};
-    const _FSAIF_Return result = fsaifGetPerfModeParams(std::atoi(text(1).c_str()), EnumPerformanceMode(mode), found, call.ret);
+    const _FSAIF_Return result = callLibrary("fsaifGetPerfModeParams", call.ret, [&](StorLibPlugin& library) {
+        return library.GetPerfModeParameters(Addr(std::atoi(text(1).c_str())), EnumPerformanceMode(mode), found);
+    });
     if (result != FSAIF_SUCCESS) return result;
 
     const auto valid = [&](std::size_t bit) { return found.mask >> bit & 1; };
@@ -185,7 +215,7 @@ _FSAIF_Return FsaifExGetFeatureList(Call& call) {
 
     for (const string name : limits) {
         const auto* value = source(name);
-        if (!value && name == "PirelCacheFetchRate") continue; // only controllers with an SSD cache have it
+        if (!value && (name == "PirelCacheFetchRate" || name == "MaxRAID6MajCycle")) continue; // without an SSD cache, without RAID 6
         const auto narrow = value ? value->first<u16>() : std::nullopt;
         const auto wide = value ? value->first<u32>() : std::nullopt;
         if (narrow)
@@ -210,9 +240,8 @@ _FSAIF_Return FsaifExLocateEnclosure(Call& call) {
     const bool blink = call.in<bool>("locateIN");
     const auto enclosure = _pdiskIdf::parse(call.key("Tag").value_or(""));
     if (!enclosure) refuse(FSAIF_CACHE_OBJECT_NOT_FOUND, "LOCATE Not invoked!");
-    const u64 place = u64{enclosure->channel} << 32 | enclosure->device;
     const _FSAIF_Return result =
-        oxuifBlinkEnclosure(static_cast<u16>(enclosure->controller), place, blink ? identifyBlink : identifyStop, call.ret);
+        change("oxuifBlinkEnclosure", call.ret, *enclosure, &StorLibPlugin::identifyDevice, blink ? identifyBlink : identifyStop);
     if (result != FSAIF_SUCCESS) WyxLogMsg(2, "LOCATE Failed!");
     return result;
 }
@@ -222,16 +251,19 @@ _FSAIF_Return FsaifExFlashExpanderImage(Call& call) {
     const string image = call.in<string>("flashExpanderImage");
     const u32 packetSize = call.in<u32>("packetSize");
     const auto type = EnumSES2EnclosureUpgradeType(call.in<u16>("TYPE"));
-    const u16 mode = call.in<u16>("mode");
+    const auto mode = static_cast<unsigned char>(call.in<u16>("mode"));
     if (!expander) throw FSAIF_INVALID_PARAM;
-    return flashExpanderImage(*expander, image, type, packetSize, mode, call.ret);
+    return change("flashExpanderImage", call.ret, *expander, &StorLibPlugin::upgradeSES2EnclosureFirmware, image.c_str(), type, packetSize,
+                  mode);
 }
 
 _FSAIF_Return FsaifExInstallOrUpgradeFirmware(Call& call) {
     const u16 controller = call.controller();
     const string image = call.in<string>("fwImagesAbsPath", "AbsolutePath is empty, it is a mandatory field", 2, FSAIF_FAIL);
     WyxLogMsg(4, "[InstallOrUpgradeFirmware] New fwImagesAbsPath = %s", image.c_str());
-    return fsaifUpgradeControllerFirmware(controller, image, call.ret);
+    const _FSAIF_Return result = change("fsaifUpgradeControllerFirmware", call.ret, controller, &StorLibPlugin::upgradeControllerFirmware,
+                                        image.c_str(), false, false);
+    return result == FSAIF_FW_FAILURE && call.ret.getAPIReturn() == RIR_STS_FLASH_IMAGE_NOT_SUPPORTED ? FSAIF_IMAGE_REFUSED : result;
 }
 
 // ---- Tasks ----
@@ -247,7 +279,8 @@ _vdiskIdf taskOf(const Call& call) {
 }
 
 _FSAIF_Return setPriority(Call& call, const _vdiskIdf& task, int priority) {
-    const _FSAIF_Return result = FsaifSetTaskPriority(static_cast<u16>(task.controller), task.drive, EnumPriorityLevel(priority), call.ret);
+    const _FSAIF_Return result =
+        change("FsaifSetTaskPriority", call.ret, task.controller, &StorLibPlugin::setTaskPriority, task.drive, EnumPriorityLevel(priority));
     if (result != FSAIF_SUCCESS) WyxLogMsg(2, "Failed to execute FsaifSetTaskPriority");
     return result;
 }
@@ -260,7 +293,7 @@ _FSAIF_Return FsaifExJobRequestedStateChange(Call& call) {
     const _vdiskIdf task = taskOf(call);
     if (state >= lowPriority && state <= highPriority) return setPriority(call, task, state - lowPriority);
     if (state < suspend || state > kill) refuse(FSAIF_INVALID_PARAM, "Invalid RequestedState Parameter Value");
-    const _FSAIF_Return result = FsaifAbortTask(static_cast<u16>(task.controller), task.drive, call.ret);
+    const _FSAIF_Return result = change("FsaifAbortTask", call.ret, task.controller, &StorLibPlugin::abortTask, task.drive);
     if (result != FSAIF_SUCCESS) WyxLogMsg(2, "Failed to execute FsaifAbortTask");
     return result;
 }

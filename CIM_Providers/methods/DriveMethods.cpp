@@ -6,7 +6,7 @@
 
 #include "CIM_Providers/cache/QorCacheManager.h"
 #include "CIM_Providers/methods/Call.h"
-#include "CIM_Providers/methods/QorRIRIfOperations.h"
+#include "CIM_Providers/methods/Operations.h"
 
 using std::string;
 using u16 = std::uint16_t;
@@ -21,25 +21,39 @@ _pdiskIdf parseDisk(const string& text) {
     return *disk;
 }
 
-using Flash = _FSAIF_Return(const _pdiskIdf&, const string&, std::uint32_t, unsigned char, Ret&);
-_FSAIF_Return flash(Call& call, Flash& wrapper) {
+using Flash = Ret (StorLibPlugin::*)(const Addr&, const char* image, std::uint32_t packetSize, unsigned char mode);
+_FSAIF_Return flash(Call& call, const char* name, Flash operation) {
     const _pdiskIdf disk = parseDisk(call.in<string>("pdiskIdentifiers", noDisks));
     const string image = call.in<string>("fwFilePath");
     const auto packetSize = call.in<u16>("packetSize");
     const auto mode = static_cast<unsigned char>(call.in<u16>("mode"));
-    return wrapper(disk, image, packetSize, mode, call.ret);
+    return change(name, call.ret, disk, operation, image.c_str(), packetSize, mode);
+}
+
+// Initialising and uninitialising take the logical drives on a drive with them: these must be the ones that the client knows of.
+_FSAIF_Return uninitialize(Call& call, u16 controller, const PdiskList& disks) {
+    constexpr const char* name = "fsaifUninitializeHardDriveSet";
+    for (const _pdiskIdf& disk : disks) WyxLogMsg(4, " %s for PD - %s", name, disk.text().c_str());
+    const _FSAIF_Return result = hide21(changeAll(name, call.ret, controller, disks, &StorLibPlugin::uninitializeHardDriveSet));
+    if (result == FSAIF_UNKNOWN_ERROR) WyxLogMsg(4, "Failed to execute %s %d", name, 0);
+    return result;
 }
 
 } // namespace
 
-_FSAIF_Return FsaifExInitPD(Call& call) { return fsaifInitializeHardDrive(call.disk(), call.ret); }
-_FSAIF_Return FsaifExForceOffline(Call& call) { return fsaifDownHardDrive(call.disk(), true, call.ret); }
-_FSAIF_Return FsaifExCreateJBOD(Call& call) { return fsaifCreateJBOD(call.disk(), call.ret); }
-_FSAIF_Return FsaifExDeleteJBOD(Call& call) { return fsaifDeleteJBOD(call.disk(), call.ret); }
+_FSAIF_Return FsaifExInitPD(Call& call) {
+    const _pdiskIdf disk = call.disk();
+    return changeAll("fsaifInitializeHardDrive", call.ret, disk.controller, {disk}, &StorLibPlugin::initializeHardDriveSet, false);
+}
+_FSAIF_Return FsaifExForceOffline(Call& call) {
+    return change("fsaifDownHardDrive", call.ret, call.disk(), &StorLibPlugin::downHardDrive, true);
+}
+_FSAIF_Return FsaifExCreateJBOD(Call& call) { return change("fsaifCreateJBOD", call.ret, call.disk(), &StorLibPlugin::createJBOD); }
+_FSAIF_Return FsaifExDeleteJBOD(Call& call) { return change("fsaifDeleteJBOD", call.ret, call.disk(), &StorLibPlugin::deleteJBOD); }
 
 _FSAIF_Return FsaifExUninitializePD(Call& call) {
     const _pdiskIdf disk = call.disk();
-    return fsaifUninitializeHardDriveSet(static_cast<u16>(disk.controller), {disk}, call.ret);
+    return uninitialize(call, static_cast<u16>(disk.controller), {disk});
 }
 
 // Without a password the drive decides whether it needs one.
@@ -47,24 +61,25 @@ _FSAIF_Return FsaifExSecureErase(Call& call) {
     const _pdiskIdf disk = call.disk(); // may end the routine, so before there is a password to wipe
     std::optional<string> password = call.find<string>("SecureErasePassword");
     if (!password) WyxLogMsg(4, "No valid data for secure erase password");
-    const _FSAIF_Return result = fsaifPDiskSecureErase(disk, password ? password->data() : nullptr, call.ret);
+    char* const text = password ? password->data() : nullptr;
+    const _FSAIF_Return result = change("fsaifPDiskSecureErase", call.ret, disk, &StorLibPlugin::startTask, taskSecureErase, text);
     if (password) explicit_bzero(password->data(), password->size());
     return result;
 }
 
 _FSAIF_Return FsaifExStartPDTask(Call& call) {
     const auto task = EnumHardDriveTask(call.in<u16>("TaskID", "No valid data for Task ID"));
-    return fsaifStartHardDriveTask(call.disk(), task, "", call.ret);
+    return change("fsaifStartHardDriveTask", call.ret, call.disk(), &StorLibPlugin::startHardDriveTask, task);
 }
 
 _FSAIF_Return FsaifExSetPDWriteCacheMode(Call& call) {
-    const bool enable = call.in<bool>("bWBEnable", "No valid data for writecachemode");
-    return fsaifPDiskSetWriteCacheEnable(call.disk(), enable, call.ret);
+    const auto mode = call.in<bool>("bWBEnable", "No valid data for writecachemode") ? driveWriteBack : driveWriteThrough;
+    return change("fsaifPDiskSetWriteCacheEnable", call.ret, call.disk(), &StorLibPlugin::setPhysicalDriveCache, mode);
 }
 
 _FSAIF_Return FsaifExLocatePhysicalDisk(Call& call) {
     const bool blink = call.in<bool>("locateIN");
-    return fsaifLocateDevice(call.disk(), blink ? identifyBlink : identifyStop, call.ret);
+    return change("fsaifLocateDevice", call.ret, call.disk(), &StorLibPlugin::identifyDevice, blink ? identifyBlink : identifyStop);
 }
 
 _FSAIF_Return FsaifExProtectHardDriveSet(Call& call) {
@@ -73,7 +88,8 @@ _FSAIF_Return FsaifExProtectHardDriveSet(Call& call) {
     const bool protect = call.in<bool>("bProtect");
     PdiskList disks;
     std::ranges::transform(names, std::back_inserter(disks), parseDisk);
-    return fsaifProtectHardDriveSet(disks, all, protect, call.ret);
+    if (disks.empty()) refuse(FSAIF_INVALID_PARAM, "[OXUIF] Pdisk list empty!");
+    return changeAll("fsaifProtectHardDriveSet", call.ret, disks[0].controller, disks, &StorLibPlugin::protectHardDriveSet, all, protect);
 }
 
 // Every drive that the cache shows for the controller.
@@ -85,14 +101,18 @@ _FSAIF_Return FsaifExUninitializeHardDriveSet(Call& call) {
         const auto disk = _pdiskIdf::parse(id ? id->text() : "");
         if (disk && disk->controller == controller) disks.push_back(*disk);
     }
-    return fsaifUninitializeHardDriveSet(controller, disks, call.ret);
+    return uninitialize(call, controller, disks);
 }
 
-_FSAIF_Return FsaifExFlashSasHarddrive(Call& call) { return flash(call, fsaifFlashSasHarddrive); }
-_FSAIF_Return FsaifExFlashSATADriveMicrocode(Call& call) { return flash(call, flashSATADriveMicrocode); }
+_FSAIF_Return FsaifExFlashSasHarddrive(Call& call) {
+    return flash(call, "fsaifFlashSasHarddrive", &StorLibPlugin::upgradeSASDriveMicrocode);
+}
+_FSAIF_Return FsaifExFlashSATADriveMicrocode(Call& call) {
+    return flash(call, "flashSATADriveMicrocode", &StorLibPlugin::upgradeSATADriveMicrocode);
+}
 
 _FSAIF_Return FsaifExRescan(Call& call) {
     const u16 controller = call.controller();
     WyxLogMsg(4, "FsaifExRescan for CtrlrID - %d", controller);
-    return RescanDeviceBus(controller, false, call.ret);
+    return callLibrary("RescanDeviceBus", call.ret, [&](StorLibPlugin& library) { return library.syncRescan(Addr(controller)); });
 }

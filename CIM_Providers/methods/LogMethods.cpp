@@ -2,34 +2,51 @@
 #include <string>
 
 #include "CIM_Providers/methods/Call.h"
-#include "CIM_Providers/methods/QorRIRIfOperations.h"
+#include "CIM_Providers/methods/Operations.h"
+#include "RaidModel/Implementation/Qor/QorHelpers.h"
 #include "storlib/util/Base64.h"
+#include "storlib/util/Features.h"
 
 using std::string;
 using u16 = std::uint16_t;
 using u32 = std::uint32_t;
 
 namespace {
+
 constexpr const char* noType = "No valid data for Log Type";
+constexpr u32 room = 0x300000; // of each text
+
+// The library writes SATA and SAS drives into two documents; the client gets one.
+Ret readStatistics(StorLibPlugin& library, const Addr& controller, string& all) {
+    string sata(2 * room, '\0'), sas(2 * room, '\0');
+    u32 sataSize = 2 * room, sasSize = 2 * room;
+    Ret answer = library.getSmartStats(controller, sata.data(), sataSize);
+    if (answer.getReturn() == retSuccess) answer = library.getSASSmartStats(controller, sas.data(), sasSize);
+    if (answer.getReturn() == retSuccess) all = mergeSmartStats(sata.c_str(), sas.c_str());
+    return answer;
 }
 
+} // namespace
+
 _FSAIF_Return FsaifExGetControllerLog(Call& call) {
-    constexpr u32 room = 0x300000; // of each text
-    const u16 controller = call.controller();
+    const Addr controller(call.controller());
     const auto type = EnumLogTypeRequest(call.in<u16>("LogType", noType));
     if (type > logSmartStatistics) {
         WyxLogMsg(4, "FsaifExGetControllerLog Exit");
         return FSAIF_INVALID_PARAM;
     }
     const bool smart = type == logSmartStatistics;
-    u32 xmlSize = smart ? 2 * room : room, csvSize = room;
-    string xml(xmlSize, '\0'), csv(smart ? 0 : csvSize, '\0');
-    const _FSAIF_Return result = smart ? FsaifGetSmartStats(controller, xml.data(), xmlSize, call.ret)
-                                       : FsaifGetControllerLog(controller, type, xml.data(), xmlSize, csv.data(), csvSize, call.ret);
+    u32 xmlSize = room, csvSize = room;
+    string xml, csv;
+    const _FSAIF_Return result = callLibrary(smart ? "FsaifGetSmartStats" : "FsaifGetControllerLog", call.ret, [&](StorLibPlugin& library) {
+        if (smart) return readStatistics(library, controller, xml);
+        xml.resize(room), csv.resize(room);
+        return library.getControllerLog(controller, type, xml.data(), xmlSize, csv.data(), csvSize, false);
+    });
     if (result == FSAIF_SUCCESS) {
         WyxLogMsg(4, "FsaifExGetControllerLog Adding xml strings");
         call.out<string>("LogXMLBuffer", xml.c_str());
-        call.out<u32>("LogXMLSize", xmlSize);
+        call.out<u32>("LogXMLSize", smart ? static_cast<u32>(xml.size()) : xmlSize);
         if (!smart) {
             call.out<string>("LogCSVBuffer", csv.c_str());
             call.out<u32>("LogCSVSize", csvSize);
@@ -41,18 +58,30 @@ _FSAIF_Return FsaifExGetControllerLog(Call& call) {
     return result;
 }
 
+// At most eight logs.
 _FSAIF_Return FsaifExGetControllerBaseCodeLog(Call& call) {
-    std::vector<QorBaseCodeLogInfo> logs;
-    const _FSAIF_Return result = FsaifGetControllerBaseCodeLogs(call.controller(), logs);
-    if (result != FSAIF_SUCCESS) return result;
+    const u16 controller = call.controller();
+    StorLibPlugin& library = QorRIRInterface::getInstance().getStorLibPlugin();
+    const Adapter* adapter = QorRIRInterface::getInstance().getAdapter(controller);
+    if (adapter && adapter->getFeature(featControllerLogExtract) != 1) {
+        WyxLogMsg(4, "FsaifGetControllerBaseCodeLogs Getting Internal logs NOT supported ");
+        return FSAIF_FAIL;
+    }
     std::vector<string> names, texts;
     std::vector<u32> sizes;
-    for (const QorBaseCodeLogInfo& log : logs) {
-        names.push_back(log.logFileName);
-        sizes.push_back(static_cast<u32>(log.logFileBuffer.size()));
-        if (b64Encode(log.logFileBuffer.data(), sizes.back(), texts.emplace_back()) != 0) return FSAIF_FAIL;
+    for (u32 i = 0; adapter && i < 8; ++i) {
+        std::vector<unsigned char> data(room);
+        char name[256] = "";
+        std::int32_t length = 0, type = 0;
+        const Ret info = library.getControllerInternalLogInfo(Addr(controller), i, &length, &type, name, data.data(), room);
+        if (info != Ret() || length < 1 || length > static_cast<std::int32_t>(room)) break;
+        if (library.getControllerInternalLogData(Addr(controller), i, data.data(), room) != Ret()) break;
+        const char* const suffix = type == 0 ? ".bin" : type == 1 ? ".txt" : "";
+        names.push_back("Controller " + std::to_string(controller + 1) + " " + name + suffix);
+        sizes.push_back(static_cast<u32>(length));
+        if (b64Encode(data.data(), sizes.back(), texts.emplace_back()) != 0) return FSAIF_FAIL;
     }
-    call.out<u32>("LogFilesCount", static_cast<u32>(logs.size()));
+    call.out<u32>("LogFilesCount", static_cast<u32>(names.size()));
     call.out<std::vector<string>>("LogFileName", names);
     call.out<std::vector<u32>>("LogFileSize", sizes);
     call.out<std::vector<string>>("LogFileBuffer", texts);
@@ -63,7 +92,9 @@ _FSAIF_Return FsaifExGetControllerBaseCodeLog(Call& call) {
 
 _FSAIF_Return FsaifExClearControllerLog(Call& call) {
     const u16 controller = call.controller();
-    const _FSAIF_Return result = fsaifClearControllerLog(controller, EnumLogTypeRequest(call.in<u16>("LogType", noType)), call.ret);
+    const auto type = EnumLogTypeRequest(call.in<u16>("LogType", noType));
+    const _FSAIF_Return result =
+        change("fsaifClearControllerLog", call.ret, controller, &StorLibPlugin::clearControllerLog, type, kUnset, kUnset, counterAll);
     if (result == FSAIF_SUCCESS) {
         WyxLogMsg(4, "FsaifExClearControllerLog Return Status");
         call.out<u32>("RirStat", call.ret.getAPIReturn());

@@ -4,17 +4,14 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <utility>
 
-#include "CIM_Providers/cache/QorCacheManager.h"
-#include "CIM_Providers/cache/QorRIRInterface.h"
 #include "CIM_Providers/events/QorRIRIfEventManager.h"
 #include "CIM_Providers/methods/Call.h"
-#include "CIM_Providers/methods/CurrentController.h"
-#include "CIM_Providers/methods/QorRIRIfOperations.h"
+#include "CIM_Providers/methods/Operations.h"
 #include "CIM_Providers/monitor/StorlibGuard.h"
-#include "storlib/util/StorTypes.h"
+#include "RaidModel/Interface/LogicalDrive.h"
 
-using qor::cim::fwf::CIMInstance;
 using qor::cim::fwf::CIMProperty;
 using std::string;
 using u16 = std::uint16_t;
@@ -30,8 +27,14 @@ const CIMProperty* named(const Properties& properties, const char* name) {
     return found == properties.end() ? nullptr : &*found;
 }
 
-void check(_FSAIF_Return result) {
-    if (result != FSAIF_SUCCESS) throw result;
+// One of the changes. They all go to the controller that was read when the request came.
+template <class Target, class... Parameters>
+void set(const char* name, const Target& target, Ret (StorLibPlugin::*operation)(const Addr&, Parameters...),
+         const std::type_identity_t<Parameters>&... arguments) {
+    Ret ret;
+    const _FSAIF_Return result =
+        callLibrary(name, ret, [&](StorLibPlugin& library) { return (library.*operation)(addressOf(target), arguments...); });
+    if (result != FSAIF_SUCCESS) refuse(result, "%s failed", name);
 }
 
 // A property without a value of its type counts as not given.
@@ -41,80 +44,68 @@ std::optional<T> given(const Properties& properties, const char* name) {
     return property ? property->first<T>() : std::nullopt;
 }
 
-// Settings that the library takes together: the ones that are not given stay as they are.
-template <class T, class Object>
-T givenOrCached(const Properties& properties, const char* name, const Object& object) {
-    if (const std::optional<T> value = given<T>(properties, name)) return *value;
-    T value{};
-    if (getCacheProperty(name, object, value) != FSAIF_SUCCESS) {
-        WyxLogMsg(1, "! Failed to get '%s' from cache; Op aborted.", name);
-        throw FSAIF_CACHE_ACCESS_FAILED;
-    }
-    return value;
-}
-
 bool anyGiven(const Properties& properties, std::initializer_list<const char*> names) {
     return std::ranges::any_of(names, [&](const char* name) { return named(properties, name) != nullptr; });
 }
 
 // ---- Controllers ----
 
-using Setter = std::optional<_FSAIF_Return>(u16 controller, const CIMProperty& property, Ret& ret);
+// False: the property has no value of its type.
+using Setter = bool(const char* name, std::uint32_t controller, const CIMProperty& property);
 
-template <class T, auto wrapper>
-std::optional<_FSAIF_Return> set(u16 controller, const CIMProperty& property, Ret& ret) {
+template <class T, auto operation>
+bool setTo(const char* name, std::uint32_t controller, const CIMProperty& property) {
     const std::optional<T> value = property.first<T>();
-    if (!value) return std::nullopt;
-    const auto call = [&]<class Argument>(_FSAIF_Return (*function)(u16, Argument, Ret&)) {
-        return function(controller, static_cast<Argument>(*value), ret);
+    const auto call = [&]<class Argument>(Ret (StorLibPlugin::*function)(const Addr&, Argument)) {
+        set(name, controller, function, static_cast<Argument>(*value));
     };
-    return call(wrapper);
+    if (value) call(operation);
+    return value.has_value();
 }
+
+constexpr Ret (StorLibPlugin::*setScrubDays)(const Addr&, std::uint32_t) = &StorLibPlugin::setDataScrubRate;
 
 constexpr struct {
     const char* property;
     Setter* set;
-    const char* operation = nullptr; // in the lines after it
+    const char* operation;
     u32 successLevel = 2;
 } controllerSettings[] = {
-    {"CSAutomaticFailOver", set<bool, fsaifSetAutomaticFailOver>, "fsaifSetAutomaticFailOver"},
-    {"CSCopyBack", set<bool, fsaifSetCopyBack>, "fsaifSetCopyBack"},
-    {"CSPerfMode", set<u16, fsaifSetPerformanceMode>, "fsaifSetPerformanceMode"},
-    {"CSNCQStatus", set<bool, fsaifSetSataNCQ>, "fsaifSetSataNCQ"},
-    {"CSDDRPreservedCacheStatus", set<bool, fsaifSetDDRPreservedCache>, "fsaifSetPreservedCache", 5},
-    {"CSBackgroundConsistencyCheck", set<bool, fsaifBgConsistencyCheck>},
-    {"CSBackgroundConsistencyCheckPeriod", set<u16, fsaifBgConsistencyCheckRate>},
-    {"CSGlobalPhysicalDevicesWriteCachePolicy", set<u8, fsaifSetGlobalPhysicalDevicesWriteCachePolicy>,
+    {"CSAutomaticFailOver", setTo<bool, &StorLibPlugin::setAutoFailover>, "fsaifSetAutomaticFailOver"},
+    {"CSCopyBack", setTo<bool, &StorLibPlugin::setCopyBack>, "fsaifSetCopyBack"},
+    {"CSPerfMode", setTo<u16, &StorLibPlugin::setPerformanceMode>, "fsaifSetPerformanceMode"},
+    {"CSNCQStatus", setTo<bool, &StorLibPlugin::setSataNCQ>, "fsaifSetSataNCQ"},
+    {"CSDDRPreservedCacheStatus", setTo<bool, &StorLibPlugin::setDDRCachePreservation>, "fsaifSetDDRPreservedCache", 5},
+    {"CSBackgroundConsistencyCheck", setTo<bool, &StorLibPlugin::setDataScrubActive>, "fsaifBgConsistencyCheck", 5},
+    {"CSBackgroundConsistencyCheckPeriod", setTo<u16, setScrubDays>, "fsaifBgConsistencyCheckRate", 5},
+    {"CSGlobalPhysicalDevicesWriteCachePolicy", setTo<u8, &StorLibPlugin::setGlobalPhysicalDevicesWriteCachePolicy>,
      "fsaifSetGlobalPhysicalDevicesWriteCachePolicy"},
-    {"CSGlobalMaxSASPhyLinkRate", set<u8, fsaifSetGlobalMaxSASPhyLinkRate>, "fsaifSetGlobalMaxSASPhyLinkRate"},
+    {"CSGlobalMaxSASPhyLinkRate", setTo<u8, &StorLibPlugin::setGlobalMaxSASPhyLinkRate>, "fsaifSetGlobalMaxSASPhyLinkRate"},
 };
 
+// Settings that the library takes together: the ones that are not given stay as they are.
 void setAdapterProperties(const Properties& keys, const Properties& properties) {
     const CIMProperty* key = named(keys, "CSName");
-    const u16 controller = key ? controllerOfKey(*key).value_or(0) : 0;
-    Ret ret;
+    const u32 controller = key ? controllerOfKey(*key).value_or(0) : 0;
+    const CurrentController current(controller);
+    const Adapter* adapter = QorRIRInterface::getInstance().getAdapter(controller);
+    if (!adapter) throw FSAIF_INVALID_OBJECT_REF;
+    const u32 start = given<u16>(properties, "CSStayAwakeStart").value_or(adapter->getPMStayAwakeStart());
+    const u32 stop = given<u16>(properties, "CSStayAwakeStop").value_or(adapter->getPMStayAwakeEnd());
+    const u32 enabled = given<u32>(properties, "CSStayAwakeMainEnabled").value_or(adapter->isPMStayAwakeMainEnabled());
+    const u8 days = given<u8>(properties, "CSStayAwakeEnabledDays").value_or(adapter->getPMStayAwakeDays());
+    const u32 internal = given<u16>(properties, "CSInternalSpinUpLimit").value_or(adapter->getPMSpinupInternalLimit());
+    const u32 external = given<u16>(properties, "CSExtSpinUpLimit").value_or(adapter->getPMSpinupExternalLimit());
+
     for (const CIMProperty& property : properties) {
         const auto row = std::ranges::find(controllerSettings, property.name(), [](const auto& one) { return string(one.property); });
-        const auto result = row == std::end(controllerSettings) ? std::nullopt : row->set(controller, property, ret);
-        if (!result) continue;
-        const bool done = *result == FSAIF_SUCCESS;
-        if (row->operation) WyxLogMsg(done ? row->successLevel : 2, "%s %s", row->operation, done ? "succeeded" : "failed");
-        check(*result);
+        if (row != std::end(controllerSettings) && row->set(row->operation, controller, property))
+            WyxLogMsg(row->successLevel, "%s succeeded", row->operation);
     }
-    const auto value = [&]<class T>(T, const char* name) { return givenOrCached<T>(properties, name, controller); };
-    const auto together = [](_FSAIF_Return result, const char* failure) {
-        if (result != FSAIF_SUCCESS) refuse(result, "%s failed", failure);
-    };
-    if (anyGiven(properties, {"CSStayAwakeMainEnabled", "CSStayAwakeStart", "CSStayAwakeStop", "CSStayAwakeEnabledDays"})) {
-        const u16 start = value(u16(), "CSStayAwakeStart"), stop = value(u16(), "CSStayAwakeStop");
-        const u32 enabled = value(u32(), "CSStayAwakeMainEnabled");
-        const u8 days = value(u8(), "CSStayAwakeEnabledDays");
-        together(fsaifSetPMStayAwakePeriod(controller, start, stop, enabled, days, ret), "fsaifSetPMStayAwakePeriod");
-    }
-    if (anyGiven(properties, {"CSInternalSpinUpLimit", "CSExtSpinUpLimit"})) {
-        const u16 internal = value(u16(), "CSInternalSpinUpLimit"), external = value(u16(), "CSExtSpinUpLimit");
-        together(fsaifSetPMSpinUpLimits(controller, internal, external, ret), "fsaifSetPMSpinUpLimits");
-    }
+    if (anyGiven(properties, {"CSStayAwakeMainEnabled", "CSStayAwakeStart", "CSStayAwakeStop", "CSStayAwakeEnabledDays"}))
+        set("fsaifSetPMStayAwakePeriod", controller, &StorLibPlugin::setPMControllerStayAwakePeriod, start, stop, enabled, days);
+    if (anyGiven(properties, {"CSInternalSpinUpLimit", "CSExtSpinUpLimit"}))
+        set("fsaifSetPMSpinUpLimits", controller, &StorLibPlugin::setPMControllerSpinupLimits, internal, external);
 }
 
 // ---- Logical drives ----
@@ -129,7 +120,7 @@ EnumLogicalDriveCacheMode readCacheMode(u16 value) {
     return modes[std::min<u16>(value, 2)];
 }
 
-_FSAIF_Return setTesselWriteCache(_vdiskIdf drive, u16 value, const CIMInstance& pool, const Properties& properties, Ret& ret) {
+void setTesselWriteCache(_vdiskIdf drive, u16 value, const Properties& properties) {
     u16 setting = value, policy = tesselPolicyDefault;
     if (value == tesselWriteCacheEnabled || value == tesselWriteCacheChangePolicy) {
         const auto wanted = given<u16>(properties, "SPTesselWriteCachePolicySetting");
@@ -139,51 +130,51 @@ _FSAIF_Return setTesselWriteCache(_vdiskIdf drive, u16 value, const CIMInstance&
         setting = 0;
         policy = tesselPolicyUnset;
     }
-    const CIMProperty* cachePool = pool.getPropertyByName("SPIsATessel3");
-    if (!cachePool) WyxLogMsg(4, "No valid data for istessel3");
-    if (cachePool && cachePool->first<bool>().value_or(false)) drive.drive = kUnset; // the whole controller, for this call alone
-    return fsaifSetPreferredTesselWriteCache(drive, EnumTesselWriteCachePreferredSetting(setting),
-                                             EnumTesselWriteCachePolicySetting(policy), ret);
+    if (objectAt<LogicalDrive>(drive)->getIsTessel()) drive.drive = kUnset; // the whole controller, for this call alone
+    set("fsaifSetPreferredTesselWriteCache", drive, &StorLibPlugin::setPreferredTesselWriteCache,
+        EnumTesselWriteCachePreferredSetting(setting), EnumTesselWriteCachePolicySetting(policy));
 }
 
 void setLogicalDiskProperties(const Properties& keys, const Properties& properties) {
     const rirMethodTrace trace("setLogicalDiskProperties");
-    std::vector<CIMInstance> pools;
-    if (QorCacheManager::getInstance(true).getRepositoryObject(QOR_STORAGE_POOL, "", keys, false, pools) != 0 || pools.size() != 1)
-        throw FSAIF_INVALID_OBJECT_REF;
-    const CIMProperty* id = pools.front().getPropertyByName("SPInstanceID");
-    if (!id) refuse(FSAIF_INVALID_OBJECT_REF, "Storage Pool Instance Key not found");
-    const auto found = _vdiskIdf::parse(id->text());
-    if (!found) refuse(FSAIF_INVALID_OBJECT_REF, "Failed to get Instance ID, Can not continue");
+    const CIMProperty* key = named(keys, "SPInstanceID");
+    const auto found = key ? _vdiskIdf::parse(key->text()) : std::nullopt;
+    if (!found) refuse(FSAIF_INVALID_OBJECT_REF, "Storage Pool Instance Key not found");
     const _vdiskIdf drive = *found;
     const CurrentController current(drive);
+    refuseControllersOwn(drive);
+    const LogicalDrive* pool = objectAt<LogicalDrive>(drive);
+    if (!pool) throw FSAIF_INVALID_OBJECT_REF;
+    const auto timer = [&](const char* name, u32 present) { // 0: as it is
+        const u32 value = given<u32>(properties, name).value_or(0);
+        return value ? value : present;
+    };
+    const u32 reduced = timer("SPReduceRPMtimer", pool->getPMStandbyTimer()), off = timer("SPPowerOfftimer", pool->getPMOffTimer()),
+              verify = timer("SPVerifytimer", pool->getPMVerifyTimer());
 
-    Ret ret;
+    const auto readMode = given<u16>(properties, "SPReadCacheMode"), writeMode = given<u16>(properties, "SPWriteCacheMode");
+    bool cachesSet = false;
     for (const CIMProperty& property : properties) {
         const string& name = property.name();
         if (name == "SPElementName") {
-            if (const auto text = property.first<string>()) check(fsaifChangeLDName(drive, *text, ret));
+            if (const auto text = property.first<string>())
+                set("fsaifChangeLDName", drive, &StorLibPlugin::setLogicalDriveName, text->c_str());
         } else if (name == "SPPowerEnabled") {
-            if (const auto on = property.first<bool>()) check(fsaifSetPMEnabled(drive, *on, ret));
+            if (const auto on = property.first<bool>()) set("fsaifSetPMEnabled", drive, &StorLibPlugin::setPMLogicalDriveEnabled, *on);
         }
         const auto number = property.first<u16>();
         if (!number) continue;
-        if (name == "SPWriteCacheMode")
-            check(fsaifSetLDCache(drive, cacheNoChange, writeCacheMode(*number), ret));
-        else if (name == "SPReadCacheMode")
-            check(fsaifSetLDCache(drive, readCacheMode(*number), cacheNoChange, ret));
+        if ((name == "SPWriteCacheMode" || name == "SPReadCacheMode") && !std::exchange(cachesSet, true))
+            set("fsaifSetLDCache", drive, &StorLibPlugin::setLogicalDriveCache, readMode ? readCacheMode(*readMode) : cacheNoChange,
+                writeMode ? writeCacheMode(*writeMode) : cacheNoChange);
         else if (name == "SPPreferredTesselSetting")
-            check(fsaifSetTesselPreferredCache(drive, EnumTesselPreferredSetting(*number <= tesselEnabled ? *number : 0), ret));
+            set("fsaifSetTesselPreferredCache", drive, &StorLibPlugin::setTesselPreferredCache,
+                EnumTesselPreferredSetting(*number <= tesselEnabled ? *number : 0));
         else if (name == "SPPreferredTesselWriteCacheSetting")
-            check(setTesselWriteCache(drive, *number, pools.front(), properties, ret));
+            setTesselWriteCache(drive, *number, properties);
     }
-    if (!anyGiven(properties, {"SPReduceRPMtimer", "SPPowerOfftimer", "SPVerifytimer"})) return;
-    const auto timer = [&](const char* name) { // 0: as it is
-        const u32 value = given<u32>(properties, name).value_or(0);
-        return value ? value : givenOrCached<u32>({}, name, drive);
-    };
-    const u32 reduced = timer("SPReduceRPMtimer"), off = timer("SPPowerOfftimer"), verify = timer("SPVerifytimer");
-    check(fsaifSetPMTimers(drive, reduced, off, verify, ret));
+    if (anyGiven(properties, {"SPReduceRPMtimer", "SPPowerOfftimer", "SPVerifytimer"}))
+        set("fsaifSetPMTimers", drive, &StorLibPlugin::setPMLogicalDriveTimers, reduced, off, verify);
 }
 
 } // namespace

@@ -3,7 +3,7 @@
 #include <string>
 
 #include "CIM_Providers/methods/Call.h"
-#include "CIM_Providers/methods/QorRIRIfOperations.h"
+#include "CIM_Providers/methods/Operations.h"
 #include "CIM_Providers/methods/StorLibCreate.h"
 #include "CIM_Providers/methods/StorLibModify.h"
 

@@ -6,8 +6,9 @@
 
 #include "CIM_Providers/framework/FrameworkFacade.h"
 #include "CIM_Providers/methods/Call.h"
-#include "CIM_Providers/methods/QorRIRIfOperations.h"
+#include "CIM_Providers/methods/Operations.h"
 #include "CIM_Providers/values/CommonFunctions.h"
+#include "RaidModel/Interface/LogicalDrive.h"
 
 using namespace qor::cim::fwf;
 using std::string;
@@ -88,7 +89,38 @@ _FSAIF_Return checkParity(Call& call, bool repair) {
     const auto extent = target(call, wrongType.c_str());
     const auto drive = extent ? driveOfExtent(extent->getKey("DeviceID").text()) : std::nullopt;
     if (!drive || std::to_string(drive->controller) != service) return FSAIF_INVALID_PARAM;
-    return fsaifSynchronizeLogicalDrive(*drive, repair, call.ret);
+    return change("fsaifSynchronizeLogicalDrive", call.ret, *drive, &StorLibPlugin::synchronizeLogicalDrive, repair);
+}
+
+// For one logical drive or for all of them. Every drive is tried; the record is that of the last one.
+_FSAIF_Return assign(Call& call, const PdiskList& disks, const std::optional<_vdiskIdf>& drive) {
+    if (disks.empty()) return FSAIF_INVALID_PARAM;
+    bool failed = false;
+    const auto create = [&](StorLibPlugin& library, const CurrentController& current) {
+        for (const _pdiskIdf& disk : disks) current.needSame(disk);
+        AddrCollection protectedDrives;
+        if (drive) {
+            current.needSame(*drive);
+            if (!objectAt<LogicalDrive>(*drive)) refuse(FSAIF_INVALID_PARAM, "[OXUIF] Volume: %u does not exist", drive->drive);
+            protectedDrives.addAddr(addressOf(*drive));
+        }
+        Ret last;
+        for (const _pdiskIdf& disk : disks) {
+            last = drive ? library.createAssignedHotSpare(addressOf(disk), protectedDrives) : library.createGlobalHotSpare(addressOf(disk));
+            failed = failed || last.getReturn() != retSuccess;
+        }
+        return last;
+    };
+    const _FSAIF_Return result = change("fsaifCreateSpare", call.ret, disks[0].controller, create);
+    return result == FSAIF_SUCCESS && failed ? FSAIF_FW_FAILURE : result;
+}
+
+_FSAIF_Return unassign(Call& call, const _pdiskIdf& disk, const std::optional<_vdiskIdf>& drive) {
+    if (!drive) return change("fsaifUnassignGlobalSpare", call.ret, disk, &StorLibPlugin::deleteHotSpare);
+    return change("fsaifUnassignPoolSpare", call.ret, disk, [&](StorLibPlugin& library, const CurrentController& current) {
+        current.needSame(*drive);
+        return library.deleteAssignedHotSpare(addressOf(disk), AddrCollection{addressOf(*drive)});
+    });
 }
 
 } // namespace
@@ -110,11 +142,11 @@ _FSAIF_Return FsaifExAssignSpare(Call& call) {
     const PdiskList disks = disksOf(call, service);
 
     const bool global = !set->keys().empty() && CommonFunctions::getStringAt(set->keys().front().text(), 1) == "GlobalRedundancySet";
-    if (global) return fsaifCreateSpare(disks, call.ret);
+    if (global) return assign(call, disks, std::nullopt);
     const auto drive = _vdiskIdf::parse(CommonFunctions::getStringAt(set->getKey("InstanceID").text(), 2));
     if (!drive || std::to_string(drive->controller) != service)
         refuse(FSAIF_INVALID_PARAM, "Invalid RedundancySet passed, belongs to different controller");
-    return fsaifCreateSpare(disks, call.ret, drive->drive);
+    return assign(call, disks, drive);
 }
 
 // Goes on after a failure, and answers with the first one.
@@ -134,7 +166,7 @@ _FSAIF_Return FsaifExUnassignSpare(Call& call) {
 
     _FSAIF_Return result = FSAIF_SUCCESS;
     for (const _pdiskIdf& disk : disks) {
-        const _FSAIF_Return code = drive ? fsaifUnassignPoolSpare(disk, call.ret, drive->drive) : fsaifUnassignGlobalSpare(disk, call.ret);
+        const _FSAIF_Return code = unassign(call, disk, drive);
         if (result == FSAIF_SUCCESS) result = code;
     }
     return result;

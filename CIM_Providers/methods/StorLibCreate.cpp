@@ -5,8 +5,6 @@
 #include <set>
 
 #include "CIM_Providers/cache/CallLibrary.h"
-#include "CIM_Providers/cache/QorCacheManager.h"
-#include "CIM_Providers/cache/QorRIRInterface.h"
 #include "CIM_Providers/methods/Call.h"
 #include "RaidLib/StorLibPlugin.h"
 #include "RaidModel/Implementation/Qor/QorLayout.h"
@@ -14,6 +12,7 @@
 #include "RaidModel/Interface/FilterCollection.h"
 #include "RaidModel/Interface/HardDrive.h"
 #include "RaidModel/Interface/LogicalDrive.h"
+#include "storlib/util/Blocks.h"
 #include "storlib/util/Progress.h"
 
 using qor::cim::fwf::CIMInstance;
@@ -48,13 +47,14 @@ bool isMorphing(const LogicalDrive& drive) {
     return state == logicalReconfiguring || state == logicalDegradedReconfiguring || state == logicalSuboptimalReconfiguring;
 }
 
-std::vector<ChunkSpec> drivesOf(const std::vector<CIMInstance>& extents) {
+std::vector<ChunkSpec> drivesOf(const std::vector<CIMInstance>& extents, const CurrentController& current) {
     std::vector<ChunkSpec> drives;
     std::set<string> seen;
     for (const CIMInstance& extent : extents) {
         const auto* id = extent.getPropertyByName("DeviceID");
         const auto disk = _pdiskIdf::parseStart(id ? id->text() : "");
         if (!disk) refuse(FSAIF_FAIL, "Could Not Obtain DeviceID of Chunk");
+        current.needSame(*disk);
         if (seen.insert(disk->text()).second) drives.emplace_back(disk->channel, disk->device, 0, 0, 0, chunkSegment);
     }
     return drives;
@@ -68,11 +68,6 @@ std::vector<std::optional<layout::Drive>> candidates(const Adapter& adapter, con
         result.push_back(drive ? std::optional(driveOf(*drive, source)) : std::nullopt);
     }
     return result;
-}
-
-std::uint64_t blocksOf(std::uint64_t bytes, std::uint32_t blockSize) {
-    constexpr std::uint64_t megabyte = 1 << 20;
-    return bytes / megabyte * (megabyte / (blockSize == 4096 ? 4096 : 512));
 }
 
 void refuseLayout(int code, const layout::Plan& plan) {
@@ -108,15 +103,18 @@ std::uint32_t StorLibCreate::loadArguments(std::uint64_t bytes, const string& na
                                            const std::vector<CIMInstance>& extents, const std::vector<std::uint32_t>& logicalDrives) {
     const Traced trace("loadArguments");
     return planned([&] {
-        for (const auto& pool : QorCacheManager::getInstance(true).instances(QOR_STORAGE_POOL)) {
-            const auto* taken = pool->getPropertyByName("SPElementName");
-            if (taken && taken->first<string>() == name) refuse(FSAIF_FAIL, "Requested Name Already exists");
-        }
+        const auto needFreeName = [&](Adapter& adapter) {
+            for (const LogicalDrive* drive : each<LogicalDrive>(&adapter, false))
+                if (!name.empty() && drive->getName() == name) refuse(FSAIF_FAIL, "Requested Name Already exists");
+        };
+        for (std::uint32_t i = 0; i < library().getNumAdapters(); ++i)
+            if (Adapter* other = library().getAdapter(i); other->getAdapterID() != controller) needFreeName(*other);
+        m_current.emplace(controller);
+        m_adapter = &plannedController(controller);
+        needFreeName(*m_adapter);
         if (name.size() > 16) refuse(FSAIF_FAIL, "Name of such big size not allowed");
         m_name = name;
         m_bytes = bytes;
-        if (level == raidLevelText(raidLevelRaidVolume)) m_current.emplace(controller); // the host may have mounted a member meanwhile
-        m_adapter = &plannedController(controller);
         m_limits = limitsOf(*m_adapter);
         m_jbod = level == "JBOD";
         if (m_jbod && !m_limits.has(featJBOD)) refuse(FSAIF_FAIL, "HBA doesn't support JBOD");
@@ -125,7 +123,7 @@ std::uint32_t StorLibCreate::loadArguments(std::uint64_t bytes, const string& na
             m_logicalDrives = logicalDrives;
             searchRaidVolumeLogicalDrives();
         } else {
-            m_drives = drivesOf(extents);
+            m_drives = drivesOf(extents, *m_current);
             m_members = m_drives.size();
         }
     });
@@ -268,9 +266,9 @@ void StorLibCreate::findChunkSpace() {
 void StorLibCreate::buildLogicalDriveSpec() {
     const Traced trace("buildLogicalDriveSpec");
     m_request.drives = candidates(*m_adapter, m_drives);
-    const std::uint32_t blockSize = m_request.drives.empty() || !m_request.drives[0] ? 512 : m_request.drives[0]->blockSize;
-    m_request.blocks = blocksOf(m_bytes, blockSize);
-    m_policy.leastBlocks = blocksOf(20 << 20, blockSize);
+    const std::uint32_t blockSize = m_request.drives.empty() || !m_request.drives[0] ? smallBlock : m_request.drives[0]->blockSize;
+    m_request.blocks = megabytesToBlocks(m_bytes / megabyte, blockSize);
+    m_policy.leastBlocks = megabytesToBlocks(20, blockSize);
 
     run(layout::checkDrives);
     run(layout::checkCount);

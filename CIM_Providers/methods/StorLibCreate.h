@@ -43,7 +43,7 @@ private:
     void setInitMethod();
     std::string buildLogicalDriveName() const;
 
-    std::optional<CurrentController> m_current; // for a RAID volume
+    std::optional<CurrentController> m_current;
     Adapter* m_adapter = nullptr;
     std::uint64_t m_bytes = 0;
     std::string m_name;
@@ -83,9 +83,9 @@ void withLine(const char* line, Step step) {
 
 Adapter& plannedController(std::uint32_t controller); // 3 when there is none
 bool isMorphing(const LogicalDrive& drive);
-std::vector<ChunkSpec> drivesOf(const std::vector<qor::cim::fwf::CIMInstance>& extents); // each once
+// Each once. Throws when one is not the drive that the client knows.
+std::vector<ChunkSpec> drivesOf(const std::vector<qor::cim::fwf::CIMInstance>& extents, const CurrentController& current);
 // As candidates for the layout; the segments of `source` count as free.
 std::vector<std::optional<layout::Drive>> candidates(const Adapter& adapter, const std::vector<ChunkSpec>& drives,
                                                      const LogicalDrive* source = nullptr);
-std::uint64_t blocksOf(std::uint64_t bytes, std::uint32_t blockSize); // in whole megabytes
-[[noreturn]] void refuseLayout(int code, const layout::Plan& plan);   // with the line for this layout error
+[[noreturn]] void refuseLayout(int code, const layout::Plan& plan); // with the line for this layout error

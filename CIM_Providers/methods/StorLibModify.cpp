@@ -15,6 +15,7 @@
 #include "RaidModel/Interface/FilterCollection.h"
 #include "RaidModel/Interface/HardDrive.h"
 #include "RaidModel/Interface/LogicalDrive.h"
+#include "storlib/util/Blocks.h"
 #include "storlib/util/Progress.h"
 
 using std::string;
@@ -63,10 +64,10 @@ std::uint32_t StorLibModify::loadArguments(std::uint32_t controller, std::uint32
         if (m_target.level == raidLevel6 && m_limits.value(featRaid6RS) == 1) m_target.level = raidLevel6RS;
         if (m_target.level == raidLevel60 && m_limits.value(featRaid60RS) == 1) m_target.level = raidLevel60RS;
         if (!isKnown(m_limits, m_target.level)) refuse(FSAIF_FAIL, "The requested target RAID Level is not a supported MIGRATION target");
-        m_target.blocks = blocksOf(bytes, m_drive->getBlockSize());
+        m_target.blocks = megabytesToBlocks(bytes / megabyte, m_drive->getBlockSize());
         if (m_target.blocks && megabytes(m_target.blocks) == megabytes(m_source.blocks)) m_target.blocks = m_source.blocks;
 
-        std::vector<ChunkSpec> members = drivesOf(extents);
+        std::vector<ChunkSpec> members = drivesOf(extents, *m_current);
         for (const layout::Drive& own : m_source.drives) {
             const auto isOwn = [&](const ChunkSpec& one) { return one.getChannelID() == own.channel && one.getDeviceID() == own.device; };
             if (std::ranges::none_of(members, isOwn)) members.emplace_back(own.channel, own.device, 0, 0, 0, chunkSegment);
@@ -89,7 +90,7 @@ std::uint32_t StorLibModify::executeModify() {
 }
 
 std::uint32_t StorLibModify::megabytes(std::uint64_t blocks) const {
-    return static_cast<std::uint32_t>(blocks / (m_drive->getBlockSize() == 4096 ? 256 : 2048));
+    return static_cast<std::uint32_t>(blocksToMegabytes(blocks, m_drive->getBlockSize()));
 }
 
 void StorLibModify::refuseSize() const {

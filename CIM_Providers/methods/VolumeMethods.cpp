@@ -4,11 +4,11 @@
 #include <cstdio>
 #include <string>
 
-#include "CIM_Providers/cache/QorRIRInterface.h"
 #include "CIM_Providers/methods/Call.h"
-#include "CIM_Providers/methods/QorRIRIfOperations.h"
+#include "CIM_Providers/methods/Operations.h"
 #include "CIM_Providers/methods/StorLibCreate.h"
-#include "Command/Qor/common/rir_types.h"
+#include "RaidModel/Interface/HardDrive.h"
+#include "storlib/util/Blocks.h"
 
 using std::string;
 using u16 = std::uint16_t;
@@ -39,7 +39,7 @@ ChunkSpec parseChunk(const string& text) {
 // The block size is that of the last drive that answers.
 void readChunks(const Call& call, u16 controller, LogicalDriveSpec& spec, bool logged) {
     const std::vector<string> texts = call.all<string>("InChunkSpec", "No valid data for Chunk Spec");
-    spec.blockSize = 512;
+    spec.blockSize = smallBlock;
     for (std::size_t i = 0; i < texts.size(); ++i) {
         const ChunkSpec chunk = parseChunk(texts[i]);
         const u32 blockSize = StorLibCreate::getBlockSize(controller, chunk.getChannelID(), chunk.getDeviceID());
@@ -65,6 +65,20 @@ void chooseMembers(LogicalDriveSpec& spec) {
             chunk.setLogicalID(chunk.getLogicalDriveID());
         else
             chunk.setHardDriveID(chunk.getChannelID(), chunk.getDeviceID());
+    }
+}
+
+// What the client knows them as, and with no task on a hard drive: one that erases it would go on.
+void needUsableMembers(const CurrentController& current, u32 controller, const LogicalDriveSpec& spec) {
+    for (const ChunkSpec& member : spec.chunks) {
+        if (spec.raidLevel == raidLevelRaidVolume) {
+            current.needSame(_vdiskIdf{controller, member.getLogicalDriveID()});
+            continue;
+        }
+        const _pdiskIdf disk = {controller, member.getChannelID(), member.getDeviceID()};
+        current.needSame(disk);
+        if (const auto* drive = objectAt<HardDrive>(disk); drive && drive->getTaskInProgress())
+            refuse(FSAIF_IN_USE, "[OXUIF] A task runs on drive %s", disk.text().c_str());
     }
 }
 
@@ -141,10 +155,13 @@ _FSAIF_Return FsaifExCreateVD(Call& call) {
     logSpec(controller, spec);
 
     chooseMembers(spec);
-    tag_RIR_CONTAINER created;
-    const _FSAIF_Return result = fsaifCreateLogicalDrive(controller, spec, created, spec.isTessel, verifyWithOs, call.ret);
+    const auto create = [&](StorLibPlugin& library, const CurrentController& current) {
+        needUsableMembers(current, controller, spec);
+        return library.createLogicalDrive(Addr(controller), spec, verifyWithOs);
+    };
+    const _FSAIF_Return result = change("fsaifCreateLogicalDrive", call.ret, controller, create);
     WyxLogMsg(4, "[ORVA-2TB-DEBUG-LOGS] fsaifCreateLogicalDrive() returned Ret.getAPIReturn() = %d", call.ret.getAPIReturn());
-    if (!spec.isTessel) call.out<u32>("PoolID", created.number);
+    if (!spec.isTessel) call.out<u32>("PoolID", result == FSAIF_SUCCESS ? call.ret.getUnsignedReturn() : 0);
     call.out<u32>("RetStat", call.ret.getAPIReturn());
     return result;
 }
@@ -158,7 +175,10 @@ _FSAIF_Return FsaifExModifyVD(Call& call) {
     readCaches(call, spec);
     readInitialisation(call, spec);
     chooseMembers(spec);
-    return fsaifModifyLogicalDrive(drive, spec, call.ret);
+    return change("fsaifModifyLogicalDrive", call.ret, drive, [&](StorLibPlugin& library, const CurrentController& current) {
+        needUsableMembers(current, drive.controller, spec);
+        return library.modifyLogicalDrive(addressOf(drive), spec);
+    });
 }
 
 _FSAIF_Return FsaifExDeleteVD(Call& call) {
@@ -172,7 +192,12 @@ _FSAIF_Return FsaifExDeleteMultipleVD(Call& call) {
     std::vector<u32> drives = call.findAll<u32>("PoolIDList").value_or(std::vector<u32>());
     const auto force = EnumDeleteAllLDForceOption(call.find<u32>("forceFlag").value_or(0));
     const bool all = call.find<bool>("bAllFlag").value_or(false);
-    const _FSAIF_Return result = fsaifDeleteMultipleVD(controller, drives, force, all, call.ret);
+    const auto remove = [&](StorLibPlugin& library, const CurrentController& current) {
+        if (!all)
+            for (const u32 drive : drives) current.needSame(_vdiskIdf{controller, drive});
+        return library.deleteMultipleLogicalDrives(Addr(controller), drives, force, all);
+    };
+    const _FSAIF_Return result = hide21(change("fsaifDeleteMultipleVD", call.ret, controller, remove));
     call.out<std::vector<u32>>("PoolIDList", drives);
     call.out<std::vector<u32>>("APIReturnCode", {static_cast<u32>(call.ret.getAPIReturn())});
     return result;
@@ -180,23 +205,28 @@ _FSAIF_Return FsaifExDeleteMultipleVD(Call& call) {
 
 _FSAIF_Return FsaifExVerifyVD(Call& call) {
     const _vdiskIdf drive = call.volume();
-    return fsaifSynchronizeLogicalDrive(drive, call.in<bool>("bFix"), call.ret);
+    return change("fsaifSynchronizeLogicalDrive", call.ret, drive, &StorLibPlugin::synchronizeLogicalDrive, call.in<bool>("bFix"));
 }
 
 _FSAIF_Return FsaifExInitVD(Call& call) {
     const _vdiskIdf drive = call.volume();
     const auto method = EnumInitMethod(call.in<u16>("InitFlag"));
-    return fsaifInitializeLogicalDrive(drive, method, EnumPriorityLevel(call.in<u16>("TaskPriority", noPriority)), call.ret);
+    const auto priority = EnumPriorityLevel(call.in<u16>("TaskPriority", noPriority));
+    return change("fsaifInitializeLogicalDrive", call.ret, drive, [&](StorLibPlugin& library, const CurrentController&) {
+        if (method == initClear) refuseInUse(drive, false);
+        return library.initializeLogicalDrive(addressOf(drive), method, priority);
+    });
 }
 
 _FSAIF_Return FsaifExForceOnlineLogicalDrive(Call& call) {
     const _vdiskIdf drive = call.volume();
     const auto state = EnumLogicalDeviceState(call.in<u16>("ForceOnlineState", "No valid data for device state to be force online into"));
     const auto command = EnumLogicalDeviceFOCmd(call.find<u16>("ForceOnlineCommand").value_or(0));
-    return fsaifSetLDState(drive, state, command, call.find<u16>("ForceOnlineOptions").value_or(0), call.ret);
+    const u32 options = call.find<u16>("ForceOnlineOptions").value_or(0);
+    return change("fsaifSetLDState", call.ret, drive, &StorLibPlugin::setLogicalDriveState, state, command, options);
 }
 
 _FSAIF_Return FsaifExLocateVirtualDisk(Call& call) {
     const bool blink = call.in<bool>("locateIN");
-    return fsaifLocateDevice(call.volume(), blink ? identifyBlink : identifyStop, call.ret);
+    return change("fsaifLocateDevice", call.ret, call.volume(), &StorLibPlugin::identifyDevice, blink ? identifyBlink : identifyStop);
 }

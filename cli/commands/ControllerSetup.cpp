@@ -22,12 +22,7 @@ struct SetConfig : ResetFunction {
 
         Adapter& adapter = controller(number);
         const Addr address = adapter.getAddr();
-        needAllLogicalDrives(adapter);
-        // A controller may well refuse these two, but they must have reached it.
-        for (const Ret& ret :
-             {run.library->setPMControllerStayAwakePeriod(address, 0, 0, 0, 0), run.library->setPMControllerSpinupLimits(address, 0, 0)})
-            if (ret.getReturn() == retBusy || ret.getAPIReturn() == RIR_STS_UX_IOCTL_FAILED) return done(ret);
-        if (const Ret ret = removeConfiguration(adapter); ret.getReturn() != retSuccess) return done(ret);
+        if (const Ret ret = resetConfiguration(adapter); ret.getReturn() != retSuccess) return done(ret);
         Adapter& cleared = refreshed(address);
         return clearPreserved(cleared) ? done(readResult(cleared)) : cmdFailed;
     }

@@ -9,10 +9,12 @@ public:
 
 protected:
     void confirmLoss();
-    // Deletes the logical devices and makes the drives ready, up to the first failure. Replaces the snapshot.
+    // The functions of the library. Each replaces the snapshot, and the command fails when the controller is gone from it.
     Ret removeConfiguration(Adapter& adapter);
+    Ret resetConfiguration(Adapter& adapter);
     Adapter& refreshed(const Addr& address); // the controller in a new snapshot; the command fails when it is gone
 
 private:
-    Ret makeReady(Adapter& adapter, HardDrive& drive);
+    Ret call(Ret (&reset)(StorLibPlugin&, const Addr&), Addr controller);
+    Adapter& present(const Addr& address);
 };

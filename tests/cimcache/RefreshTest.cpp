@@ -15,7 +15,6 @@
 #include "CIM_Providers/events/QorRIRPluginRegManager.h"
 #include "CIM_Providers/framework/FrameworkFacade.h"
 #include "CIM_Providers/framework/PluginsManager.h"
-#include "CIM_Providers/methods/QorRIRIfOperations.h"
 #include "CIM_Providers/monitor/QORRaidEventMonitor.h"
 #include "tests/cimcache/LiveCache.h"
 
@@ -73,14 +72,9 @@ protected:
         EXPECT_EQ(interface.initialize(), FSAIF_SUCCESS);
     }
 
-    // As a method does.
     _FSAIF_Return rename(const std::string& name) {
-        const std::scoped_lock processor(events.eventProcessorMutex);
-        const std::scoped_lock guard(QorRIRInterface::getStorlibGuard());
-        Ret result;
-        const _FSAIF_Return code = fsaifChangeLDName({0, 1}, name, result);
-        if (code == FSAIF_SUCCESS) events.invokeCallBack({uPollEvent::whole});
-        return code;
+        return interface.modifyInstance(QOR_STORAGE_POOL, {qor::cim::fwf::property<std::string>("SPInstanceID", "0_1", true)},
+                                        {qor::cim::fwf::property<std::string>("SPElementName", name)});
     }
 
     QorRIRInterface& interface = QorRIRInterface::getInstance();

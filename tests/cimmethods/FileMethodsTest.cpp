@@ -10,7 +10,10 @@ namespace fs = std::filesystem;
 using std::string;
 using std::uint16_t;
 using std::uint32_t;
+using testing::AllOf;
+using testing::EndsWith;
 using testing::HasSubstr;
+using testing::Not;
 using testing::StartsWith;
 
 namespace {
@@ -81,7 +84,10 @@ TEST_F(FileMethods, Logs) {
     EXPECT_EQ(out.getArgumentCount(), 5U);
     ASSERT_EQ(run("GetAdvanceStat", view, type(logSmartStatistics)), FSAIF_SUCCESS);
     EXPECT_EQ(out.getArgumentCount(), 3U);
-    EXPECT_EQ(answer("LogXMLSize"), std::to_string(answer("LogXMLBuffer").size()));
+    const string statistics = answer("LogXMLBuffer"); // SATA and SAS drives in one document
+    EXPECT_EQ(answer("LogXMLSize"), std::to_string(statistics.size()));
+    EXPECT_THAT(statistics, AllOf(StartsWith("<SmartStats "), EndsWith("</SmartStats>"), HasSubstr("id=\"8\""), HasSubstr("id=\"17\""),
+                                  Not(HasSubstr("SASSmartStats"))));
     EXPECT_EQ(run("GetAdvanceStat", view, type(12)), FSAIF_INVALID_PARAM);
     EXPECT_EQ(run("GetAdvanceStat", view), FSAIF_INVALID_PARAM);
     EXPECT_EQ(run("ClearControllerLog", view, type(logDeviceErrors)), FSAIF_SUCCESS);
@@ -104,6 +110,8 @@ TEST_F(FileMethods, ASavedConfigurationComesBack) {
     const auto before = names();
     ASSERT_EQ(run("SaveConfig", host), FSAIF_SUCCESS);
     const string document = answer("SavedConfiguration");
+    EXPECT_THAT(document, AllOf(StartsWith("<?xml version=\"1.0\" encoding=\"UTF-8\" ?>\n<!-- "),
+                                HasSubstr(" qorRAIDProvider15: -->\n<!--    ====="), HasSubstr("] \n-->\n<System")));
     ASSERT_EQ(run("ClearConfig", view), FSAIF_SUCCESS);
     EXPECT_TRUE(pools().empty());
     EXPECT_EQ(restore("<?xml version=\"1.0\"?>"), FSAIF_INVALID_PARAM);

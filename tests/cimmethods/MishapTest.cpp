@@ -373,7 +373,7 @@ TEST_F(Mishaps, AnInputIsBad) {
 
 // It has made a logical drive of its own, with the number or on the drives that the request names.
 TEST_F(Mishaps, AnotherProcessWasQuicker) {
-    const std::set<string> meantAnyway = {"ClearConfig", "setTesselWriteDisableAll", "ForceOffline"};
+    const std::set<string> meantAnyway = {"ClearConfig", "setTesselWriteDisableAll"};
     QorLib other;
     forEachRequest([&](const Trial& trial) {
         if (meantAnyway.contains(trial.request.method)) return;
@@ -396,6 +396,20 @@ TEST_F(Mishaps, AnotherProcessWasQuicker) {
     });
 }
 
+TEST_F(Mishaps, AnotherProcessHasMadeAJbod) {
+    QorLib other;
+    other.getSystemConfig();
+    ASSERT_EQ(other.createJBOD({1, kUnset, kUnset, 0, 14, kUnset64, kUnset, kUnset}).getReturn(), retSuccess);
+    const Parts theirs = parts();
+    const CIMObjectPath service = path("QOR_StorageConfigurationService", {{"Name", "StorageConfigurationService_1"}});
+    for (const Request& request : {Request{disk(14), "UninitializePD"}, Request{disk(14), "InitializePD"}, Request{disk(14), "SecureErase"},
+                                   Request{view(), "CreateVD", volumeOn({14}, 1 << 20, raidLevelSimpleVolume)},
+                                   Request{service, "CreateOrModifyStoragePool", poolOn({14}, "1_SIMPLE_VOLUME")}}) {
+        EXPECT_FALSE(succeeds(request)) << request.method;
+        EXPECT_THAT(differences(theirs, parts()), IsEmpty()) << request.method;
+    }
+}
+
 TEST_F(Mishaps, TheSecondControllerHasBecomeTheFirst) {
     std::filesystem::rename(folder + "/dev/uvo0", folder + "/uvo0");
     const uvosim::Controller& second = uvosim::controller(1);
@@ -406,8 +420,20 @@ TEST_F(Mishaps, TheSecondControllerHasBecomeTheFirst) {
 }
 
 TEST_F(Mishaps, AClientsOwnChangesAreNoObstacle) {
+    forEachRequest([&](const Trial&) {
+        for (const int target : {10, 14, 16})
+            EXPECT_TRUE(succeeds({disk(target), "LocatePhysicalDisk", {in<bool>("locateIN", true)}})) << target;
+    });
+}
+
+TEST_F(Mishaps, ChangesInARow) {
     const Request create{view(), "CreateVD", volumeOn({14, 15}, 1 << 20)}, remove{view(), "DeleteVD", {in<u32>("PoolID", 3)}};
-    for (const Request& request : {create, remove, create, remove, {disk(14), "SecureErase"}})
+    const Request spare{path("QOR_SpareConfigurationService", {{"Name", "SpareConfigService_1"}}),
+                        "AssignSpares",
+                        {in<std::vector<CIMObjectPath>>("InExtents", {path("QOR_PrimordialStorageExtent", {{"DeviceID", "1_0_14"}})}),
+                         reference("RedundancySet", "QOR_DedicatedStorageRedundancySet", "RedundancySet_1_1")}};
+    const Request release{spare.object, "UnassignSpares", {spare.inputs[0], reference("InPool", "QOR_ConcreteStoragePool", "1_1")}};
+    for (const Request& request : {create, remove, create, remove, spare, release, {disk(14), "SecureErase"}})
         EXPECT_TRUE(succeeds(request)) << request.method;
 }
 

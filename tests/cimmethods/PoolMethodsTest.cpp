@@ -93,6 +93,26 @@ TEST_F(PoolMethods, AsLargeAsPossibleWithTheFirstFreeName) {
     EXPECT_THAT(freeExtents({8}).size(), 1U); // what is less than a megabyte
 }
 
+// No cache and no snapshot is renewed in between.
+TEST_F(PoolMethods, WhatWasDoneAMomentAgoCounts) {
+    const CIMObjectPath disk = path("QOR_DiskDriveView", {{"DDDeviceID", "0_0_9"}});
+    const auto first = freeExtents({8, 9}), second = freeExtents({10, 11});
+    const auto pool = [&](const std::vector<string>& extents) {
+        return run("CreateOrModifyStoragePool", service(), request("RAID_1", extents, 100, "same"));
+    };
+    const auto remove = [&](const char* id) { return run("DeleteStoragePool", service(), {in<CIMObjectPath>("Pool", concrete(id))}); };
+    ASSERT_EQ(pool(first), FSAIF_SUCCESS);
+    EXPECT_EQ(pool(second), FSAIF_FAIL); // the name is taken
+    ASSERT_EQ(remove("0_0"), FSAIF_SUCCESS);
+    ASSERT_EQ(pool(second), FSAIF_SUCCESS);
+    ASSERT_EQ(remove("0_0"), FSAIF_SUCCESS);
+    ASSERT_EQ(run("UninitializePD", disk), FSAIF_SUCCESS);
+    ASSERT_EQ(pool(first), FSAIF_SUCCESS);
+    ASSERT_EQ(remove("0_0"), FSAIF_SUCCESS);
+    ASSERT_EQ(run("StartPDTask", disk, {in<uint16_t>("TaskID", driveTaskClear)}), FSAIF_SUCCESS);
+    EXPECT_EQ(pool(first), FSAIF_FAIL);
+}
+
 TEST_F(PoolMethods, AnExtentTooManyOfADriveIsNoSecondMember) {
     std::vector<string> extents = freeExtents({8, 9});
     extents.push_back(extents.front());

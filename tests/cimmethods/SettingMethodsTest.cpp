@@ -48,9 +48,11 @@ TEST_F(SettingMethods, SparesComeAndGo) {
     const CIMProperty noPool = in<CIMObjectPath>("InPool", path("QOR_ConcreteStoragePool", {{"InstanceID", "0_65537"}}));
     EXPECT_EQ(run("UnassignSpares", service, {extents({"0_0_14"}), noPool}), FSAIF_FW_FAILURE);
     ASSERT_EQ(run("UnassignSpares", service, {extents({"0_0_14"}), pool}), FSAIF_SUCCESS);
+    EXPECT_EQ(run("AssignSpares", service, {extents({"0_0_14"}), set("RedundancySet_0_9")}), FSAIF_INVALID_PARAM);
     refresh();
     EXPECT_EQ(seen(QOR_PHYSICAL_DEVICE, "DDSpareType", free), "0");
-    ASSERT_EQ(run("AssignSpares", service, {extents({"0_0_14"}), set("GlobalRedundancySet_0")}), FSAIF_SUCCESS);
+    EXPECT_EQ(run("AssignSpares", service, {extents({"0_0_99", "0_0_14"}), set("GlobalRedundancySet_0")}),
+              FSAIF_FW_FAILURE); // each is tried
     refresh();
     EXPECT_EQ(seen(QOR_PHYSICAL_DEVICE, "DDSpareType", free), "1");
     EXPECT_EQ(run("UnassignSpares", service, {extents({"0_0_99", "0_0_14"})}), FSAIF_FW_FAILURE); // the first failure counts
@@ -164,6 +166,24 @@ TEST_F(SettingMethods, ModifiedProperties) {
         FSAIF_FW_FAILURE);
     EXPECT_EQ(seen(QOR_CONTROLLER, "CSCopyBack") + seen(QOR_CONTROLLER, "CSNCQStatus"), "11");
 
+    const struct {
+        _eQORObjectType type;
+        CIMProperty key, change;
+        const char* value;
+    } single[] = {
+        {QOR_CONTROLLER, controllerKey, in<bool>("CSAutomaticFailOver", true), "1"},
+        {QOR_CONTROLLER, controllerKey, in<bool>("CSNCQStatus", false), "0"},
+        {QOR_CONTROLLER, controllerKey, in<bool>("CSBackgroundConsistencyCheck", true), "1"},
+        {QOR_CONTROLLER, controllerKey, in<uint16_t>("CSBackgroundConsistencyCheckPeriod", 60), "60"},
+        {QOR_STORAGE_POOL, poolKey, in<bool>("SPPowerEnabled", true), "1"},
+    };
+    for (const auto& one : single) {
+        const std::size_t view = one.type == QOR_STORAGE_POOL;
+        EXPECT_NE(seen(one.type, one.change.name(), view), one.value) << one.change.name();
+        EXPECT_EQ(change(one.type, one.key, {one.change}), FSAIF_SUCCESS) << one.change.name();
+        EXPECT_EQ(seen(one.type, one.change.name(), view), one.value) << one.change.name();
+    }
+
     // What is not given stays as it is.
     ASSERT_EQ(
         change(QOR_CONTROLLER, controllerKey,
@@ -185,11 +205,31 @@ TEST_F(SettingMethods, ModifiedProperties) {
 
     EXPECT_EQ(change(QOR_STORAGE_POOL, poolKey, {in<uint16_t>("SPPreferredTesselWriteCacheSetting", 2)}), FSAIF_INVALID_PARAM);
     EXPECT_EQ(change(QOR_STORAGE_POOL, controllerKey, {in<string>("SPElementName", "x")}), FSAIF_INVALID_OBJECT_REF);
-    EXPECT_THAT(asked, SizeIs(7)); // a refused change may have been made in part
+    EXPECT_THAT(asked, SizeIs(12)); // a refused change may have been made in part
     EXPECT_EQ(change(QOR_STORAGE_VOLUME, poolKey, {in<string>("SVElementName", "x")}), FSAIF_SUCCESS);
     EXPECT_EQ(change(QOR_JOB, poolKey, {}), FSAIF_INVALID_PARAM);
-    EXPECT_THAT(asked, SizeIs(7));
+    EXPECT_THAT(asked, SizeIs(12));
     RirIfEventManager::getInstance().resetCallBack();
+}
+
+// One change follows the other before any cache or snapshot is renewed.
+TEST_F(SettingMethods, NoChangeUndoesTheOneBefore) {
+    const auto modify = [&](_eQORObjectType type, const Inputs& properties) {
+        EXPECT_EQ(interface.modifyInstance(type, {type == QOR_CONTROLLER ? controllerKey : poolKey}, properties), FSAIF_SUCCESS);
+    };
+    for (const auto& [name, value] : {std::pair("CSStayAwakeStart", 100), std::pair("CSStayAwakeStop", 200),
+                                      std::pair("CSInternalSpinUpLimit", 7), std::pair("CSExtSpinUpLimit", 9)})
+        modify(QOR_CONTROLLER, {in<uint16_t>(name, static_cast<uint16_t>(value))});
+    modify(QOR_STORAGE_POOL, {in<uint32_t>("SPPowerOfftimer", 60)});
+    modify(QOR_STORAGE_POOL, {in<uint32_t>("SPVerifytimer", 3)});
+    modify(QOR_STORAGE_POOL, {in<uint16_t>("SPWriteCacheMode", 2), in<uint16_t>("SPReadCacheMode", 1)});
+    refresh();
+    EXPECT_EQ(seen(QOR_CONTROLLER, "CSStayAwakeStart") + " " + seen(QOR_CONTROLLER, "CSStayAwakeStop") + " " +
+                  seen(QOR_CONTROLLER, "CSInternalSpinUpLimit") + " " + seen(QOR_CONTROLLER, "CSExtSpinUpLimit"),
+              "100 200 7 9");
+    EXPECT_EQ(seen(QOR_STORAGE_POOL, "SPPowerOfftimer", 1) + " " + seen(QOR_STORAGE_POOL, "SPVerifytimer", 1), "60 3");
+    EXPECT_EQ(logicalDrive(1).getReadCacheSetting(), cacheOff);
+    EXPECT_EQ(logicalDrive(1).getWriteCacheSetting(), cacheOff);
 }
 
 } // namespace

@@ -118,6 +118,35 @@ TEST_F(VolumeMethods, WrongInputsCreateNothing) {
     EXPECT_EQ(pools(), before);
 }
 
+TEST_F(VolumeMethods, DrivesInUseAreNotDeletedOrCleared) {
+    addDisk("sda", 0);
+    addDisk("sdb", 1);
+    constexpr uint32_t partitioned = 1 << 11;
+    uvosim::controller().ld[1].info.flags1 |= partitioned;
+    ++uvosim::controller().age;
+    write("/etc/mtab", "/dev/sda /data ext4 rw 0 0\n");
+    const auto remove = [&](uint32_t drive) { return run("DeleteVD", view, {in<uint32_t>("PoolID", drive)}); };
+    const Inputs clear = {in<uint16_t>("InitFlag", initClear), in<uint16_t>("TaskPriority", priorityHigh)};
+    EXPECT_EQ(remove(0), FSAIF_IN_USE);
+    EXPECT_EQ(remove(1), FSAIF_HAS_PARTITION);
+    EXPECT_EQ(run("InitVD", pool("0_0"), clear), FSAIF_IN_USE);
+    ASSERT_EQ(remove(2), FSAIF_SUCCESS); // the host has no such disk
+    EXPECT_EQ(remove(2), FSAIF_FW_FAILURE);
+
+    // While a drive migrates, its source is a drive of its own without a disk of the host.
+    const auto raid0 = [](const string& blocks) { return drive(raidLevel0, {"0,0,14,0,0," + blocks, "0,0,15,0,0," + blocks}); };
+    ASSERT_EQ(run("CreateVD", view, raid0("1048576,128")), FSAIF_SUCCESS);
+    ASSERT_EQ(run("ModifyVD", pool("0_" + answer("PoolID")), raid0("2097152,128")), FSAIF_SUCCESS);
+    refresh();
+    ASSERT_EQ(controller().logicalDrives.size(), 4U);
+    const uint32_t source = controller().logicalDrives.back()->getLogicalDriveID();
+    ASSERT_TRUE(controller().isControllersOwn(source));
+    forget();
+    EXPECT_EQ(remove(source), FSAIF_IN_USE);
+    EXPECT_EQ(run("InitVD", pool("0_" + std::to_string(source)), clear), FSAIF_IN_USE);
+    EXPECT_EQ(pools().size(), 4U);
+}
+
 // The answer lists the drives that stay.
 TEST_F(VolumeMethods, SeveralAtOnce) {
     constexpr uint32_t partitioned = 1 << 11;
@@ -157,10 +186,18 @@ TEST_F(VolumeMethods, Drives) {
     EXPECT_THAT(log(), IsEmpty());
 }
 
+TEST_F(VolumeMethods, NoVolumeOnADriveThatIsBeingErased) {
+    ASSERT_EQ(run("StartPDTask", disk("0_0_14"), {in<uint16_t>("TaskID", driveTaskClear)}), FSAIF_SUCCESS);
+    EXPECT_EQ(run("CreateVD", view, drive(raidLevelSimpleVolume, {"0,0,14,0,0,1048576,128"})), FSAIF_IN_USE);
+    does({"time", "1000000"});
+    EXPECT_EQ(run("CreateVD", view, drive(raidLevelSimpleVolume, {"0,0,14,0,0,1048576,128"})), FSAIF_SUCCESS);
+}
+
 TEST_F(VolumeMethods, WithoutLibrary) {
     interface.attach(nullptr);
     EXPECT_EQ(run("CreateVD", view, drive(raidLevelSimpleVolume, {"0,0,14,0,0,1048576,128"})), FSAIF_NO_LIBRARY);
     EXPECT_EQ(run("InitializePD", disk("0_0_14")), FSAIF_NO_LIBRARY);
+    EXPECT_EQ(run("ClearConfig", view), FSAIF_UNKNOWN_ERROR);
 }
 
 } // namespace

@@ -1,0 +1,66 @@
+// How a method acts on a controller: by operations of the storage library, each under its own name in the log. The caller holds the
+// storage library's guard.
+//
+// 0: done; 6: the controller cannot be read, or the library refused, and the record tells why; 8: unexpected exception; 10: the target is
+// another one by now; 21: there is no library. An operation that stops before it reaches the library leaves the record as it was.
+#pragma once
+
+#include <string>
+#include <type_traits>
+#include <vector>
+
+#include "CIM_Providers/cache/CallLibrary.h"
+#include "CIM_Providers/methods/CurrentController.h"
+#include "RaidModel/Interface/Adapter.h"
+#include "storlib/util/ModelEnums.h"
+
+using PdiskList = std::vector<_pdiskIdf>;
+
+inline Addr addressOf(std::uint32_t controller) { return Addr(controller); }
+
+// Throws 23 for a logical drive that the controller keeps for itself: the library would act on the client's own that it belongs to.
+void refuseControllersOwn(const _vdiskIdf& drive);
+
+// An operation on a controller, a drive or a logical drive: the controller is read anew, and the target must be what the client knows. It
+// is a function of the library that takes the target's address first, or one that gets the library and the controller as it is now.
+template <class Target, class Operation, class... Arguments>
+_FSAIF_Return change(const char* name, Ret& result, const Target& target, Operation operation, const Arguments&... arguments) {
+    return callLibrary(name, result, [&](StorLibPlugin& library) {
+        const CurrentController current(target);
+        if constexpr (std::is_same_v<Target, _vdiskIdf>) refuseControllersOwn(target);
+        if constexpr (std::is_member_pointer_v<Operation>)
+            return (library.*operation)(addressOf(target), arguments...);
+        else
+            return operation(library, current);
+    });
+}
+
+AddrCollection addressesOf(const PdiskList& disks, std::uint32_t controller); // throws 4 for a drive of another controller
+
+// The same on several drives of one controller.
+template <class Operation, class... Arguments>
+_FSAIF_Return changeAll(const char* name, Ret& result, std::uint32_t controller, const PdiskList& disks, Operation operation,
+                        const Arguments&... arguments) {
+    return callLibrary(name, result, [&](StorLibPlugin& library) {
+        AddrCollection addresses = addressesOf(disks, controller);
+        const CurrentController current(controller);
+        for (const _pdiskIdf& disk : disks) current.needSame(disk);
+        return (library.*operation)(Addr(controller), addresses, arguments...);
+    });
+}
+
+// 23 while the host uses the drive, 22 when it has a partition.
+_FSAIF_Return fsaifDeleteLogicalDrive(const _vdiskIdf& drive, Ret& result);
+void refuseInUse(const _vdiskIdf& drive, bool failedIsFree); // throws them
+
+// Nothing in the provider calls these.
+_FSAIF_Return fsaifScanForDrives(std::uint16_t controller, bool asynchronous, Ret& result);
+_FSAIF_Return fsaifADSetPhysicalDriveCache(std::uint16_t controller, EnumHardDriveCacheMode sata, EnumHardDriveCacheMode sas, Ret& result);
+_FSAIF_Return FsaifTestAllSpares(std::uint16_t controller, Ret& result);
+_FSAIF_Return FsaifStartBatteryCalibration(std::uint16_t controller, Ret& result);
+_FSAIF_Return FsaifGetControllerLog(std::uint16_t controller, EnumLogTypeRequest type, char* buffer, std::uint32_t& size, Ret& result);
+_FSAIF_Return fsaifChangeDiskState(const _pdiskIdf& disk, EnumPhysicalDeviceState state, Ret& result);
+_FSAIF_Return fsaifInitializeHardDriveSet(const PdiskList& disks, bool all, Ret& result);
+_FSAIF_Return fsaifSetLDStripeSize(const _vdiskIdf& drive, EnumStripeSize size, Ret& result);
+_FSAIF_Return fsaifCreateSnapShot(const _vdiskIdf& source, const _vdiskIdf& target, bool unused, Ret& result); // 11, always
+_FSAIF_Return fsaifRemoveSnapShot(const _vdiskIdf& drive, Ret& result);                                        // 11, always

@@ -1,0 +1,77 @@
+#include "RaidLib/Reset.h"
+
+#include "RaidLib/StorLibPlugin.h"
+#include "RaidModel/Implementation/Qor/QorAdapter.h"
+#include "RaidModel/Interface/FilterCollection.h"
+#include "RaidModel/Interface/HardDrive.h"
+#include "RaidModel/Interface/LogicalDrive.h"
+#include "RaidModel/Interface/System.h"
+#include "storlib/os/rir_status.h"
+
+namespace {
+
+void need(const Ret& answer) {
+    if (answer.getReturn() != retSuccess) throw answer;
+}
+
+// In a new snapshot that has all of its logical drives.
+QorAdapter& readAnew(StorLibPlugin& library, const Addr& controller) {
+    const Ret read = library.getSystemConfigForSingleAdapter(controller.getAdapterID());
+    auto* const adapter = dynamic_cast<QorAdapter*>(library.getSystem()->getObject(controller));
+    if (!adapter) throw read.getReturn() == retSuccess ? Ret(retObjectNotFound) : read;
+    need(adapter->getLogicalDrivesReadResult());
+    return *adapter;
+}
+
+// With the device above it.
+bool isGone(const Ret& answer) {
+    return answer.getAPIReturn() == RIR_STS_CONTAINER_NOT_FOUND || answer.getAPIReturn() == RIR_STS_NO_MORE_CONTAINERS;
+}
+
+// A drive that has failed keeps its role, and no drive accepts "ready" as a state: what is no spare, pool member or JBOD is enabled.
+Ret release(StorLibPlugin& library, QorAdapter& adapter, HardDrive& drive) try {
+    const Addr address = drive.getAddr();
+    const int state = drive.getState();
+    if (state == driveHotSpare || drive.getSpareType() != spareNone) need(library.deleteHotSpare(address));
+    if (drive.IsNonSpinning() && drive.IsTesselCapable() && drive.IsTesselAssigned()) {
+        AddrCollection one{address};
+        need(adapter.removeDriveFromTesselPool(one));
+    } else if (drive.isJBOD()) {
+        need(drive.deleteJBOD());
+    } else if (state != driveReady && state != driveHotSpare && state != driveRaw && state != driveRawVantix) {
+        need(library.downHardDrive(address, false));
+    }
+    return Ret();
+} catch (const Ret& failure) {
+    return failure;
+}
+
+} // namespace
+
+Ret removeConfiguration(StorLibPlugin& library, const Addr& controller) try {
+    Ret passedOver;
+    for (const LogicalDrive* drive : each<LogicalDrive>(&readAnew(library, controller), false)) {
+        const Ret answer = library.deleteLogicalDrive(drive->getAddr());
+        if (!isGone(answer)) need(answer);
+        if (answer.getReturn() != retSuccess) passedOver = answer;
+    }
+    QorAdapter& cleared = readAnew(library, controller);
+    if (!cleared.logicalDrives.empty()) need(passedOver); // it was not gone
+    Ret result;
+    for (HardDrive* drive : each<HardDrive>(&cleared, false)) {
+        const Ret answer = release(library, cleared, *drive);
+        if (result.getReturn() == retSuccess) result = answer;
+    }
+    return result.getReturn() == retSuccess ? cleared.getReadResult() : result;
+} catch (const Ret& failure) {
+    return failure;
+}
+
+Ret resetConfiguration(StorLibPlugin& library, const Addr& controller) {
+    const Ret power[] = {library.setPMControllerStayAwakePeriod(controller, 0, 0, 0, 0),
+                         library.setPMControllerSpinupLimits(controller, 0, 0)};
+    if (const Ret removed = removeConfiguration(library, controller); removed.getReturn() != retSuccess) return removed;
+    for (const Ret& answer : power) // not every controller has these settings, but the request must have reached it
+        if (answer.getReturn() == retBusy || answer.getAPIReturn() == RIR_STS_UX_IOCTL_FAILED) return answer;
+    return Ret();
+}

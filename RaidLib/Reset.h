@@ -1,0 +1,11 @@
+// Taking away what is configured on a controller. Each replaces the snapshot. A logical drive that the controller does not delete ends it;
+// a hard drive that keeps its role does not, but the result is its failure.
+#pragma once
+
+#include "storlib/util/Addr.h"
+#include "storlib/util/Ret.h"
+
+class StorLibPlugin;
+
+Ret removeConfiguration(StorLibPlugin& library, const Addr& controller); // its logical drives, then all roles of its hard drives
+Ret resetConfiguration(StorLibPlugin& library, const Addr& controller);  // and the times of its power management
