@@ -250,7 +250,7 @@ private:
         print("%s Channel %u, Device %u.\n", task.progress, id.channel, id.device);
         AddrCollection drives;
         drives.addAddr(at(adapter, id));
-        const int code = prepare(adapter, drives, back);
+        const int code = prepare(adapter, drives, back, force);
         listFailed(drives, task);
         return code;
     }
@@ -279,13 +279,33 @@ private:
         for (const Addr& drive : drives) print("%s Channel %u, Device %u.\n", task.progress, drive.getChannelID(), drive.getDeviceID());
         const std::size_t count = drives.size();
         done(readResult(adapter));
-        const int code = prepare(adapter, drives, back);
+        const int code = prepare(adapter, drives, back, force);
         print("%zu device(s) %sd.\n", count - drives.size(), task.name);
         listFailed(drives, task);
         return code;
     }
 
+    // Takes the drives that are in use from their logical devices. What cannot be taken moves to the list that is returned.
+    AddrCollection release(AddrCollection& drives) {
+        AddrCollection kept;
+        std::erase_if(drives, [&](const Addr& address) {
+            const HardDrive* drive = find<HardDrive>(address);
+            if (!drive || drive->getState() == driveReady || drive->getState() == driveRaw) return false;
+            const Ret result = run.library->initializeHardDrive(address);
+            done(result);
+            if (result.getReturn() != retSuccess) kept.addAddr(address);
+            return result.getReturn() != retSuccess;
+        });
+        return kept;
+    }
+
     // Leaves in the list what failed.
+    int prepare(const Adapter& adapter, AddrCollection& drives, bool back, bool force) {
+        const AddrCollection kept = force ? release(drives) : AddrCollection();
+        const int code = drives.empty() ? int{cmdLibraryResult} : prepare(adapter, drives, back);
+        for (const Addr& drive : kept) drives.addAddr(drive);
+        return code;
+    }
     int prepare(const Adapter& adapter, AddrCollection& drives, bool back) {
         if (back) return done(run.library->uninitializeHardDriveSet(adapter.getAddr(), drives));
         if (adapter.getFeature(featMultiInit) > 0) return done(run.library->initializeHardDriveSet(adapter.getAddr(), drives, false));

@@ -99,6 +99,11 @@ TEST_F(CacheSettings, EachPoolHasItsOwnCommands) {
     std::int32_t list[4], room = 4;
     EXPECT_EQ(RirGetTesselIndexList(handle, list, &room), 642U);
     EXPECT_EQ(room, 0);
+    room = 1;
+    answers("500/2/254", "w8=1");
+    EXPECT_EQ(RirGetTesselIndexList(handle, list, &room), 643U);
+    EXPECT_EQ(room, 1);
+    answersAgain();
     EXPECT_EQ(RirStorageDeviceSetCachePool(handle, ssds, &count, 1), 31U);
     EXPECT_EQ(RirClearTesselPool(handle), 31U);
 

@@ -43,6 +43,15 @@ TEST_F(ConfigurationTest, SnapshotTiesLegsAndSegmentsTogether) {
     EXPECT_NE(config->phyDevs[4].record.temperature, 77);
 }
 
+TEST_F(ConfigurationTest, MembersAreFoundOnDrivesWithLargeBlocks) {
+    auto& c = uvosim::controller();
+    c.ld[1].info.blockSize = 4096;
+    for (const int slice : {2, 3, 4}) c.drive[slice].info.blockSize = 4096;
+    reopen();
+    const auto raid5 = info(1);
+    for (std::uint32_t i = 0; i < raid5.memberCount; ++i) EXPECT_EQ(partitionType(raid5.members[i]), 1U);
+}
+
 TEST_F(ConfigurationTest, DriveThatCannotBeReadLeavesTheOthers) {
     does({"override", "500/2/248", "times=1", "w4=219"});
     does({"override", "500/2/234", "times=1", "w4=226"});
@@ -128,7 +137,6 @@ TEST_F(ConfigurationTest, OfflineDriveGivesWayToAnOnlineDriveWithItsNumber) {
     const auto lists = ctLists(context());
     ASSERT_EQ(lists->offlineRecords.size(), 1U);
     EXPECT_EQ(lists->offlineRecords[0].containerNum, 1U); // the lowest that is free
-    EXPECT_EQ(lists->online.size(), lists->onlineUids.size());
     EXPECT_EQ(CT_FindCtrNumFromHandle(context(), 0x10001), 1U);
     EXPECT_EQ(CT_FindCtrNumFromHandle(context(), 0), 0xFFFFFFFF);
 }

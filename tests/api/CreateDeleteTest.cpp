@@ -10,7 +10,7 @@ using testing::HasSubstr;
 
 namespace {
 
-constexpr std::uint32_t deleteUnused = 10, deleteInUse = 12, deleteByForce = 13;
+constexpr std::uint32_t deleteUnused = 10, deleteInUse = 12, deleteByForce = 13, setName = 22, zero = 29;
 
 class CreateDeleteTest : public SimulatedHost {
 protected:
@@ -207,14 +207,39 @@ TEST_F(DeleteTest, AQuestionWithoutAnAnswerDoesNotLetAnOpenDriveGo) {
 }
 
 TEST_F(DeleteTest, AnOldIdDoesNotReachTheDriveThatHasItsNumberNow) {
-    constexpr std::uint32_t zero = 29;
     auto old = idOf(1);
     ASSERT_EQ(remove(1, deleteUnused), 1U);
     tag_RIR_CONTAINER successor{};
     ASSERT_EQ((NewDrive{.type = 2, .members = {spaceAt(14, 128, 1048576), spaceAt(15, 128, 1048576)}}.create(handle, &successor)), 1U);
     ASSERT_EQ(successor.number, old.number);
     reopen();
-    for (const std::uint32_t function : {deleteInUse, deleteByForce, zero}) EXPECT_EQ(RirContainer(handle, &old, function, nullptr), 11U);
+    const std::uint32_t age = uvosim::controller().age;
+    char name[] = "wrong";
+    for (const std::uint32_t function : {deleteInUse, deleteByForce, zero, setName})
+        EXPECT_EQ(RirContainer(handle, &old, function, name), 11U);
+
+    const tag_RIR_CONTAINER_PARAMS cache{1, 1, 0, 0};
+    const auto space = spaceAt(12, 1048576, 65536);
+    auto device = space.device;
+    tag_RIR_CONTAINER made{};
+    std::uint32_t count = 1;
+    for (const auto& [what, status] : std::initializer_list<std::pair<const char*, RIR_STATUS>>{
+             {"reshape", RirMorphContainer(handle, &old, 4, 1, &device, 0, 0, 1, 0)},
+             {"split", RirMirror(handle, 1, &old, &made)},
+             {"mirror", RirCreateMirrorFromVolume(handle, &old, 1, &device)},
+             {"grow", RirGrowPrimaryVolumeSet(handle, &old, &space, 0, 512)},
+             {"join", RirCreateSecondaryContainer(handle, &made, 3, "volume", 1, &old, 65536, 0, 1)},
+             {"renumber", RirContainerSwapDrives(handle, &old)},
+             {"force online", RirContainerForceOnline(handle, &old, 1, 0)},
+             {"power", RirContainerSetPowerManagement(handle, &old, 1, 10, 20, 24)},
+             {"cache", RirContainerSetCacheParams(handle, &old, &cache)},
+             {"SSD cache", RirContainerSetITPCacheSettings(handle, &old, 1)},
+             {"drop cached data", RirReleaseContainerCache(handle, &old, nullptr)},
+             {"spare", RirFailoverSpace(handle, &old, 0, &count, &device)},
+         }) {
+        EXPECT_EQ(status, 11U) << what;
+    }
+    EXPECT_EQ(uvosim::controller().age, age);
     EXPECT_TRUE(sent(500, CT_ZERO_CONTAINER_SPACE).empty());
 }
 
@@ -222,11 +247,18 @@ TEST_F(DeleteTest, TheHostKeepsADriveThatTheControllerRefusesToDelete) {
     answers("500/2/17", "w2=3");
     EXPECT_EQ(remove(1, deleteUnused), 42U);
     EXPECT_TRUE(exists(1));
+    EXPECT_TRUE(sent(500, CT_ZERO_CONTAINER_SPACE).empty()) << "and all that is on it";
     EXPECT_FALSE(uvosim::controller().ld[1].deleted);
     EXPECT_EQ(read("/sys/class/scsi_device/0:0:1:0/device/delete"), "");
     does({"override", "clear"});
     EXPECT_EQ(remove(1, deleteUnused), 1U);
     EXPECT_EQ(read("/sys/class/scsi_device/0:0:1:0/device/delete"), "1");
+}
+
+TEST_F(DeleteTest, AClearingThatHasBegunIsASuccess) {
+    does({"open", "1", "on"});     // the host keeps its disk
+    answers("700/107", "errno=5"); // and the other clients do not hear of it
+    EXPECT_EQ(remove(1, zero), 1U);
 }
 
 TEST_F(DeleteTest, SeveralDrivesAreDeletedInOneCommand) {

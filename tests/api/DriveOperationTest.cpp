@@ -48,7 +48,11 @@ TEST_F(Drives, AreInitialisedUnlessSomethingStandsOnThem) {
 
     createOn14And15();
     EXPECT_EQ(initialise(14, true), 137U);
-    EXPECT_TRUE(sent(500, 6).empty());
+    EXPECT_EQ(initialise(8, true), 137U) << "its mirror outlives one drive, but not both, one after the other";
+    RIR_STORAGE_DEVICE list[] = {at(15), at(8), at(9)};
+    std::uint32_t count = 3;
+    for (const int uninitialise : {0, 1}) EXPECT_EQ(RirInitStorageDeviceSetForRir(handle, 1, 0, list, &count, 0, uninitialise), 137U);
+    EXPECT_TRUE(sent(500, 6).empty() && sent(500, 251).empty());
 }
 
 TEST_F(Drives, ListsAreRewrittenWithThoseThatFailed) {
@@ -143,7 +147,9 @@ TEST_F(Drives, BlinkUntilTheirTimeIsOver) {
         return !blinking.IsDriveBlinking(device);
     };
     blink(2);
-    EXPECT_TRUE(blinking.IsDriveBlinking(device));
+    RIR_STORAGE_DEVICE_INFO info{};
+    EXPECT_EQ(RirGetStorageDeviceInfo(handle, 0, &device, &info), 1U);
+    EXPECT_EQ(info.rirIsBlinking, 1U);
     EXPECT_TRUE(endsSoon());
     EXPECT_EQ(sent(500, 90).size(), 9U); // reads; the last step finds that the time is over
     blink(RIR_BLINK_MANAGER::untilStopped);

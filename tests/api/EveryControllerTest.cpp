@@ -105,6 +105,7 @@ TEST_P(EveryController, IsFoundAndOpenedWithFewRequests) {
     EXPECT_EQ(RirEnumAdaptersA("", "", &found, count), 1U);
     EXPECT_EQ(found, 1);
 
+    for (const auto& info : deviceInfos()) EXPECT_EQ(info.rirFingerprint >> 60, 5U) << "a world-wide name begins with 5";
     const std::size_t drives = deviceInfos().size();
     std::size_t legs = 0;
     const auto all = logicalDrives();
@@ -196,6 +197,8 @@ TEST_P(EveryController, MirrorsSplitsAndReshapes) {
 
 TEST_P(EveryController, LooksAfterSparesEnclosuresBatteryAndLogs) {
     std::uint32_t words[64] = {}, count = 1;
+    for (auto& drive : logicalDrives()) RirContainer(handle, &drive.id, deleteDrive, nullptr); // a spare must be free of them
+    reopen();
     const auto spare = places(1)[0].device;
     RIR_STORAGE_DEVICE spares[64] = {spare};
     RIR_NVRAM_INFO nvram{};

@@ -254,6 +254,16 @@ TEST_F(ClassicCreationTest, EachLayoutOrItsRefusal) {
     }
 }
 
+TEST_F(ClassicCreationTest, CachesAreSetWithoutASnapshot) {
+    SimulatedHost::does({"words", "0x000D8A00", "0x0423A79D", "0x21028064"}); // no newer command set
+    reopen();
+    const tag_RIR_CONTAINER_PARAMS cache{1, 1, 0, 0};
+    const auto member = spaceAt(8, 128, 1048576);
+    tag_RIR_CONTAINER id{};
+    EXPECT_EQ(RirCreatePrimaryContainer(handle, &id, 3, "old", 1, &member, 0, &cache, 512, 0, 1), 1U);
+    EXPECT_EQ(drive(id.number).info.writeCacheSetting, 1U);
+}
+
 TEST_F(ClassicCreationTest, FirmwareThatRefusesTheRecordGetsTheOlderOne) {
     tag_RIR_CONTAINER id{};
     answers("500/2/221", "w2=389");

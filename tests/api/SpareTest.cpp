@@ -98,6 +98,7 @@ TEST_F(Spares, WrongRequestsChangeNothing) {
     EXPECT_EQ(change(6, {14}), 29U);
     EXPECT_EQ(change(addGlobal, Targets(65, 14)), 7U);
     EXPECT_EQ(change(addGlobal, {77}), 12U);
+    EXPECT_EQ(change(addGlobal, {14, 8}), 137U) << "a logical drive uses it";
     EXPECT_TRUE(sent(500, 41).empty());
     reopen(RIR_ACC_READ_ONLY);
     EXPECT_EQ(change(addGlobal, {14}), 122U);
@@ -170,6 +171,11 @@ TEST_F(Spares, PartitionsOfADriveCanBeFailed) {
     }
     reopen();
     space = {.device = at(16), .start = 128 * 512, .size = 0x100000080ULL * 512};
+    EXPECT_EQ(RirFailPartition(handle, 0, &space), 1U);
+
+    uvosim::controller().drive[12 - 8].info.blockSize = 4096;
+    reopen();
+    space = {.device = at(12), .start = 128 * 4096, .size = 524288000ULL * 4096};
     EXPECT_EQ(RirFailPartition(handle, 0, &space), 1U);
 }
 } // namespace

@@ -2,6 +2,7 @@
 // a line that succeeds has done and shown all, and one that fails leaves nothing that it was not asked for.
 #include <memory>
 
+#include "Command/Qor/common/link/send.h"
 #include "tests/cli/CommandLine.h"
 
 namespace {
@@ -87,11 +88,13 @@ protected:
         write("/tmp/saved.xml", "");
         const Answer answer = line(GetParam().line);
         std::size_t changes = 0;
-        for (std::uint64_t number = seen; number < uvosim::controller().requests; ++number) {
-            const uvosim::Row* command = uvosim::findRow(request(number).fib);
-            changes += command && command->effect == uvosim::changes;
-        }
+        for (std::uint64_t number = seen; number < uvosim::controller().requests; ++number) changes += isChange(number);
         return {answer.value, answer.text + read("/tmp/saved.xml"), objects(), changes};
+    }
+
+    static bool isChange(std::uint64_t number) {
+        const uvosim::Row* command = uvosim::findRow(request(number).fib);
+        return command && command->effect == uvosim::changes;
     }
 
     static const uvosim::Sent& request(std::uint64_t number) {
@@ -134,6 +137,47 @@ TEST_P(FailureSweep, EndsAsAFailureOrDoesAll) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Lines, FailureSweep, testing::ValuesIn(rows), [](const auto& row) { return row.param.name; });
+
+// A line that is killed sends nothing more, not even what would mend the half of its work that is done.
+using KilledLine = FailureSweep;
+
+TEST_P(KilledLine, LeavesEveryLogicalDriveWithinReach) {
+    const auto hidden = [] {
+        std::vector<std::uint32_t> numbers;
+        for (std::uint32_t n = uvosim::hostVisible; n < uvosim::logDevCount; ++n) {
+            const uvosim::LogDev& ld = uvosim::controller().ld[n];
+            if (ld.use && ld.top == uvosim::none && !ld.original) numbers.push_back(n);
+        }
+        return numbers;
+    };
+    const auto drives = [] { return std::ranges::count(uvosim::controller().ld, uvosim::LogDev::used, &uvosim::LogDev::use); };
+    const auto before = drives();
+    ASSERT_EQ(runLine().value, 0);
+    const std::uint64_t requests = uvosim::controller().requests - seen;
+    std::uint64_t k = 0;
+    while (k < requests && request(seen + k).fib.word(1) != CT_MOVE_CONTAINER) ++k;
+    ASSERT_LT(k, requests);
+    for (; k < requests && !HasFailure(); ++k) {
+        SCOPED_TRACE(testing::Message() << "request " << k);
+        answersAgain();
+        does({"override", std::to_string(uvosim::anyCommand), "skip=" + std::to_string(k), "errno=EIO"});
+        runLine();
+        answersAgain();
+        EXPECT_EQ(line("RESCAN 1").value, 0);
+        EXPECT_THAT(hidden(), testing::IsEmpty());
+        EXPECT_GE(drives(), before);
+    }
+}
+
+// Those that give logical devices other numbers on the way.
+std::vector<Row> movingRows() {
+    std::vector<Row> moving;
+    std::ranges::copy_if(rows, std::back_inserter(moving),
+                         [](const Row& row) { return row.name == std::string("Renumber") || row.name == std::string("Combine"); });
+    return moving;
+}
+
+INSTANTIATE_TEST_SUITE_P(Lines, KilledLine, testing::ValuesIn(movingRows()), [](const auto& row) { return row.param.name; });
 
 using SickController = CommandLine;
 

@@ -18,6 +18,7 @@
 #include "RaidModel/Implementation/Qor/QorHelpers.h"
 #include "RaidModel/Implementation/Qor/QorPhysicalDeviceAttach.h"
 #include "RaidModel/Interface/Channel.h"
+#include "storlib/util/Blocks.h"
 #include "storlib/util/SCSICommand.h"
 #include "storlib/util/SimpleXmlParser.h"
 #include "storlib/util/XMLWriter.h"
@@ -187,10 +188,10 @@ Ret QorHardDrive::setState(EnumPhysicalDeviceState requested) {
         if (requested == driveRebuilding)
             return apiResult("RirStorageDevice2(x,x,RIR_SDO_VERIFY_REPLACE,x,x)",
                              RirStorageDevice2(handle, &device, verifyReplace, nullptr, 0));
-        const std::uint64_t block = std::max(blockSize, 512U); // the controller takes a space of 0 bytes for the whole drive
         for (const Chunk* chunk : chunks) {
             if (!chunk->isInstanceOf(QorChunk::kClass.name) || !chunk->getConsumer()) continue;
-            const RIR_STORAGE_DEVICE_SPACE space{device, chunk->getStartSector() * block, chunk->getNumSector() * block};
+            const RIR_STORAGE_DEVICE_SPACE space{device, blocksToBytes(chunk->getStartSector(), blockSize),
+                                                 blocksToBytes(chunk->getNumSector(), blockSize)};
             mustSucceed("RirFailPartition(x,x,x)", RirFailPartition(handle, 1, &space));
         }
         return Ret();

@@ -216,8 +216,10 @@ void QorPhysicalDeviceAttach::setRirInfo(const RIR_STORAGE_DEVICE_INFO* info, co
     device->deviceType = GetDeviceTypeFromRir(info->rirStdDevType);
     setTexts(*device, *info, adapter);
     const EnumSpeed speed = GetEnumSpeedFromRirSpeed(info->rirNegotiatedSpeedInMbps);
-    device->setSpeed = device->negotiatedSpeed = speed;
-    device->enumeratedSetSpeed = device->enumeratedNegotiatedSpeed = speed;
+    if (info->rirNegotiatedSpeedInMbps != 0) { // else the controller does not tell it
+        device->setSpeed = device->negotiatedSpeed = speed;
+        device->enumeratedSetSpeed = device->enumeratedNegotiatedSpeed = speed;
+    }
     const bool hasMaxSpeed = adapter && adapter->getFeature(featPhysicalDriveMaxSpeed) == 1;
     device->enumeratedProgrammedMaxSpeed = hasMaxSpeed ? GetEnumSpeedFromRirSpeed(info->programmedMaxSpeedInMbps) : EnumSpeed{kUnset};
     if (info->rirStorageDeviceUsage == failed) device->state = driveFailed;

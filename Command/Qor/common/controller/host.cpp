@@ -7,6 +7,7 @@
 #include "Command/Qor/common/link/commands.h"
 #include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/entry.h"
+#include "Command/Qor/common/logical/container.h"
 #include "Command/Qor/common/physical/scsi.h"
 
 namespace {
@@ -44,6 +45,7 @@ RIR_STATUS RirPauseResumeIo(void* handle, std::uint32_t seconds) {
         const bool isPaused = RirIsAdapterPaused(c);
         RirDebugPrintf("internalPauseResumeIo: timeOutInSeconds: %d, adapterIsPaused? %s, noRescan? %s\n", seconds, yesOrNo(isPaused),
                        "No");
+        if (seconds == 0 && !isPaused) bringBackHidden(c);
         if (seconds == 0) return resume(c, isPaused);
         if (isPaused) throw RIR_STS_PAUSED;
         pause(c, seconds);

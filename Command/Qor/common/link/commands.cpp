@@ -106,7 +106,7 @@ void CT_ClearFileSystem(FSAAPI_CONTEXT& c, std::uint32_t number, bool notify) {
 
 void CT_Zero(FSAAPI_CONTEXT& c, std::uint32_t number) {
     run(c, ctZero, {number, 0xFFFFFFFF});
-    AIF_FileSystemChange(c, number);
+    attempt([&] { AIF_FileSystemChange(c, number); }); // the drive is being cleared, whoever hears of it
 }
 
 void CT_GenerateMirror2(FSAAPI_CONTEXT& c, std::span<const std::uint8_t> command) {

@@ -147,11 +147,3 @@ void CT_SendReceiveHistBufferFIB(FSAAPI_CONTEXT& c, std::uint32_t command, std::
     const auto data = sentPayload(fib, fibSize).subspan(dataAt);
     std::copy_n(data.begin(), std::min(data.size(), output.size()), output.begin());
 }
-
-std::uint32_t CT_GetRirCtrType(std::uint32_t firmwareType) {
-    static constexpr NumberPair types[] = {
-        {FW_TYPE_NONE, RIR_TYPE_NONE},       {FW_TYPE_VOLUME, RIR_TYPE_VOLUME}, {FW_TYPE_MIRROR, RIR_TYPE_MIRROR},
-        {FW_TYPE_STRIPE, RIR_TYPE_STRIPE},   {FW_TYPE_RAID5, RIR_TYPE_RAID5},   {FW_TYPE_PASS_THROUGH, RIR_TYPE_PASS_THROUGH},
-        {FW_TYPE_RAID5EE, RIR_TYPE_RAID5EE}, {FW_TYPE_RAID1E, RIR_TYPE_RAID1E}, {FW_TYPE_RAID6, RIR_TYPE_RAID6}};
-    return lookUp(firmwareType, types, RIR_TYPE_UNKNOWN);
-}

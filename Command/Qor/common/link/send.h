@@ -84,9 +84,6 @@ CtReply ctFetch(FSAAPI_CONTEXT& c, std::span<const std::uint8_t> payload, std::s
 void CT_SendReceiveHistBufferFIB(FSAAPI_CONTEXT& c, std::uint32_t command, std::array<std::uint32_t, 6>& words,
                                  std::span<std::uint8_t> output = {}, VmCommand vmCommand = VM_ContainerConfig);
 
-// The API container type of a firmware container type.
-std::uint32_t CT_GetRirCtrType(std::uint32_t firmwareType);
-
 // One firmware result and the status that it means. An empty place holds -1, which no 32-bit result equals.
 struct Outcome {
     std::int64_t result = -1;

@@ -13,11 +13,10 @@
 
 struct FSAAPI_CONTEXT;
 
-// The logical drives as the controller lists them. Entries of a pair of vectors belong together.
+// The logical drives as the controller lists them. The entries of the two offline vectors belong together.
 struct CtLists {
     std::uint32_t onlineAge = 0; // the configuration age at which the online list was read
     std::vector<std::uint32_t> online;
-    std::vector<std::uint32_t> onlineUids;
     std::vector<std::uint32_t> offline;              // handles
     std::vector<QORIO_LOGDEV_INFO_S> offlineRecords; // all 0xFF where a record could not be read
     RIR_STATUS unread = RIR_STS_SUCCESS;             // else why a logical drive may be missing
@@ -96,7 +95,6 @@ std::uint32_t CT_FindCtrNumFromHandle(const FSAAPI_CONTEXT& c, std::uint32_t han
 void CT_ConvertCtrInfo(FSAAPI_CONTEXT& c, const QORIO_LOGDEV_INFO_S& record, RIR_CONTAINER_INFO_EXTND& info);
 void CT_ConvertOnlineCtrInfo(FSAAPI_CONTEXT& c, const RirQorIoAdapterConfig& config, const RirQorIoLogDevInfo& device,
                              RIR_CONTAINER_INFO_EXTND& info);
-std::uint32_t CT_ConvertQorIoLogDevType(std::uint32_t raidType);
 void CT_MoveCreationInfo(const Partition& partition, RIR_CONTAINER_INFO_HEAD& info);
 
 // The API's container type of a logical drive of the classic command set.

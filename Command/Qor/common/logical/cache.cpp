@@ -10,6 +10,7 @@
 #include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/link/snapshot.h"
+#include "Command/Qor/common/logical/container.h"
 #include "Command/Qor/common/logical/phantom.h"
 #include "Command/Qor/common/physical/checks.h"
 
@@ -39,16 +40,6 @@ void mustBeOfflineOrPhantom(FSAAPI_CONTEXT& c, std::uint32_t number) {
         known = CT_GetPhantomContainer2(c, number, *phantom);
     }
     if (!known) throw RIR_STS_CONTAINER_NOT_FOUND;
-}
-
-// The snapshot's record of a logical drive, top drives before their legs; null when it has none.
-const QORIO_LOGDEV_INFO_S* findDrive(const RirQorIoAdapterConfig& config, std::uint32_t number) {
-    for (const bool top : {true, false}) {
-        for (const RirQorIoLogDevInfo& device : config.logDevs) {
-            if (device.topLevel() == top && device.record.containerNum == number) return &device.record;
-        }
-    }
-    return nullptr;
 }
 
 // On the classic command set the settings stand in a partition; snapshots and their sources refer to other drives.
@@ -85,7 +76,7 @@ RIR_STATUS readSettings(const char* name, void* handle, const tag_RIR_CONTAINER*
         if (!container || !params) throw RIR_STS_BAD_PARAMETER;
         params->read = params->write = 0;
         if (const auto config = qorIoConfig(c)) {
-            if (const auto* drive = findDrive(*config, container->number)) fromSnapshot(*drive);
+            if (const auto* drive = logDevOfNumber(*config, container->number)) fromSnapshot(drive->record);
         } else {
             classic(c, container->number);
         }
@@ -95,11 +86,12 @@ RIR_STATUS readSettings(const char* name, void* handle, const tag_RIR_CONTAINER*
 
 std::uint32_t checkForCaching(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER* container, std::uint32_t limit) {
     if (!container) throw RIR_STS_BAD_PARAMETER;
-    if (!CT_CheckConflicts(c, container->number)) throw RIR_STS_CONTAINER_NOT_FOUND;
+    checkIdentity(c, *container);
+    cttype record;
+    std::uint32_t type;
+    if (!CT_GetContainer(c, container->number, record, type)) throw RIR_STS_CONTAINER_NOT_FOUND;
     if (container->number >= limit) throw RIR_STS_HIDDEN_CONTAINER_CACHE;
-    const auto info = std::make_unique<RIR_CONTAINER_INFO>();
-    must(RirGetContainerInfo(c.asHandle(), 0, container, info.get(), sizeof *info));
-    if (info->locked) throw RIR_STS_CONTAINER_LOCKED;
+    if ((record.flags & cttype::locked) != 0) throw RIR_STS_CONTAINER_LOCKED;
     return container->number;
 }
 
@@ -160,6 +152,7 @@ RIR_STATUS RirContainerGetCacheMode(void* handle, const tag_RIR_CONTAINER* conta
 RIR_STATUS RirReleaseContainerCache(void* handle, const tag_RIR_CONTAINER* container, std::uint32_t* value) {
     return entry<Gate::Write>("RirReleaseContainerCache", handle, [&](FSAAPI_CONTEXT& c) {
         if (!container) throw RIR_STS_BAD_PARAMETER;
+        checkIdentity(c, *container);
         const std::uint32_t answer = CT_CacheToss(c, container->number, 0);
         if (value) *value = answer;
     });

@@ -46,24 +46,16 @@ enum Function : std::uint32_t {
 
 constexpr std::uint32_t none = 0xFFFFFFFF;
 
+// The change is made by then, and stays a success when nobody hears of it.
 void tellClients(FSAAPI_CONTEXT& c, RIR_EVENT_TYPE event, std::uint32_t number) {
-    RIR_EVENT_DETAILS details;
-    details.set(0, CT_GetStandardID(c, number));
-    AIF_SendEventToAllClients(c, event, details);
+    attempt([&] {
+        RIR_EVENT_DETAILS details;
+        details.set(0, CT_GetStandardID(c, number));
+        AIF_SendEventToAllClients(c, event, details);
+    });
 }
 
-// Erasing goes by number, and another client may have deleted the caller's drive and given its number to a new one.
-void checkIdentity(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id) {
-    if (id.uid == 0) return;
-    std::uint32_t present = 0;
-    const RIR_STATUS status = attempt([&] { present = CT_GetContainerSerialNumber(c, id.number); });
-    if (status != RIR_STS_CONTAINER_NOT_FOUND) must(status);
-    if (present != 0 && present != id.uid) throw RIR_STS_CONTAINER_NOT_FOUND;
-}
-
-void zero(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id) {
-    const std::uint32_t number = id.number;
-    checkIdentity(c, id);
+void zero(FSAAPI_CONTEXT& c, std::uint32_t number) {
     PCK_ThrowIfContainerIs(c, number,
                            refuse::locked | refuse::passThrough | refuse::snapshotSource | refuse::snapshot | refuse::taskRunning |
                                refuse::readOnly | refuse::partOfMultilevel);
@@ -185,32 +177,22 @@ struct Removal {
 
 // Takes the target from host and controller; `info` is that of the drive which the caller named.
 void removeDrive(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& target, const Info& info, Removal how) {
-    std::unique_ptr<FAOS_CTR_REMOVE_BASE> removal;
-    bool phantom = false;
-    if (PCK_ContainerIs(c, target.number, refuse::existing)) {
-        if (!PCK_ContainerIs(c, target.number, refuse::clearing)) removal = RirPrepareCtrForRemoval(c, target.number, how.force);
-    } else if (how.redirected || CT_PhantomOrRealExists(c, target.number, true, target.uid)) {
-        phantom = true;
-        attempt([&] { removal = RirPrepareCtrForRemoval(c, target.number, how.force); });
-    } else if (!isOffline(c, target.number)) {
-        throw RIR_STS_CONTAINER_NOT_FOUND;
-    }
-    if (info.usage != RIR_CU_NOT_AVAILABLE && info.usage != RIR_CU_NONE && info.usage != RIR_CU_UNKNOWN) {
-        attempt([&] { CT_ClearFileSystem(c, target.number, false); });
-    }
-
-    const RIR_STATUS status = attempt([&] {
+    const bool exists = PCK_ContainerIs(c, target.number, refuse::existing);
+    const bool phantom = !exists && (how.redirected || CT_PhantomOrRealExists(c, target.number, true, target.uid));
+    if (!exists && !phantom && !isOffline(c, target.number)) throw RIR_STS_CONTAINER_NOT_FOUND;
+    const auto remove = [&] {
         if (!phantom) return destroy(c, target, info.type, how.force);
         removePhantom(c, target);
         tellClients(c, RIR_EM_CONTAINER_DELETE, target.number);
-    });
-    if (!how.mounted) attempt([&] { RirCtrRemovalComplete(c, status != RIR_STS_SUCCESS, std::move(removal)); });
-    must(status);
+    };
+    const bool force = how.force || phantom;
+    const bool onHost = phantom || (exists && !PCK_ContainerIs(c, target.number, refuse::clearing));
+    if (!onHost || (how.mounted && force)) return remove(); // a mounted disk stays until it is unmounted
+    withoutHost(c, target.number, force, remove);
 }
 
 void deleteDrive(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id, std::uint32_t function) {
     const Info info = infoOf(c, id);
-    checkIdentity(c, id);
     const bool mounted = faos_ContainerIsMounted(info.deviceFile) != 0;
     const bool unconfigured = info.notConfigured != 0;
     bool force = function == doDeleteByForce;
@@ -293,12 +275,12 @@ void runFunction(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id, std::uint32_t f
     switch (function) {
         case doClearUnused:
             if (holdsData(CT_GetContainerUsage(c, n))) throw RIR_STS_HOLDS_DATA;
-            return zero(c, id);
+            return zero(c, n);
         case doClear:
         case doInitialise:
         case doClearNew:
         case doZero:
-            return zero(c, id);
+            return zero(c, n);
         case doPromote:
             return promote(c, n);
         case doDelete:
@@ -336,9 +318,18 @@ RIR_CONTAINER_INFO_EXTND infoOf(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id) 
     return info;
 }
 
+void checkIdentity(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id) {
+    if (id.uid == 0) return;
+    std::uint32_t present = 0;
+    const RIR_STATUS status = attempt([&] { present = CT_GetContainerSerialNumber(c, id.number); });
+    if (status != RIR_STS_CONTAINER_NOT_FOUND) must(status);
+    if (present != 0 && present != id.uid) throw RIR_STS_CONTAINER_NOT_FOUND;
+}
+
 RIR_STATUS RirContainer(void* handle, tag_RIR_CONTAINER* container, std::uint32_t functionCode, void* argument) {
     return entry<Gate::Write>("RirContainer", handle, [&](FSAAPI_CONTEXT& c) {
         if (!container && functionCode != doReadSnapshotSlots) throw RIR_STS_BAD_PARAMETER;
+        if (container) checkIdentity(c, *container);
         runFunction(c, container ? *container : tag_RIR_CONTAINER{}, functionCode, argument);
     });
 }

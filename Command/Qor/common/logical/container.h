@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "Command/Qor/common/link/context.h"
+#include "Command/Qor/common/link/snapshot.h"
 #include "Command/Qor/common/link/wire.h"
 #include "Command/Qor/common/rir_types.h"
 
@@ -21,20 +22,38 @@ struct SnapshotSlots {
 // What the controller says of the logical drive; throws the status of a failed query.
 RIR_CONTAINER_INFO_EXTND infoOf(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id);
 
-// Runs a command before which the host must let go of the drive, and gives the drive back when it fails.
+// Numbers are given anew when drives are deleted and made: throws RIR_STS_CONTAINER_NOT_FOUND when another logical drive has the id's
+// number now. An id without a UID means whatever has the number.
+void checkIdentity(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id);
+
+// Runs a command before which the host must let go of the drive, and leaves the drive to the host when it fails. A command that the
+// controller has accepted stays a success, whatever the host makes of it.
 template <class Command>
 void withoutHost(FSAAPI_CONTEXT& c, std::uint32_t number, bool force, Command&& command) {
     auto removal = RirPrepareCtrForRemoval(c, number, force);
     const RIR_STATUS status = attempt(command);
-    RirCtrRemovalComplete(c, status != RIR_STS_SUCCESS, std::move(removal));
+    attempt([&] { RirCtrRemovalComplete(c, status != RIR_STS_SUCCESS, std::move(removal)); });
     must(status);
 }
+
+// A logical drive of the snapshot, by its number, where one that the host knows goes before a leg, or by its handle, which is its UID; null
+// when there is none (lists.cpp).
+const RirQorIoLogDevInfo* logDevOfNumber(const RirQorIoAdapterConfig& config, std::uint32_t number);
+const RirQorIoLogDevInfo* logDevOfHandle(const RirQorIoAdapterConfig& config, std::uint32_t handle);
+
+inline constexpr std::uint32_t isSsdCache = 1 << 22; // in flags1 of a logical drive's record
+
+// Numbers that the host does not see belong to the controller: to legs, to drives that are being reconfigured, to its SSD cache. A change
+// that was cut off can leave a drive of the user there, which no report shows. Gives each of them the lowest free number; `wanted` are
+// drives that the caller names, and stay.
+void bringBackHidden(FSAAPI_CONTEXT& c, std::span<const tag_RIR_CONTAINER> wanted = {});
 
 // ---- Creating (create.cpp) ----
 
 // A number that no logical drive has, neither in the controller nor on a drive; searched upwards, or from the highest down.
 // RIR_STS_NO_MORE_CONTAINERS when all are taken. With `localOnly`, partitions on drives that are not attached here do not count.
 std::uint32_t CT_GetNextFreeContainer(FSAAPI_CONTEXT& c, bool fromTop, bool localOnly);
+std::vector<std::uint32_t> freeNumbers(FSAAPI_CONTEXT& c, bool fromTop, bool localOnly, std::size_t count);
 // Whether a logical drive has the number, or, with a UID, whether a partition has that.
 bool CT_PhantomOrRealExists(FSAAPI_CONTEXT& c, std::uint32_t number, bool localOnly, std::uint32_t uid = 0);
 
@@ -54,7 +73,7 @@ void CheckMContainerValidity(FSAAPI_CONTEXT& c, std::span<const tag_RIR_CONTAINE
 // Ends the tasks of the API itself on a logical drive and on those that it has to do with.
 void EndAllApiTasksOnContainer(FSAAPI_CONTEXT& c, std::uint32_t number);
 
-// Dead partitions; start and count in blocks of 512 bytes. RIR_STS_PARTITION_LOCKED when a partition is locked, RIR_STS_PARTITION_NOT_FOUND
+// Dead partitions; start and count in blocks of the drive. RIR_STS_PARTITION_LOCKED when a partition is locked, RIR_STS_PARTITION_NOT_FOUND
 // when none is there.
 void CT_ClearDeadPartition(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, std::uint64_t start, std::uint64_t count);
 void CT_RemoveDeadPartitions(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle,

@@ -12,6 +12,7 @@
 #include "Command/Qor/common/physical/checks.h"
 #include "Command/Qor/common/physical/partitions.h"
 #include "Command/Qor/common/physical/partitiontable.h"
+#include "storlib/util/Blocks.h"
 
 namespace {
 
@@ -178,17 +179,24 @@ bool CT_PhantomOrRealExists(FSAAPI_CONTEXT& c, std::uint32_t number, bool localO
     });
 }
 
+std::vector<std::uint32_t> freeNumbers(FSAAPI_CONTEXT& c, bool fromTop, bool localOnly, std::size_t count) {
+    const std::uint32_t last = c.info.highestContainerNumber;
+    std::vector<std::uint32_t> numbers;
+    for (std::uint32_t i = 0; i <= last && numbers.size() < count; ++i) {
+        const std::uint32_t number = fromTop ? last - i : i;
+        if (!CT_PhantomOrRealExists(c, number, localOnly)) numbers.push_back(number);
+    }
+    if (numbers.size() < count) throw RIR_STS_NO_MORE_CONTAINERS;
+    return numbers;
+}
+
 std::uint32_t CT_GetNextFreeContainer(FSAAPI_CONTEXT& c, bool fromTop, bool localOnly) {
     const RirApiEntryExit trace("CT_GetNextFreeContainer");
-    const std::uint32_t last = c.info.highestContainerNumber;
-    for (std::uint32_t i = 0; i <= last; ++i) {
-        const std::uint32_t number = fromTop ? last - i : i;
-        if (!CT_PhantomOrRealExists(c, number, localOnly)) return number;
-    }
-    throw RIR_STS_NO_MORE_CONTAINERS;
+    return freeNumbers(c, fromTop, localOnly, 1).front();
 }
 
 void checkCreation(FSAAPI_CONTEXT& c, std::uint32_t& stripeSize, std::uint32_t memberCount) {
+    CT_InvalidateCache(c); // number and space must be free now
     RIR_GENERAL_INFO2 refreshed;
     RirGetGeneralInformation2Ex(c.asHandle(), 0, &refreshed, 0);
     PCK_ValidateUserChunkSize(c, stripeSize);
@@ -203,7 +211,8 @@ RIR_STATUS RirCreateLogicalDrive(void* handle, tag_RIR_CONTAINER* container, std
                                  std::uint32_t tesselPolicy, std::uint32_t tesselDrive, std::uint32_t blockSize, std::uint32_t expose) {
     return entry<Gate::Write>("RirCreateLogicalDrive", handle, [&](FSAAPI_CONTEXT& c) {
         constexpr std::uint32_t lastMethod = 4, noMethod = 16, isCacheDrive = 4;
-        if (!container || !cache || (!members && memberCount != 0) || (blockSize != 512 && blockSize != 4096)) throw RIR_STS_BAD_PARAMETER;
+        if (!container || !cache || (!members && memberCount != 0) || (blockSize != smallBlock && blockSize != largeBlock))
+            throw RIR_STS_BAD_PARAMETER;
         checkCreation(c, stripeSize, memberCount);
         const std::span spaces(members, memberCount);
         std::uint32_t number = CT_GetNextFreeContainer(c, false, true);

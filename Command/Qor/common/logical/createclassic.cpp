@@ -12,6 +12,7 @@
 #include "Command/Qor/common/physical/checks.h"
 #include "Command/Qor/common/physical/partitions.h"
 #include "Command/Qor/common/physical/partitiontable.h"
+#include "storlib/util/Blocks.h"
 
 namespace {
 
@@ -212,7 +213,8 @@ void CT_CreateNewContainer(FSAAPI_CONTEXT& c, std::uint32_t number, const Layout
 // Both entries; drives with numbers from `visible` on are not shown to the host.
 RIR_STATUS create(FSAAPI_CONTEXT& c, tag_RIR_CONTAINER* container, Request request, std::uint32_t RIR_GENERAL_INFO2::*visible) {
     constexpr std::uint32_t functionScrub = 21, functionClear = 8;
-    if (!container || (!request.members.data() && !request.members.empty()) || (request.blockSize != 512 && request.blockSize != 4096)) {
+    if (!container || (!request.members.data() && !request.members.empty()) ||
+        (request.blockSize != smallBlock && request.blockSize != largeBlock)) {
         throw RIR_STS_BAD_PARAMETER;
     }
     checkCreation(c, request.stripeSize, std::uint32_t(request.members.size()));
@@ -231,7 +233,6 @@ RIR_STATUS create(FSAAPI_CONTEXT& c, tag_RIR_CONTAINER* container, Request reque
 
     RIR_STATUS cacheStatus = RIR_STS_SUCCESS, result = RIR_STS_SUCCESS;
     if (request.cache && (request.cache->read != 0 || request.cache->write != 0)) {
-        GetQorIoConfig(c); // the settings are for a drive that the snapshot must know
         cacheStatus = RirContainerSetCacheParams(c.asHandle(), container, request.cache);
     }
     const bool clear = request.type == layout.clear;
@@ -247,20 +248,21 @@ void CT_GenerateSecondary(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint32_t
                           std::uint32_t stripeSize) {
     constexpr CtRow ctStripeSet{CT_CREATE_STRIPE_SET, {CT_RES_STRIPE_MADE}, RIR_STS_CREATE_SECONDARY_FAILED, {}, changesConfig};
     constexpr CtRow ctVolumeSet{CT_CREATE_VOLUME_SET, {CT_RES_VOLUME_MADE}, RIR_STS_CREATE_SECONDARY_FAILED, {}, changesConfig};
-    CT_CheckMaxNumberOfPartitions(c, 1);
-    std::vector<std::uint32_t> record{std::uint32_t(members.size()), stripeSize >> 9};
+    // The stripe size counts in small blocks, whatever the drives have.
+    std::vector<std::uint32_t> record{std::uint32_t(members.size()), stripeSize / smallBlock};
     record.insert(record.end(), members.begin(), members.end());
     const auto send = [&] { run(c, type == RIR_TYPE_STRIPE ? ctStripeSet : ctVolumeSet, {number}, listBytes(record)); };
     if (attempt(send) != RIR_STS_SUCCESS) throw RIR_STS_CREATE_SECONDARY_FAILED;
 }
 
-// Moves the drives to the highest free numbers, where the host does not see them, and adds those to `numbers`.
-void moveAside(FSAAPI_CONTEXT& c, std::span<const tag_RIR_CONTAINER> sources, std::vector<std::uint32_t>& numbers) {
-    for (const tag_RIR_CONTAINER& source : sources) {
-        withoutHost(c, source.number, false, [&] {
-            const std::uint32_t free = CT_GetNextFreeContainer(c, true, true);
-            if (source.number < free) CT_MoveContainer(c, source.number, free);
-            numbers.push_back(std::max(source.number, free));
+// Moves the drives to numbers where the host does not see them, and adds those that they have then to `numbers`.
+void moveAside(FSAAPI_CONTEXT& c, std::span<const tag_RIR_CONTAINER> sources, std::span<const std::uint32_t> hidden,
+               std::vector<std::uint32_t>& numbers) {
+    for (std::size_t i = 0; i < sources.size(); ++i) {
+        const std::uint32_t number = sources[i].number;
+        withoutHost(c, number, false, [&] {
+            if (number < hidden[i]) CT_MoveContainer(c, number, hidden[i]);
+            numbers.push_back(std::max(number, hidden[i]));
         });
     }
 }
@@ -296,15 +298,18 @@ void FinishCreateSecondaryContainer(FSAAPI_CONTEXT& c, tag_RIR_CONTAINER& contai
     using namespace refuse;
     if (sources.size() > c.info.maxMembers) throw RIR_STS_TOO_MANY_ELEMENTS;
     if (type != RIR_TYPE_STRIPE && type != RIR_TYPE_VOLUME) throw RIR_STS_INVALID_CONTAINER_TYPE;
+    CT_CheckMaxNumberOfPartitions(c, 1);
+    const std::uint32_t lowest = std::ranges::min(sources, {}, &tag_RIR_CONTAINER::number).number;
+    const std::uint32_t number = std::min(CT_GetNextFreeContainer(c, false, false), lowest);
+    const auto hidden = freeNumbers(c, true, true, sources.size());
     for (const tag_RIR_CONTAINER& source : sources) {
+        checkIdentity(c, source);
         PCK_ThrowIfContainerIs(c, source.number, locked | snapshot | taskRunning | partOfMultilevel | multilevel);
     }
-    const std::uint32_t lowest = std::ranges::min(sources, {}, &tag_RIR_CONTAINER::number).number;
+    // From here on nothing is asked: until the set is made, its drives are out of everybody's sight.
     std::vector<std::uint32_t> members;
-    std::uint32_t number = 0;
     const RIR_STATUS status = attempt([&] {
-        moveAside(c, sources, members);
-        number = std::min(CT_GetNextFreeContainer(c, false, false), lowest);
+        moveAside(c, sources, hidden, members);
         CT_GenerateSecondary(c, number, type, members, stripeSize);
     });
     if (status != RIR_STS_SUCCESS) moveBack(c, sources, members);
@@ -353,6 +358,7 @@ RIR_STATUS RirCreateSecondaryContainer(void* handle, tag_RIR_CONTAINER* containe
     return entry<Gate::Write>("RirCreateSecondaryContainer", handle, [&](FSAAPI_CONTEXT& c) {
         if (!container || !sources || sourceCount == 0) throw RIR_STS_BAD_PARAMETER;
         const std::span drives(sources, sourceCount);
+        bringBackHidden(c, drives);
         CheckMContainerValidity(c, drives);
         PCK_ValidateUserChunkSize(c, stripeSize);
         const auto size = [&](const tag_RIR_CONTAINER& drive) { return CT_GetContainerSize(c, drive.number); };

@@ -11,6 +11,7 @@
 #include "Command/Qor/common/physical/partitions.h"
 #include "Command/Qor/common/physical/partitiontable.h"
 #include "Command/Qor/common/physical/scsi.h"
+#include "storlib/util/Blocks.h"
 
 namespace {
 
@@ -164,6 +165,7 @@ void CT_ClearDeadPartition(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, std::u
 void CT_RemoveDeadPartitions(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, const RIR_PARTITION* only) {
     const RirApiEntryExit trace("CT_RemoveDeadPartitions");
     const auto cache = CT_UpdateCache(c);
+    const std::uint32_t blockSize = blockSizeOf(c, deviceHandle);
     std::vector<std::uint32_t> entries;
     bool locked = false;
     for (const Element& element : cache->onDrive(deviceHandle)) {
@@ -175,7 +177,8 @@ void CT_RemoveDeadPartitions(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, cons
             continue;
         }
         if (element.kind == kindDED) throw RIR_STS_INVALID_DEVICE;
-        if (!only || (only->start == p.start * 512 && only->size == p.count * 512)) entries.push_back(p.number);
+        if (!only || (only->start == blocksToBytes(p.start, blockSize) && only->size == blocksToBytes(p.count, blockSize)))
+            entries.push_back(p.number);
     }
     for (const std::uint32_t entry : entries) CT_PartitionEntryZero(c, entry);
     CT_ReConfig(c, 0);
@@ -208,10 +211,10 @@ DrivesOnDisks CT_FindContainersToDeleteByDisk(FSAAPI_CONTEXT& c, std::span<const
     const RirApiEntryExit trace("CT_FindContainersToDeleteByDisk");
     const auto cache = CT_UpdateCache(c);
     std::vector<Found> list;
-    for (const Element& element : cache->elements) {
+    for (const Element& element : cache->own()) {
         const bool onDisks = std::ranges::any_of(
             disks, [&](const RIR_STORAGE_DEVICE& disk) { return SCSI_GetInternalID(c, disk) == element.partition.drive; });
-        if (!onDisks || liesOnLogicalDrive(element.partition) || element.partition.serial[0] != disks.front().controllerSerial) continue;
+        if (!onDisks || liesOnLogicalDrive(element.partition)) continue;
         if (element.kind == kindSPC || element.kind == kindDSP || CT_IsConflictingPartition(*cache, element)) continue;
         CT_AddToFindList(c, list, element);
     }

@@ -7,12 +7,12 @@
 #include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/link/snapshot.h"
+#include "Command/Qor/common/logical/container.h"
 #include "Command/Qor/common/physical/partitions.h"
 
 namespace {
 
 constexpr std::uint32_t none = 0xFFFFFFFF;
-constexpr std::uint32_t isSsdCache = 1 << 22; // in flags1
 
 constexpr CtRow ctContainerList = qorIoRow(CT_GET_CONTAINER_LIST);
 constexpr CtRow ctLogDevInfo = qorIoRow(CT_GET_LOGDEV_INFO);
@@ -132,7 +132,6 @@ std::uint32_t CT_GetContainerList(FSAAPI_CONTEXT& c, QORIO_COMMANDS_T kind) {
     if (kind == QORIO_CMD_GET_LOGDEV_LIST) {
         lists->onlineAge = list.age;
         lists->online = list.entries;
-        lists->onlineUids.resize(list.entries.size());
     } else {
         lists->offline = list.entries;
         lists->offlineRecords.resize(list.entries.size());
@@ -153,11 +152,6 @@ RIR_STATUS CT_UpdateContainerLists(FSAAPI_CONTEXT& c) {
         NumberedList offline = readList(c, QORIO_CMD_GET_OFFLINE_LOGDEV_LIST, cached);
         lists->offline = std::move(offline.entries);
         lists->unread = online.unread != RIR_STS_SUCCESS ? online.unread : offline.unread;
-        for (const std::uint32_t number : lists->online) {
-            std::uint32_t uid = 0;
-            attempt([&] { uid = CT_GetContainerSerialNumber(c, number); });
-            lists->onlineUids.push_back(uid);
-        }
         for (const std::uint32_t handle : lists->offline) {
             QORIO_LOGDEV_INFO_S record;
             std::ranges::fill(bytesOf(record), 0xFF);
@@ -194,13 +188,23 @@ tag_RIR_CONTAINER CT_GetStandardID(FSAAPI_CONTEXT& c, std::uint32_t number) {
     return {number, uid, c.serial()};
 }
 
+const RirQorIoLogDevInfo* logDevOfNumber(const RirQorIoAdapterConfig& config, std::uint32_t number) {
+    for (const bool topLevel : {true, false}) {
+        for (const RirQorIoLogDevInfo& device : config.logDevs) {
+            if (device.topLevel() == topLevel && device.record.containerNum == number) return &device;
+        }
+    }
+    return nullptr;
+}
+
+const RirQorIoLogDevInfo* logDevOfHandle(const RirQorIoAdapterConfig& config, std::uint32_t handle) {
+    if (handle == 0 || handle == none) return nullptr;
+    const auto device = std::ranges::find(config.logDevs, handle, [](const RirQorIoLogDevInfo& one) { return one.record.hLogDev; });
+    return device != config.logDevs.end() ? &*device : nullptr;
+}
+
 std::uint32_t CT_FindCtrNumFromHandle(const FSAAPI_CONTEXT& c, std::uint32_t handle) {
-    if (handle == 0 || handle == none) return none;
-    const auto lists = ctLists(c);
-    const auto at = [&](const std::vector<std::uint32_t>& handles) {
-        return std::size_t(std::ranges::find(handles, handle) - handles.begin());
-    };
-    if (const std::size_t i = at(lists->onlineUids); i < lists->online.size()) return lists->online[i];
-    if (const std::size_t i = at(lists->offline); i < lists->offlineRecords.size()) return lists->offlineRecords[i].containerNum;
-    return none;
+    const auto config = qorIoConfig(c);
+    const RirQorIoLogDevInfo* drive = config ? logDevOfHandle(*config, handle) : nullptr;
+    return drive ? drive->record.containerNum : none;
 }

@@ -6,24 +6,40 @@
 #include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/link/snapshot.h"
+#include "Command/Qor/common/logical/container.h"
+#include "Command/Qor/common/logical/raidtypes.h"
 #include "Command/Qor/common/physical/partitiontable.h"
+#include "Command/Qor/common/physical/scsi.h"
+#include "storlib/util/Blocks.h"
 
 namespace {
 
-const RirQorIoLogDevInfo* findNumber(const RirQorIoAdapterConfig& config, std::uint32_t number) {
-    for (const bool topLevel : {true, false}) {
-        for (const auto& device : config.logDevs) {
-            if (device.topLevel() == topLevel && device.record.containerNum == number) return &device;
-        }
-    }
-    return nullptr;
-}
+// What a table is read with, and belongs to: it is read once for each configuration snapshot.
+using Config = std::shared_ptr<const RirQorIoAdapterConfig>;
 
-// The disks of the host when the configuration snapshot beside them was made: looking at each takes longer than a request.
+// The disks of the host: looking at each takes longer than a request.
 struct DiskTable {
-    std::shared_ptr<const RirQorIoAdapterConfig> config;
+    Config config;
     std::vector<HostDisk> disks;
 };
+
+// The controller's partition table.
+struct PartitionTable {
+    Config config;
+    std::vector<Partition> entries;
+};
+
+// The table that belongs to the snapshot; without a snapshot it is read each time.
+template <class Table, class Read>
+std::shared_ptr<const Table> madeWith(const FSAAPI_CONTEXT& c, const Config& config, Read&& read) {
+    auto& kept = c.part<Snapshot<Table>>();
+    auto table = kept.get();
+    if (!table || !config || table->config != config) {
+        table = std::make_shared<const Table>(Table{config, read()});
+        kept.set(table);
+    }
+    return table;
+}
 
 // The logical drive with the container's number; with `next` the one after it, from number 0 without a container. False when
 // there is none.
@@ -34,8 +50,8 @@ bool containerInfo(FSAAPI_CONTEXT& c, bool next, const tag_RIR_CONTAINER* contai
     if (!config) return false;
 
     std::uint32_t number = container ? container->number + next : 0;
-    const RirQorIoLogDevInfo* device = findNumber(*config, number);
-    while (!device && next && ++number <= c.info.highestContainerNumber) device = findNumber(*config, number);
+    const RirQorIoLogDevInfo* device = logDevOfNumber(*config, number);
+    while (!device && next && ++number <= c.info.highestContainerNumber) device = logDevOfNumber(*config, number);
     if (!device && !next) must(config->unreadLogDevs); // it may be one of those
     if (!device) return false;
 
@@ -44,25 +60,8 @@ bool containerInfo(FSAAPI_CONTEXT& c, bool next, const tag_RIR_CONTAINER* contai
     } else {
         CT_ConvertOnlineCtrInfo(c, *config, *device, info);
     }
-    auto& table = c.part<DiskTable>(); // used under the adapter mutex only
-    if (table.config != config) table = {config, faux_HostDisks()};
-    copyText(info.deviceFile, faos_ContainerSpecialFile(c, info.id.number, table.disks));
+    copyText(info.deviceFile, faos_ContainerSpecialFile(c, info.id.number, madeWith<DiskTable>(c, config, faux_HostDisks)->disks));
     return true;
-}
-
-// The partition table as it was when the configuration snapshot beside it was made.
-struct PartitionTable {
-    std::shared_ptr<const RirQorIoAdapterConfig> config;
-    std::vector<Partition> entries;
-};
-
-const PartitionTable& partitionTable(FSAAPI_CONTEXT& c) {
-    auto& table = c.part<PartitionTable>(); // used under the adapter mutex only
-    if (const auto config = qorIoConfig(c); !config || table.config != config) {
-        table.entries = CT_GetPartitionsInMemory(c, CT_GetPartitionTableSize(c));
-        table.config = config;
-    }
-    return table;
 }
 
 // The firmware type of the logical drive that a partition lies on; 0 for a partition on a physical drive and for a missing drive.
@@ -71,37 +70,6 @@ std::uint32_t typeBelow(FSAAPI_CONTEXT& c, const Partition& partition) {
     std::uint32_t type = 0;
     return liesOnLogicalDrive(partition) && CT_GetContainer(c, partition.drive, below, type) ? type : 0;
 }
-
-// API types by the firmware type of a drive, and by that of the drives that a volume or a stripe lies on.
-constexpr NumberPair plainTypes[] = {
-    {FW_TYPE_MIRROR, RIR_TYPE_MIRROR},
-    {FW_TYPE_RAID5, RIR_TYPE_RAID5},
-    {FW_TYPE_MORPH, RIR_TYPE_MORPH},
-    {FW_TYPE_PASS_THROUGH, RIR_TYPE_PASS_THROUGH},
-    {9, 9},
-    {FW_TYPE_RAID10, RIR_TYPE_RAID10},
-    {FW_TYPE_STRIPE_OF_STRIPES, RIR_TYPE_STRIPE_OF_STRIPES},
-    {FW_TYPE_VOLUME_OF_MIRRORS, RIR_TYPE_VOLUME_OF_MIRRORS},
-    {13, 11},
-    {FW_TYPE_RAID5EE, RIR_TYPE_RAID5EE},
-    {FW_TYPE_RAID1E, RIR_TYPE_RAID1E},
-    {FW_TYPE_RAID6, RIR_TYPE_RAID6},
-};
-constexpr NumberPair volumesOf[] = {
-    {FW_TYPE_VOLUME, RIR_TYPE_VOLUME_OF_VOLUMES},
-    {FW_TYPE_MIRROR, RIR_TYPE_VOLUME_OF_MIRRORS},
-    {FW_TYPE_STRIPE, RIR_TYPE_VOLUME_OF_STRIPES},
-    {FW_TYPE_RAID5, RIR_TYPE_VOLUME_OF_RAID5},
-    {13, 18},
-    {FW_TYPE_RAID5EE, RIR_TYPE_VOLUME_OF_RAID5EE},
-    {FW_TYPE_RAID1E, RIR_TYPE_VOLUME_OF_RAID1E},
-    {FW_TYPE_RAID6, RIR_TYPE_VOLUME_OF_RAID6},
-};
-constexpr NumberPair stripesOf[] = {
-    {FW_TYPE_MIRROR, RIR_TYPE_RAID10}, {FW_TYPE_STRIPE, RIR_TYPE_STRIPE_OF_STRIPES},
-    {FW_TYPE_RAID5, RIR_TYPE_RAID50},  {FW_TYPE_RAID5EE, RIR_TYPE_STRIPE_OF_RAID5EE},
-    {FW_TYPE_RAID6, RIR_TYPE_RAID60},
-};
 
 } // namespace
 
@@ -137,13 +105,15 @@ RIR_STATUS RirGetRirPartitionInfo(void* handle, int, const RIR_PARTITION* member
     return entry<Gate::Read>("RirGetRirPartitionInfo", handle, [&](FSAAPI_CONTEXT& c) {
         constexpr std::uint32_t serving = 1, rebuilding = 3, dead = 4, beingBuilt = 0x40;
         if (!member || !info) throw RIR_STS_BAD_PARAMETER;
-        const PartitionTable& table = partitionTable(c);
-        const std::uint32_t slice = sliceOfDevice(c, member->device);
-        const std::uint64_t start = member->start / 512;
-        const auto found = std::ranges::find_if(table.entries, [&](const Partition& entry) {
+        const auto table =
+            madeWith<PartitionTable>(c, qorIoConfig(c), [&] { return CT_GetPartitionsInMemory(c, CT_GetPartitionTableSize(c)); });
+        const std::uint32_t deviceHandle = SCSI_GetInternalID(c, member->device);
+        const std::uint32_t slice = CT_GetSliceFromDriveHandle(c, deviceHandle);
+        const std::uint64_t start = bytesToBlocks(member->start, blockSizeOf(c, deviceHandle));
+        const auto found = std::ranges::find_if(table->entries, [&](const Partition& entry) {
             return entry.serial[0] != 0 && entry.drive == slice && start != 0 && entry.start == start;
         });
-        if (found == table.entries.end()) throw RIR_STS_PARTITION_NOT_FOUND;
+        if (found == table->entries.end()) throw RIR_STS_PARTITION_NOT_FOUND;
 
         *info = {};
         const bool isDead = found->primaryOffset < 32 && found->dead >> found->primaryOffset & 1;
@@ -167,7 +137,7 @@ std::uint32_t GetExtendedType(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint
         return type == FW_TYPE_SNAPSHOT_RW || type == FW_TYPE_SNAPSHOT_RO ? std::uint32_t{RIR_TYPE_SNAPSHOT_RO}
                                                                           : GetExtendedType(c, tied, type, other);
     }
-    if (classicType != FW_TYPE_VOLUME && classicType != FW_TYPE_STRIPE) return lookUp(classicType, plainTypes, RIR_TYPE_UNKNOWN);
+    if (classicType != FW_TYPE_VOLUME && classicType != FW_TYPE_STRIPE) return classicRaidType(classicType, NamedIn::records).api;
 
     // Volumes and stripes are named after the logical drives that they lie on, which must all be of one type.
     const std::uint32_t below = typeBelow(c, CT_GetPartitionInMemory(c, record.partition[0]));
@@ -176,6 +146,6 @@ std::uint32_t GetExtendedType(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint
     for (std::size_t i = 1; i < count; ++i) {
         if (typeBelow(c, CT_GetPartitionInMemory(c, record.partition[i])) != below) return RIR_TYPE_UNKNOWN;
     }
-    if (classicType == FW_TYPE_VOLUME) return lookUp(below, volumesOf, RIR_TYPE_UNKNOWN);
-    return lookUp(below, stripesOf, RIR_TYPE_UNKNOWN);
+    const RaidType& legs = classicRaidType(below, NamedIn::records);
+    return classicType == FW_TYPE_VOLUME ? legs.volumeOver : legs.stripeOver;
 }

@@ -7,27 +7,13 @@
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/link/snapshot.h"
 #include "Command/Qor/common/logical/container.h"
+#include "Command/Qor/common/logical/raidtypes.h"
 #include "Command/Qor/common/physical/checks.h"
 #include "Command/Qor/common/physical/partitions.h"
 #include "Command/Qor/common/physical/partitiontable.h"
+#include "storlib/util/Blocks.h"
 
 namespace {
-
-struct MorphTarget {
-    std::uint32_t type, firmwareType;
-    bool striped;
-};
-constexpr MorphTarget targets[] = {{RIR_TYPE_MIRROR, FW_TYPE_MIRROR, false},
-                                   {RIR_TYPE_STRIPE, FW_TYPE_STRIPE, true},
-                                   {RIR_TYPE_VOLUME, FW_TYPE_VOLUME, false},
-                                   {RIR_TYPE_RAID5, FW_TYPE_RAID5, true},
-                                   {9, 9, true},
-                                   {11, 13, true},
-                                   {RIR_TYPE_RAID10, FW_TYPE_RAID10, true},
-                                   {RIR_TYPE_VOLUME_OF_MIRRORS, FW_TYPE_VOLUME_OF_MIRRORS, false},
-                                   {RIR_TYPE_RAID5EE, FW_TYPE_RAID5EE, true},
-                                   {RIR_TYPE_RAID1E, FW_TYPE_RAID1E, true},
-                                   {RIR_TYPE_RAID6, FW_TYPE_RAID6, true}};
 
 constexpr CtRow morphBy(std::uint32_t command) {
     return {command,
@@ -60,15 +46,16 @@ std::vector<std::uint32_t> slicesOf(FSAAPI_CONTEXT& c, std::span<const RIR_STORA
     return slices;
 }
 
-void CT_GenerateMorphContainer(FSAAPI_CONTEXT& c, const MorphRequest& request, const MorphTarget& target,
+void CT_GenerateMorphContainer(FSAAPI_CONTEXT& c, const MorphRequest& request, const RaidType& target,
                                std::span<const RIR_STORAGE_DEVICE> devices) {
     enum Members : std::uint32_t { keep = 1, add = 2, replace = 4 };
-    if (target.striped && request.stripeSize != 0 && request.newSize != 0) PCK_ValidateChunkSize(c, request.stripeSize, request.newSize);
+    if (target.reshaping == Reshaping::striped && request.stripeSize != 0 && request.newSize != 0)
+        PCK_ValidateChunkSize(c, request.stripeSize, request.newSize);
     PCK_ValidateChannelMode(c, ordinaryChannel, devices);
     if (request.addDevices && devices.empty()) throw RIR_STS_MORPH_FAILED;
     const std::uint32_t members = devices.empty() ? keep : request.addDevices ? add : replace;
-    const std::uint32_t blockSize = request.blockSize != 0 ? request.blockSize : 512;
-    const std::uint64_t blocks = request.newSize / blockSize;
+    const std::uint32_t blockSize = blockSizeOr512(request.blockSize);
+    const std::uint64_t blocks = bytesToBlocks(request.newSize, blockSize);
 
     const bool wide = c.supported(SUPP_64BIT_SLICES);
     const std::size_t slicesAt = wide ? 28 : 24; // the older record has no upper half of the size
@@ -77,7 +64,7 @@ void CT_GenerateMorphContainer(FSAAPI_CONTEXT& c, const MorphRequest& request, c
     if (!fits) throw RIR_STS_BAD_PARAMETER; // cut to the record's fields, they would name another size or drive
     std::vector<std::uint8_t> record(slicesAt + mostMembers);
     put<std::uint32_t>(record, 0, request.number);
-    put<std::uint32_t>(record, 4, target.firmwareType);
+    put<std::uint32_t>(record, 4, target.classic);
     put<std::uint32_t>(record, 8, std::uint32_t(devices.size()));
     put<std::uint32_t>(record, 12, request.stripeSize / blockSize);
     put<std::uint64_t>(record, 16, blocks);
@@ -99,9 +86,9 @@ void CT_MorphContainer(FSAAPI_CONTEXT& c, const MorphRequest& request, std::span
     CT_CheckMaxNumberOfPartitions(c, std::uint32_t(needed + 3));
     PCK_ThrowIfContainerIs(c, request.number, refuse::nothingMore); // the controller itself refuses drives that cannot change now
     if (devices.size() > c.info.maxMembers) throw RIR_STS_TOO_MANY_ELEMENTS;
-    const auto target = std::ranges::find(targets, request.newType, &MorphTarget::type);
-    if (target == std::end(targets)) throw RIR_STS_INVALID_CONTAINER_TYPE;
-    CT_GenerateMorphContainer(c, request, *target, devices);
+    const RaidType& target = apiRaidType(request.newType);
+    if (target.reshaping == Reshaping::never) throw RIR_STS_INVALID_CONTAINER_TYPE;
+    CT_GenerateMorphContainer(c, request, target, devices);
 }
 
 bool isSingleLevel(FSAAPI_CONTEXT& c, std::uint32_t number) { return PCK_ContainerIs(c, number, refuse::singleLevel); }
@@ -195,6 +182,7 @@ RIR_STATUS RirMorphContainer(void* handle, const tag_RIR_CONTAINER* container, s
         if (!container || (!devices && deviceCount != 0)) throw RIR_STS_BAD_PARAMETER;
         if (stripeSize != 0 && (newType == RIR_TYPE_MIRROR || newType == RIR_TYPE_VOLUME)) throw RIR_STS_TYPE_HAS_NO_STRIPE;
         PCK_ValidateUserChunkSize(c, stripeSize);
+        checkIdentity(c, *container);
         const RIR_CONTAINER_INFO_EXTND info = infoOf(c, *container);
         std::vector<RIR_STORAGE_DEVICE> list(devices, devices + deviceCount);
 
@@ -207,23 +195,26 @@ RIR_STATUS RirMorphContainer(void* handle, const tag_RIR_CONTAINER* container, s
             if (list.size() > 1 && list[0].bus == present.bus && list[0].target == present.target) list[0] = list[1];
             return RirCreateMirrorFromVolume(handle, &changed, deviceCount, list.data());
         } else {
-            CT_MorphContainer(c, {container->number, newType, stripeSize, newSize, addDevices != 0, blockSize}, list);
+            CT_MorphContainer(
+                c, {container->number, newType, stripeSize, newSize, addDevices != 0, blockSize != 0 ? blockSize : info.blockSize}, list);
         }
         return RIR_STS_SUCCESS;
     });
 }
 
 RIR_STATUS RirGrowPrimaryVolumeSet(void* handle, const tag_RIR_CONTAINER* container, const RIR_STORAGE_DEVICE_SPACE* space, std::uint32_t,
-                                   std::uint32_t freeSpaceArgument) {
+                                   std::uint32_t blockSize) {
     return entry<Gate::Write>("RirGrowPrimaryVolumeSet", handle, [&](FSAAPI_CONTEXT& c) {
         using namespace refuse;
         constexpr std::uint64_t smallest = 0x2000000;
         if (!container || !space) throw RIR_STS_BAD_PARAMETER;
+        checkIdentity(c, *container);
         PCK_ThrowIfContainerIs(c, container->number,
                                locked | refuse::mostMembers | notVolume | taskRunning | readOnly | partOfMultilevel | multilevel);
-        PCK_ValidateFreeSpace(c, {space, 1}, true, freeSpaceArgument);
+        CT_InvalidateCache(c);
+        PCK_ValidateFreeSpace(c, {space, 1}, true, blockSize);
         if (space->size < smallest) throw RIR_STS_EXTENSION_TOO_SMALL;
-        const std::uint64_t blocks = space->size / 512;
+        const std::uint64_t blocks = bytesToBlocks(space->size, blockSize);
         if (blocks > 0xFFFFFFFF) throw RIR_STS_BAD_PARAMETER; // more than the command can say
         CT_VolumeAdd(c, container->number, sliceOfDevice(c, space->device), std::uint32_t(blocks));
         faos_ExposeExtendedContainer(c.channel, container->number);
@@ -236,6 +227,7 @@ RIR_STATUS RirCreateMirrorFromVolume(void* handle, tag_RIR_CONTAINER* container,
         if (!container || !devices || deviceCount == 0) throw RIR_STS_BAD_PARAMETER;
         const std::uint32_t number = container->number;
         const std::span list(devices, deviceCount);
+        checkIdentity(c, *container);
         PCK_ThrowIfContainerIs(c, number, refuse::locked);
         if (!CT_CheckConflicts(c, number)) throw RIR_STS_CONTAINER_NOT_FOUND;
         PCK_ValidateChannelMode(c, ordinaryChannel, list);
@@ -253,6 +245,7 @@ RIR_STATUS RirMirror(void* handle, int operation, tag_RIR_CONTAINER* container, 
         checkMode(c, Gate::Write);
         if (!container || (operation == doSplit && !newContainer)) throw RIR_STS_BAD_PARAMETER;
         const std::uint32_t number = container->number;
+        checkIdentity(c, *container);
         PCK_ThrowIfContainerIs(c, number, refuse::nothingMore);
         RIR_STATUS status = RIR_STS_SUCCESS;
         if (operation == doUnmirror) {

@@ -1,4 +1,5 @@
 // The remaining operations on one logical drive, and a few that reset parts of the controller.
+#include <algorithm>
 #include <utility>
 #include <vector>
 
@@ -7,8 +8,45 @@
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/link/snapshot.h"
 #include "Command/Qor/common/logical/container.h"
+#include "Command/Qor/common/physical/checks.h"
 #include "Command/Qor/common/physical/partitions.h"
 #include "Command/Qor/common/physical/scsi.h"
+
+namespace {
+// The drives of the user that have a hidden number, by the present snapshot.
+std::vector<std::uint32_t> hiddenDrives(const FSAAPI_CONTEXT& c, std::span<const tag_RIR_CONTAINER> wanted) {
+    std::vector<std::uint32_t> numbers;
+    const auto config = qorIoConfig(c);
+    const auto isDrive = [&](std::uint32_t handle) { return logDevOfHandle(*config, handle) != nullptr; };
+    const auto isReshaped = [&](const RirQorIoLogDevInfo& device) {
+        return isDrive(device.record.hMorphSource) || isDrive(device.record.hMorphDestination);
+    };
+    // The helpers of a reconfiguration cannot be told from other drives, and the record that names them may be missing.
+    if (!config || config->unreadLogDevs != RIR_STS_SUCCESS || std::ranges::any_of(config->logDevs, isReshaped)) return numbers;
+    for (const RirQorIoLogDevInfo& device : config->logDevs) {
+        const QORIO_LOGDEV_INFO_S& drive = device.record;
+        if (drive.containerNum < hostLimit(c) || !device.topLevel() || device.offline()) continue;
+        if ((drive.flags1 & isSsdCache) != 0 || isDrive(drive.ssHOriginal)) continue;
+        if (std::ranges::count(wanted, drive.containerNum, &tag_RIR_CONTAINER::number) == 0) numbers.push_back(drive.containerNum);
+    }
+    return numbers;
+}
+} // namespace
+
+void bringBackHidden(FSAAPI_CONTEXT& c, std::span<const tag_RIR_CONTAINER> wanted) {
+    const RirApiEntryExit trace("bringBackHidden");
+    if (hiddenDrives(c, wanted).empty()) return;
+    GetQorIoConfig(c); // one may have become a leg meanwhile
+    for (const std::uint32_t number : hiddenDrives(c, wanted)) {
+        attempt([&] {
+            const std::uint32_t free = CT_GetNextFreeContainer(c, false, true);
+            if (free >= hostLimit(c)) return;
+            CT_MoveContainer(c, number, free);
+            RirExposeCtrToOs(c, free);
+        });
+    }
+    GetQorIoConfig(c);
+}
 
 RIR_STATUS RirGetContainerUsage(void* handle, const tag_RIR_CONTAINER* container, RIR_CONTAINER_USAGE* usage) {
     return entry<Gate::Read>("RirGetContainerUsage", handle, [&](FSAAPI_CONTEXT& c) {
@@ -22,6 +60,7 @@ RIR_STATUS RirCommitDriveConfiguration(void* handle) { return entry<Gate::Write>
 RIR_STATUS RirContainerForceOnline(void* handle, const tag_RIR_CONTAINER* container, std::uint32_t command, std::uint32_t argument) {
     return entry<Gate::Write>("RirContainerForceOnline", handle, [&](FSAAPI_CONTEXT& c) {
         if (!container || command == 0) throw RIR_STS_BAD_PARAMETER;
+        checkIdentity(c, *container);
         if (ctLists(c)->onlineAge == 0) CT_GetContainerList(c, QORIO_CMD_GET_LOGDEV_LIST);
         const std::uint32_t age = ctLists(c)->onlineAge;
         if (age == 0) throw RIR_STS_GENERAL_FAILURE;
@@ -51,19 +90,21 @@ RIR_STATUS RirContainerForceOnline(void* handle, const tag_RIR_CONTAINER* contai
 RIR_STATUS RirContainerSwapDrives(void* handle, const tag_RIR_CONTAINER* container) {
     return entry<Gate::Write>("RirContainerSwapDrives", handle, [&](FSAAPI_CONTEXT& c) {
         if (!container) throw RIR_STS_BAD_PARAMETER;
+        bringBackHidden(c);
+        // The lowest number, which the host sees: wherever this is cut off, the next command finds each drive.
+        const std::uint32_t free = CT_GetNextFreeContainer(c, false, true);
+        checkIdentity(c, *container);
         std::vector<std::pair<std::uint32_t, std::uint32_t>> moved;
         const auto move = [&](std::uint32_t from, std::uint32_t to) {
             CT_MoveContainer(c, from, to);
             moved.emplace_back(from, to);
         };
         const RIR_STATUS status = attempt([&] {
-            const std::uint32_t free = CT_GetNextFreeContainer(c, true, true);
-            move(0, free);
+            if (free != 0) move(0, free);
             move(container->number, 0);
-            move(free, container->number);
+            if (free != 0) move(free, container->number);
         });
         if (status == RIR_STS_SUCCESS) return;
-        // The host does not see the free number: the drive that it starts from must not stay there.
         attempt([&] {
             for (; !moved.empty(); moved.pop_back()) CT_MoveContainer(c, moved.back().second, moved.back().first);
         });
@@ -75,6 +116,7 @@ RIR_STATUS RirContainerSetPowerManagement(void* handle, const tag_RIR_CONTAINER*
                                           std::uint32_t off, std::uint32_t verify) {
     return entry<Gate::Write>("RirContainerSetPowerManagement", handle, [&](FSAAPI_CONTEXT& c) {
         if (!container) throw RIR_STS_BAD_PARAMETER;
+        checkIdentity(c, *container);
         CT_SetPowerManagement(c, container->number, enabled != 0, standby, off, verify);
     });
 }

@@ -10,48 +10,24 @@
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/link/snapshot.h"
 #include "Command/Qor/common/logical/container.h"
+#include "Command/Qor/common/logical/raidtypes.h"
 #include "Command/Qor/common/physical/partitions.h"
 #include "Command/Qor/common/physical/partitiontable.h"
 #include "Command/Qor/common/physical/ppi.h"
 #include "Command/Qor/common/physical/scsi.h"
+#include "storlib/util/Blocks.h"
 
 namespace {
 using Element = RIR_PARTITION_CACHE_ELEMENT;
 
 constexpr std::uint32_t none = 0xFFFFFFFF;
-constexpr std::uint32_t blockSize = 512;
 enum MorphStatus : std::uint32_t { isPartner = 1, isSource = 2, isDestination = 3, isCopy = 4, isSpare = 5, isTemp = 7 };
 
-std::uint32_t apiType(std::uint32_t firmwareType) {
-    return lookUp(firmwareType,
-                  {{FW_TYPE_VOLUME, RIR_TYPE_VOLUME},
-                   {FW_TYPE_MIRROR, RIR_TYPE_MIRROR},
-                   {FW_TYPE_STRIPE, RIR_TYPE_STRIPE},
-                   {FW_TYPE_RAID5, RIR_TYPE_RAID5},
-                   {FW_TYPE_RAID5EE, RIR_TYPE_RAID5EE},
-                   {FW_TYPE_RAID1E, RIR_TYPE_RAID1E},
-                   {FW_TYPE_RAID6, RIR_TYPE_RAID6}},
-                  RIR_TYPE_UNKNOWN);
-}
+std::uint32_t apiType(std::uint32_t firmwareType) { return classicRaidType(firmwareType, NamedIn::partitions).api; }
 
 std::uint32_t extendedType(std::uint32_t type, std::uint32_t memberType) {
-    if (type == RIR_TYPE_STRIPE)
-        return lookUp(memberType,
-                      {{RIR_TYPE_MIRROR, RIR_TYPE_RAID10},
-                       {RIR_TYPE_STRIPE, RIR_TYPE_STRIPE_OF_STRIPES},
-                       {RIR_TYPE_RAID5, RIR_TYPE_RAID50},
-                       {RIR_TYPE_RAID6, RIR_TYPE_RAID60}},
-                      RIR_TYPE_UNKNOWN);
-    if (type != RIR_TYPE_VOLUME) return RIR_TYPE_UNKNOWN;
-    return lookUp(memberType,
-                  {{RIR_TYPE_MIRROR, RIR_TYPE_VOLUME_OF_MIRRORS},
-                   {RIR_TYPE_STRIPE, RIR_TYPE_VOLUME_OF_STRIPES},
-                   {RIR_TYPE_VOLUME, RIR_TYPE_VOLUME_OF_VOLUMES},
-                   {RIR_TYPE_RAID5, RIR_TYPE_VOLUME_OF_RAID5},
-                   {RIR_TYPE_RAID5EE, RIR_TYPE_VOLUME_OF_RAID5EE},
-                   {RIR_TYPE_RAID1E, RIR_TYPE_VOLUME_OF_RAID1E},
-                   {RIR_TYPE_RAID6, RIR_TYPE_VOLUME_OF_RAID6}},
-                  RIR_TYPE_UNKNOWN);
+    const RaidType& legs = apiRaidType(memberType);
+    return type == RIR_TYPE_STRIPE ? legs.stripeOver : type == RIR_TYPE_VOLUME ? legs.volumeOver : std::uint32_t{RIR_TYPE_UNKNOWN};
 }
 
 std::uint32_t mirrorState(std::uint32_t ofPartition) { return lookUp(ofPartition, {{1, 4}, {2, 1}, {3, 3}, {4, 2}}, 0); }
@@ -101,7 +77,7 @@ private:
         info_.usage = RIR_CU_NOT_AVAILABLE;
         info_.notConfigured = info_.unconfigured = 1;
         info_.diskNumber = none;
-        info_.blockSize = blockSize;
+        info_.blockSize = smallBlock;
         for (tag_RIR_CONTAINER* id : {&info_.morphPartner, &info_.morphSource, &info_.morphDestination, &info_.morphCopy, &info_.morphTemp,
                                       &info_.morphSpare, &info_.mirrorPartner, &info_.parent, &info_.snapshotBase}) {
             id->number = none;
@@ -161,7 +137,14 @@ private:
         if (info_.memberCount == 0) info_.memberCount = count;
         if (info_.memberCount > std::size(info_.members)) throw RIR_STS_BUFFER_TOO_SMALL;
     }
-    std::uint64_t raid6Bytes(std::uint32_t members) const { return CT_GetRaid6Size(c_, members, lastSize_, blockSize) * blockSize; }
+    std::uint64_t raid6Bytes(std::uint32_t members) const {
+        return blocksToBytes(CT_GetRaid6Size(c_, members, lastSize_, info_.blockSize), info_.blockSize);
+    }
+
+    void measure(const Partition& p) {
+        info_.blockSize = blockSizeOf(c_, p.drive);
+        lastSize_ = blocksToBytes(p.count, info_.blockSize);
+    }
 
     void takeLinks(const Partition& p) {
         const std::uint8_t links[] = {p.morphPartnerLink, p.morphCopyLink,   p.morphDestinationLink,
@@ -190,7 +173,7 @@ private:
         std::ranges::copy(element.further, info_.further);
         kind_ = Kind::linked;
         info_.memberCount = 1;
-        lastSize_ = p.count * blockSize;
+        measure(p);
         info_.capacity += lastSize_;
         info_.stripeSize = p.snapshotStripe;
         CT_MoveCreationInfo(p, info_);
@@ -212,9 +195,9 @@ private:
         info_.type = apiType(firmwareType);
         info_.readOnly = p.readOnly != 0;
         info_.membersAreDrives = kind == Kind::primary;
-        lastSize_ = p.count * blockSize;
+        measure(p);
         CT_MoveCreationInfo(p, info_);
-        info_.stripeSize = stripeBlocks * blockSize;
+        info_.stripeSize = std::uint32_t(blocksToBytes(stripeBlocks, info_.blockSize));
     }
     void takeMirror(const Partition& p, std::uint16_t partner) {
         info_.mirrorState = mirrorState(p.mirrorState);
@@ -238,8 +221,8 @@ private:
         countMembers(p.primaryMembers);
         RIR_PARTITION& place = member(p.primaryOffset);
         SCSI_GetStandardID(c_, place.device, p.drive);
-        place.start = p.start * blockSize;
-        place.size = p.count * blockSize;
+        place.start = blocksToBytes(p.start, info_.blockSize);
+        place.size = lastSize_;
         if (p.secondaryMembers != 0) {
             info_.parent = kinOf(p, p.secondaryNumber);
         } else {

@@ -6,7 +6,9 @@
 #include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/link/snapshot.h"
+#include "Command/Qor/common/logical/raidtypes.h"
 #include "Command/Qor/common/physical/scsi.h"
+#include "storlib/util/Blocks.h"
 
 namespace {
 
@@ -64,13 +66,13 @@ void convertCommon(FSAAPI_CONTEXT& c, const QORIO_LOGDEV_INFO_S& record, RIR_CON
     info.skipInit = bit(record.flags1, 7);
     info.driveLetter = 0;
     info.diskNumber = none;
-    info.capacity = record.numBlocks * record.blockSize;
+    info.capacity = blocksToBytes(record.numBlocks, record.blockSize);
     info.taskPriority = record.taskPriority;
     info.creationSerial[0] = serial;
     putCreationDate(info, record.creationDate, record.creationYear);
     info.creationMethod = std::uint8_t(record.creationMethod);
     info.creationBuild = 0;
-    info.stripeSize = record.stripeSize * (record.blockSize == 512 ? 512 : 4096);
+    info.stripeSize = std::uint32_t(blocksToBytes(record.stripeSize, record.blockSize));
     info.slaveHalfOfMirror = 0;
     info.mirrorPartner = {none, 0, 0};
     info.taskRunning = record.taskType != 0;
@@ -86,7 +88,7 @@ void convertCommon(FSAAPI_CONTEXT& c, const QORIO_LOGDEV_INFO_S& record, RIR_CON
         info.power.state = 0;
     }
     putTesselState(record, info);
-    info.blockSize = record.blockSize;
+    info.blockSize = blockSizeOr512(record.blockSize);
 }
 
 // Ids that stay empty, but for the controller serial while the drive morphs.
@@ -96,8 +98,8 @@ void emptyHelperIds(RIR_CONTAINER_INFO_EXTND& info, std::uint32_t helperSerial, 
 }
 
 void putSize(RIR_PARTITION& member, const QORIO_SEGMENT64_INFO_S& segment, std::uint32_t blockSize) {
-    member.start = segment.startBlock * blockSize;
-    member.size = segment.numBlocks * blockSize;
+    member.start = blocksToBytes(segment.startBlock, blockSize);
+    member.size = blocksToBytes(segment.numBlocks, blockSize);
 }
 
 void putDrive(const FSAAPI_CONTEXT& c, RIR_PARTITION& member, std::uint32_t handle, std::uint32_t kind) {
@@ -110,55 +112,20 @@ void emptyMembers(RIR_CONTAINER_INFO_EXTND& info) {
     std::memset(static_cast<void*>(info.members), 0xFF, info.memberCount * sizeof(RIR_PARTITION));
 }
 
-struct OfflineType {
-    std::uint8_t type;
-    bool drives;
-};
-
-// By the firmware's classic RAID type. Whether a volume consists of drives takes a closer look.
-OfflineType offlineType(FSAAPI_CONTEXT& c, const QORIO_LOGDEV_INFO_S& record) {
-    static constexpr OfflineType types[] = {{RIR_TYPE_UNKNOWN, true},
-                                            {RIR_TYPE_VOLUME, true},
-                                            {RIR_TYPE_MIRROR, true},
-                                            {RIR_TYPE_STRIPE, true},
-                                            {RIR_TYPE_RAID5, true},
-                                            {RIR_TYPE_SNAPSHOT_RW, false},
-                                            {RIR_TYPE_SNAPSHOT_RO, false},
-                                            {RIR_TYPE_MORPH, true},
-                                            {RIR_TYPE_PASS_THROUGH, true},
-                                            {9, true},
-                                            {RIR_TYPE_RAID10, false},
-                                            {RIR_TYPE_STRIPE_OF_STRIPES, false},
-                                            {RIR_TYPE_VOLUME_OF_MIRRORS, false},
-                                            {11, true},
-                                            {RIR_TYPE_RAID50, false},
-                                            {RIR_TYPE_RAID5EE, true},
-                                            {35, false},
-                                            {RIR_TYPE_RAID1E, true},
-                                            {RIR_TYPE_RAID6, true},
-                                            {RIR_TYPE_RAID60, false},
-                                            {55, true}};
-    OfflineType found = record.raidType < std::size(types) ? types[record.raidType] : types[0];
-    if (record.raidType == FW_TYPE_VOLUME) {
-        cttype classic;
-        std::uint32_t type;
-        if (CT_GetContainer(c, record.containerNum, classic, type)) {
-            const std::uint32_t extended = GetExtendedType(c, record.containerNum, type, classic);
-            found.drives = extended == RIR_TYPE_VOLUME || extended == RIR_TYPE_UNKNOWN;
-        }
-    }
-    return found;
+// Whether an offline drive consists of hard drives. For a volume that takes a closer look.
+bool liesOnDrives(FSAAPI_CONTEXT& c, const QORIO_LOGDEV_INFO_S& record, const RaidType& type) {
+    cttype classic;
+    std::uint32_t classicType;
+    if (record.raidType != FW_TYPE_VOLUME || !CT_GetContainer(c, record.containerNum, classic, classicType)) return type.overDrives;
+    const std::uint32_t extended = GetExtendedType(c, record.containerNum, classicType, classic);
+    return extended == RIR_TYPE_VOLUME || extended == RIR_TYPE_UNKNOWN;
 }
 
-// A volume whose members are logical drives is named after theirs.
+// A volume whose members are logical drives is named after theirs; one of RAID 6 has no name of its own here.
 std::uint32_t volumeOf(std::uint32_t memberRaidType) {
-    return lookUp(memberRaidType,
-                  {{QORIO_VOLUME, RIR_TYPE_VOLUME_OF_VOLUMES},
-                   {QORIO_RAID0, RIR_TYPE_VOLUME_OF_STRIPES},
-                   {QORIO_RAID1E, RIR_TYPE_VOLUME_OF_RAID1E},
-                   {QORIO_RAID5, RIR_TYPE_VOLUME_OF_RAID5},
-                   {QORIO_RAID5EE, RIR_TYPE_VOLUME_OF_RAID5EE}},
-                  RIR_TYPE_VOLUME_OF_MIRRORS);
+    const RaidType& legs = newerRaidType(memberRaidType);
+    const bool named = legs.volumeOver != RIR_TYPE_UNKNOWN && legs.api != RIR_TYPE_RAID6;
+    return named ? legs.volumeOver : std::uint32_t{RIR_TYPE_VOLUME_OF_MIRRORS};
 }
 
 void putOfflineMembers(FSAAPI_CONTEXT& c, const RirApiEntryExit& trace, const QORIO_LOGDEV_INFO_S& record, RIR_CONTAINER_INFO_EXTND& info) {
@@ -232,9 +199,9 @@ void CT_ConvertCtrInfo(FSAAPI_CONTEXT& c, const QORIO_LOGDEV_INFO_S& record, RIR
     trace.logToFileV("Converting container hLogDev:%x  containerNum:%d", record.hLogDev, record.containerNum);
     const std::uint32_t serial = c.serial();
     convertCommon(c, record, info);
-    const OfflineType kind = offlineType(c, record);
-    info.type = info.extendedType = kind.type;
-    info.membersAreDrives = kind.drives;
+    const RaidType& kind = classicRaidType(record.raidType, NamedIn::offlineRecords);
+    info.type = info.extendedType = kind.api;
+    info.membersAreDrives = liesOnDrives(c, record, kind);
     info.flags1 = 0;
     info.stateBits = stateBits(c, record, bit(record.flags1, 10));
 
@@ -282,25 +249,6 @@ void CT_ConvertOnlineCtrInfo(FSAAPI_CONTEXT& c, const RirQorIoAdapterConfig& con
     }
 
     putOnlineMembers(c, config, device, info);
-}
-
-std::uint32_t CT_ConvertQorIoLogDevType(std::uint32_t raidType) {
-    static constexpr NumberPair types[] = {{QORIO_RAID_VOLUME, RIR_TYPE_VOLUME},
-                                           {QORIO_VOLUME, RIR_TYPE_VOLUME},
-                                           {QORIO_RAID0, RIR_TYPE_STRIPE},
-                                           {QORIO_RAID1, RIR_TYPE_MIRROR},
-                                           {QORIO_RAID10, RIR_TYPE_RAID10},
-                                           {QORIO_RAID1E, RIR_TYPE_RAID1E},
-                                           {QORIO_RAID5, RIR_TYPE_RAID5},
-                                           {QORIO_RAID50, RIR_TYPE_RAID50},
-                                           {QORIO_RAID5EE, RIR_TYPE_RAID5EE},
-                                           {10, 35},
-                                           {QORIO_RAID6, RIR_TYPE_RAID6},
-                                           {QORIO_RAID6_RS, RIR_TYPE_RAID6},
-                                           {QORIO_RAID60, RIR_TYPE_RAID60},
-                                           {QORIO_RAID60_RS, RIR_TYPE_RAID60},
-                                           {15, 55}};
-    return lookUp(raidType, types, RIR_TYPE_UNKNOWN);
 }
 
 void CT_MoveCreationInfo(const Partition& partition, RIR_CONTAINER_INFO_HEAD& info) {

@@ -11,6 +11,7 @@
 #include "Command/Qor/common/physical/partitiontable.h"
 #include "Command/Qor/common/physical/ppi.h"
 #include "Command/Qor/common/physical/scsi.h"
+#include "storlib/util/Blocks.h"
 
 namespace {
 enum FailoverOperation : std::uint32_t {
@@ -63,6 +64,7 @@ void change(FSAAPI_CONTEXT& c, std::uint32_t target, std::span<const RIR_STORAGE
         };
         if (!std::ranges::all_of(drives, isSpare)) throw RIR_STS_NOT_FAILOVER_DISK;
     }
+    if (add) PCK_ThrowIfInUse(c, drives);
     const auto set = [&](std::uint32_t slice, bool spare) {
         spare ? CT_AssignFailover(c, target, slice) : CT_ClearFailover(c, target, slice);
     };
@@ -164,12 +166,19 @@ void listFromSnapshot(const FSAAPI_CONTEXT& c, std::uint32_t* count, RIR_STORAGE
     if (!all) throw RIR_STS_BUFFER_TOO_SMALL;
 }
 
-std::uint32_t uidOf(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& container) {
+// The UID by which the firmware keeps the spares of the logical drive. Who only lists them need not ask for what the snapshot tells: a UID
+// is given to no other drive.
+std::uint32_t uidOf(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& container, bool lists) {
     const std::uint32_t firmware = c.info.firmwareRevision.external; // major, minor, type, dash
-    const bool fiveDashTwo = (firmware & 0xFFFF00FF) == 0x05000002;
-    if (!c.feature(FEAT_SPARES_FOR_SNAPSHOTS) && !fiveDashTwo && PCK_ContainerIs(c, container.number, refuse::snapshot))
-        throw RIR_STS_NOT_SUPPORTED;
-    return CT_GetContainerSerialNumber(c, container.number);
+    const bool fiveDashTwo = (firmware & 0xFFFF00FF) == 0x05000002, forSnapshots = c.feature(FEAT_SPARES_FOR_SNAPSHOTS) || fiveDashTwo;
+    const auto config = qorIoConfig(c);
+    if (const RirQorIoLogDevInfo* known = lists && config ? logDevOfHandle(*config, container.uid) : nullptr) {
+        if (!forSnapshots && logDevOfHandle(*config, known->record.ssHOriginal)) throw RIR_STS_NOT_SUPPORTED;
+        return container.uid;
+    }
+    if (!forSnapshots && PCK_ContainerIs(c, container.number, refuse::snapshot)) throw RIR_STS_NOT_SUPPORTED;
+    checkIdentity(c, container);
+    return container.uid != 0 ? container.uid : CT_GetContainerSerialNumber(c, container.number);
 }
 
 RIR_STATUS failoverSpace(FSAAPI_CONTEXT& c, bool newer, const tag_RIR_CONTAINER* container, std::uint32_t operation, std::uint32_t* count,
@@ -177,7 +186,7 @@ RIR_STATUS failoverSpace(FSAAPI_CONTEXT& c, bool newer, const tag_RIR_CONTAINER*
     if (!count) throw RIR_STS_BAD_PARAMETER;
     void* owner = nullptr;
     if (container && !newer) must(RirGetHandleFromSerial(c.asHandle(), container->controllerSerial, &owner));
-    const std::uint32_t uid = container ? uidOf(c, *container) : 0;
+    const std::uint32_t uid = container ? uidOf(c, *container, operation == listDedicated) : 0;
     const std::uint32_t room = *count;
     if (operation == markCandidate || operation == clearCandidate) {
         markCandidates(c, operation == markCandidate, count, devices);
@@ -190,7 +199,8 @@ RIR_STATUS failoverSpace(FSAAPI_CONTEXT& c, bool newer, const tag_RIR_CONTAINER*
     } else {
         const RIR_STATUS status = attempt([&] { byUid(c, newer, uid, operation, count, devices); });
         // Another client may have deleted the logical drive meanwhile.
-        if (status == RIR_STS_GET_FAILOVER_FAILED && container && uidOf(c, *container) != uid) throw RIR_STS_CONTAINER_NOT_FOUND;
+        if (status == RIR_STS_GET_FAILOVER_FAILED && container && CT_GetContainerSerialNumber(c, container->number) != uid)
+            throw RIR_STS_CONTAINER_NOT_FOUND;
         must(status);
     }
     return *count > room && devices ? RIR_STS_BUFFER_TOO_SMALL : RIR_STS_SUCCESS;
@@ -229,7 +239,8 @@ RIR_STATUS RirFailPartition(void* handle, std::uint32_t, const RIR_STORAGE_DEVIC
         PCK_ValidateChannelMode(c, ordinaryChannel, {&space->device, 1});
         if (deviceHandle == 0xFFFFFFFF) throw RIR_STS_DEVICE_NOT_FOUND;
         if (space->start == 0 && space->size == 0) return CT_SetDeadPartitions(c, deviceHandle);
-        CT_SetDeadPartition(c, deviceHandle, space->start / 512, space->size / 512);
+        const std::uint32_t blockSize = blockSizeOf(c, deviceHandle);
+        CT_SetDeadPartition(c, deviceHandle, bytesToBlocks(space->start, blockSize), bytesToBlocks(space->size, blockSize));
     });
 }
 

@@ -1,6 +1,5 @@
 // The solid-state drives that cache for logical drives: an older pool of listed drives, and a newer one that the controller manages.
 #include <algorithm>
-#include <utility>
 
 #include "Command/Qor/common/link/commands.h"
 #include "Command/Qor/common/link/context.h"
@@ -76,10 +75,10 @@ RIR_STATUS RirGetTesselIndexList(void* handle, std::int32_t* list, std::int32_t*
     return entry<Gate::Read>("RirGetTesselIndexList", handle, [&](FSAAPI_CONTEXT& c) {
         needs(c, SUPP_NEWER_POOL);
         if (!list || !count || *count < 0) throw RIR_STS_BAD_PARAMETER;
-        const auto drives = CT_GetTesselContainerList(c, std::uint32_t(std::exchange(*count, 0)));
+        const auto drives = CT_GetTesselContainerList(c, std::uint32_t(*count));
+        *count = std::int32_t(drives.size());
         if (drives.empty()) throw RIR_STS_TESSEL_LIST_EMPTY;
         std::ranges::copy(drives, list);
-        *count = std::int32_t(drives.size());
     });
 }
 

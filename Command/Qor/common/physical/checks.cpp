@@ -13,6 +13,7 @@
 #include "Command/Qor/common/physical/partitiontable.h"
 #include "Command/Qor/common/physical/scsi.h"
 #include "Command/Qor/common/rir_api.h"
+#include "storlib/util/Blocks.h"
 
 namespace {
 
@@ -192,7 +193,8 @@ bool overlap(const RIR_STORAGE_DEVICE_SPACE& one, const RIR_STORAGE_DEVICE_SPACE
 void checkFreePiece(const RIR_PARTITION_CACHE& cache, std::uint32_t deviceHandle, const RIR_STORAGE_DEVICE_SPACE& space,
                     std::uint32_t blockSize) {
     for (const auto& element : cache.onDrive(deviceHandle)) {
-        const std::uint64_t start = element.partition.start * blockSize, end = start + element.partition.count * blockSize;
+        const std::uint64_t start = blocksToBytes(element.partition.start, blockSize);
+        const std::uint64_t end = start + blocksToBytes(element.partition.count, blockSize);
         if (start > space.start || end <= space.start) continue;
         if (element.kind != kindSPC) throw RIR_STS_SPACE_IN_USE;
         if (space.size <= end - space.start) return;
@@ -259,23 +261,32 @@ void PCK_ThrowIfScsiDeviceIs(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle) {
 
 void PCK_CheckAndRemoveActiveCtrs(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, bool allowRemove, bool force) {
     const RirApiEntryExit trace("PCK_CheckAndRemoveActiveCtrs");
-    constexpr std::uint32_t deleteInUse = 12, deleteByForce = 13;
-    const RIR_STATUS status = attempt([&] {
-        RIR_STORAGE_DEVICE device;
-        SCSI_GetStandardID(c, device, deviceHandle);
-        std::optional<tag_RIR_CONTAINER> last;
-        for (;;) {
-            const auto drives = CT_FindContainersToDeleteByDisk(c, {&device, 1}).toDelete;
-            if (drives.empty()) return;
-            tag_RIR_CONTAINER first = drives.front();
-            if (!allowRemove || last == first) throw RIR_STS_DISK_IN_USE; // a drive that comes again could not be removed
-            last = first;
-            must(RirContainer(c.asHandle(), &first, force ? deleteByForce : deleteInUse, nullptr));
-        }
-    });
     CT_InvalidateCache(c);
-    CT_UpdateCache(c);
-    must(status);
+    constexpr std::uint32_t deleteInUse = 12, deleteByForce = 13;
+    RIR_STORAGE_DEVICE device;
+    SCSI_GetStandardID(c, device, deviceHandle);
+    std::optional<tag_RIR_CONTAINER> last;
+    for (;;) {
+        const auto drives = CT_FindContainersToDeleteByDisk(c, {&device, 1}).toDelete;
+        if (drives.empty()) return;
+        tag_RIR_CONTAINER first = drives.front();
+        if (!allowRemove || last == first) throw RIR_STS_DISK_IN_USE; // a drive that comes again could not be removed
+        last = first;
+        must(RirContainer(c.asHandle(), &first, force ? deleteByForce : deleteInUse, nullptr));
+    }
+}
+
+void PCK_ThrowIfInUse(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE> devices) {
+    // Looking takes a while: what came to be meanwhile has moved the configuration's age on.
+    constexpr int mostLooks = 8;
+    for (int look = 0; look < mostLooks; ++look) {
+        const std::uint32_t age = CT_GetConfigAge(c);
+        CT_InvalidateCache(c);
+        const DrivesOnDisks found = CT_FindContainersToDeleteByDisk(c, devices);
+        if (!found.toDelete.empty() || !found.others.empty()) break;
+        if (CT_GetConfigAge(c) == age) return;
+    }
+    throw RIR_STS_DISK_IN_USE;
 }
 
 void PCK_ValidateUserChunkSize(const FSAAPI_CONTEXT& c, std::uint32_t& stripeSize) {
@@ -304,7 +315,6 @@ void PCK_ValidateChannelMode(const FSAAPI_CONTEXT& c, std::uint32_t mode, std::s
 void PCK_ValidateFreeSpace(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE_SPACE> spaces, bool noMinimumSize,
                            std::uint32_t blockSize) {
     const RirApiEntryExit trace("PCK_ValidateFreeSpace");
-    CT_InvalidateCache(c);
     const auto cache = CT_UpdateCache(c);
     for (std::size_t i = 0; i < spaces.size(); ++i) {
         const RIR_STORAGE_DEVICE& device = spaces[i].device;
@@ -341,7 +351,7 @@ void PCK_ValidateContainerDedicatedHotSpares(FSAAPI_CONTEXT& c, const tag_RIR_CO
         std::uint64_t largest = 0;
         for (const auto& element : cache->onDrive(handle)) {
             if (!LOCAL_ATTACHED(element) || element.kind != kindSPC || element.partition.start == 0) continue;
-            largest = std::max(largest, element.partition.count * 512);
+            largest = std::max(largest, blocksToBytes(element.partition.count, blockSizeOf(c, handle)));
         }
         if (largest < needed) throw RIR_STS_FAILOVER_DISK_TOO_SMALL;
     }

@@ -70,12 +70,16 @@ bool PCK_ScsiDeviceIs(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle);
 void PCK_ThrowIfScsiDeviceIs(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle);
 // Deletes the logical drives that stand on the device; RIR_STS_DISK_IN_USE when that is not allowed.
 void PCK_CheckAndRemoveActiveCtrs(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, bool allowRemove, bool force);
+// Looks at the drives anew and throws RIR_STS_DISK_IN_USE when logical drives have partitions on them, also those that would outlive the
+// loss: one that does not mind a single drive may lose several here.
+void PCK_ThrowIfInUse(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE> devices);
 
 // Stripe sizes in bytes. The first form takes 8 to 64 as KiB and writes the bytes back.
 void PCK_ValidateUserChunkSize(const FSAAPI_CONTEXT& c, std::uint32_t& stripeSize);
 void PCK_ValidateChunkSize(const FSAAPI_CONTEXT& c, std::uint32_t stripeSize, std::uint64_t size);
 
 void PCK_ValidateChannelMode(const FSAAPI_CONTEXT& c, std::uint32_t mode, std::span<const RIR_STORAGE_DEVICE> devices);
+// By the present list of partitions: who is about to use the space drops that first.
 void PCK_ValidateFreeSpace(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE_SPACE> spaces, bool noMinimumSize,
                            std::uint32_t blockSize);
 void PCK_ValidateContainerDedicatedHotSpares(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& container,

@@ -8,6 +8,7 @@
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/link/send.h"
 #include "Command/Qor/common/link/snapshot.h"
+#include "Command/Qor/common/physical/blink.h"
 #include "Command/Qor/common/physical/partitions.h"
 #include "Command/Qor/common/physical/partitiontable.h"
 #include "Command/Qor/common/physical/scsi.h"
@@ -65,7 +66,7 @@ void askDevice(FSAAPI_CONTEXT& c, const Record& record, RIR_STORAGE_DEVICE_INFO&
     if (inquiry(c, info.device, 0x80, page)) {
         std::memcpy(info.serialNumber, &page[4], std::min<std::size_t>(page[3], sizeof info.serialNumber));
     }
-    if (inquiry(c, info.device, 0x83, page)) info.rirFingerprint = __builtin_bswap64(nameOf(page));
+    if (inquiry(c, info.device, 0x83, page)) info.rirFingerprint = nameOf(page);
     if (inquiry(c, info.device, 0xB1, page)) info.nonSpinning = bigEndian(std::span(page).subspan(4, 2)) == 1;
 
     std::array<std::uint8_t, 32> capacity{};
@@ -183,6 +184,7 @@ RIR_STATUS RirGetStorageDeviceInfo(void* handle, std::uint32_t flags, const RIR_
         } else {
             askDevice(c, found.record, result);
         }
+        result.rirIsBlinking = c.part<RIR_BLINK_MANAGER>().IsDriveBlinking(result.device);
         result.rirMaxUsableBlocks = result.rirNumUsableBlocks;
         result.rirBytesPerBlock = result.blockSize;
         *info = result;

@@ -29,7 +29,7 @@ void stopTasks(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, unsigned pause) {
     if (!jobs.empty() && pause != 0) faos_Sleep(pause);
 }
 
-// Makes sure that nobody needs what is on the drive, unless forced, and returns its slice.
+// Makes sure that nothing runs on the drive and, unless forced, that no table is on it; returns its slice.
 std::uint32_t clearTheWay(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, bool noPartitionCheck, bool force, unsigned pause) {
     if (force) stopTasks(c, deviceHandle, pause);
     if (!jobsOf(c, AifReqJobsForScsi, deviceHandle).empty()) throw RIR_STS_TASK_RUNNING;
@@ -38,7 +38,6 @@ std::uint32_t clearTheWay(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, bool no
     const MbrState mbr = CT_MbrExists(c, slice);
     if (mbr == mbrUnreadable) throw RIR_STS_DEVICE_NOT_FOUND;
     if (!noPartitionCheck && (mbr == mbrPresent || SCSI_hasDosPartition(c, std::int32_t(slice)))) throw RIR_STS_ALREADY_INITIALIZED;
-    PCK_CheckAndRemoveActiveCtrs(c, deviceHandle, false, false);
     return slice;
 }
 
@@ -93,7 +92,9 @@ RIR_STATUS RirInitStorageDeviceForRir(void* handle, int noPartitionCheck, const 
         constexpr std::uint32_t partitionCount = 30;
         if (!device) throw RIR_STS_BAD_PARAMETER;
         PCK_ValidateChannelMode(c, ordinaryChannel, {device, 1});
-        CT_WriteMBR(c, clearTheWay(c, SCSI_GetInternalID(c, *device), noPartitionCheck != 0, force != 0, 2000), partitionCount);
+        const std::uint32_t slice = clearTheWay(c, SCSI_GetInternalID(c, *device), noPartitionCheck != 0, force != 0, 2000);
+        if (!force) PCK_ThrowIfInUse(c, {device, 1});
+        CT_WriteMBR(c, slice, partitionCount);
         CT_ReConfig(c, 0);
     });
 }
@@ -107,6 +108,7 @@ RIR_STATUS RirInitStorageDeviceSetForRir(void* handle, int noPartitionCheck, int
         auto slices = slicesOf(c, listedDrives(c, list, count), [&](std::uint32_t deviceHandle) {
             return clearTheWay(c, deviceHandle, noPartitionCheck != 0, force != 0, 0);
         });
+        if (!force) PCK_ThrowIfInUse(c, {list, *count});
         const RIR_STATUS status = attempt([&] { CT_QorIoPhyDevOp(c, uninitialiseThem ? uninitialise : initialise, slices); });
         CT_InvalidateCache(c);
         if (status == RIR_STS_SUCCESS || status == RIR_STS_GENERAL_FAILURE) rewrite(c, slices, list, count);

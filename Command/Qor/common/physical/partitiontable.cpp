@@ -10,6 +10,7 @@
 #include "Command/Qor/common/link/snapshot.h"
 #include "Command/Qor/common/physical/partitions.h"
 #include "Command/Qor/common/physical/scsi.h"
+#include "storlib/util/Blocks.h"
 
 namespace {
 
@@ -132,6 +133,19 @@ std::uint32_t CT_GetSliceFromDriveHandle(FSAAPI_CONTEXT& c, std::uint32_t device
 
 std::uint32_t sliceOfDevice(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device) {
     return CT_GetSliceFromDriveHandle(c, SCSI_GetInternalID(c, device));
+}
+
+std::uint32_t blockSizeOf(const FSAAPI_CONTEXT& c, std::uint32_t deviceHandle) {
+    const auto config = qorIoConfig(c);
+    if (!config) return smallBlock;
+    const RirQorIoPhyDevInfo* drive = config->RirGetPhyDevFromHandle(deviceHandle);
+    if (drive && c.info.ownInterface) return blockSizeOr512(drive->record.blockSize);
+    // Other records of drives do not tell it, but those of the logical drives on them.
+    for (const RirQorIoLogDevInfo& logical : config->logDevs) {
+        const auto isHere = [&](const RirQorIoSegmentInfo& segment) { return segment.record.hPhyDev == deviceHandle; };
+        if (std::ranges::any_of(logical.segments, isHere)) return blockSizeOr512(logical.record.blockSize);
+    }
+    return smallBlock;
 }
 
 MbrState CT_MbrExists(FSAAPI_CONTEXT& c, std::uint32_t slice) {
