@@ -5,18 +5,20 @@
 
 #include <cstdarg>
 #include <cstdlib>
-#include <fstream>
 #include <utility>
 
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/Channel.h"
 #include "RaidModel/Interface/HardDrive.h"
 #include "RaidModel/Interface/LogicalDrive.h"
-#include "storlib/util/HostPath.h"
+#include "storlib/os/HostFile.h"
 
 namespace {
 
-bool exists(const std::string& path) { return std::ifstream(hostPath(path)).is_open(); }
+bool exists(const std::string& path) {
+    std::string text;
+    return HostFile::read(path, text) == 0;
+}
 
 std::string named(const std::string& name, const char* usual) { return name.empty() ? usual : name; }
 
@@ -44,7 +46,7 @@ BaseRaidMonitor::BaseRaidMonitor(std::shared_ptr<StorLibPlugin> library, const s
     if (!exists(path)) {
         logDebugMsg(debugError, "ERROR: BaseRaidMonitor::BaseRaidMonitor() NLS File (%s) not found. Creating an empty file.\n",
                     path.c_str());
-        std::ofstream(hostPath(path), std::ios::app);
+        HostFile::append(path, "");
     }
     catalogue.resetParser(path);
     readConfig();
@@ -66,7 +68,7 @@ void BaseRaidMonitor::readConfig() {
         }
     } else {
         logDebugMsg(debugError, "ERROR: BaseRaidMonitor::readConfig() Config File (%s) not found. Creating an empty file.\n", path.c_str());
-        std::ofstream(hostPath(path), std::ios::app);
+        HostFile::append(path, "");
     }
     eventQueue.setMaxSize(eventQueueSize);
     setDebugFlag(debugMask);

@@ -2,21 +2,21 @@
 #include "CIM_Providers/monitor/NLSParser.h"
 
 #include <cstdlib>
+#include <sstream>
 #include <string_view>
 
-#include "storlib/util/HostPath.h"
+#include "storlib/os/HostFile.h"
 
 void NLSParser::resetParser(const std::string& path) {
     if (path.empty()) return;
     m_path = path;
-    m_stream = std::ifstream(hostPath(path));
+    m_text.clear();
 }
 
 std::string NLSParser::get(const std::string& key) {
-    if (!m_stream.is_open()) resetParser(m_path);
-    m_stream.clear();
-    m_stream.seekg(0);
-    for (std::string line; std::getline(m_stream, line);) {
+    if (!m_path.empty()) HostFile::read(m_path, m_text);
+    std::istringstream lines(m_text);
+    for (std::string line; std::getline(lines, line);) {
         if (line.starts_with('#') || !line.starts_with(key)) continue;
         if (line == key) return {};
         if (std::string_view(" \t=").find(line[key.size()]) == std::string_view::npos) continue;

@@ -1,7 +1,6 @@
 // Looks keys up in a properties file: the message catalogue and the monitor's settings.
 #pragma once
 
-#include <fstream>
 #include <string>
 #include <vector>
 
@@ -23,6 +22,5 @@ public:
     static std::string itoa(long value, int base); // a sign in base 10 only; the empty text for a base outside 2 to 16
 
 private:
-    std::string m_path;
-    std::ifstream m_stream;
+    std::string m_path, m_text; // the text stays when the file goes
 };

@@ -6,7 +6,7 @@
 #include <limits>
 #include <utility>
 
-#include "storlib/util/HostPath.h"
+#include "storlib/os/HostFile.h"
 
 namespace {
 
@@ -14,7 +14,7 @@ constexpr int kLeastSize = 200;
 
 } // namespace
 
-LogFile openLog(const std::string& path) { return {path.empty() ? nullptr : std::fopen(hostPath(path).c_str(), "a+e"), std::fclose}; }
+LogFile openLog(const std::string& path) { return {path.empty() ? nullptr : HostFile::stream(path, "a"), std::fclose}; }
 
 NRMEventCollection::NRMEventCollection(const std::string& logPath, int size, EnumEventType level)
     : m_maxSize(std::max(size, kLeastSize)),

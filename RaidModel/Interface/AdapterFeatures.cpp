@@ -2,26 +2,17 @@
 #include "RaidModel/Interface/AdapterFeatures.h"
 
 #include <algorithm>
-#include <utility>
-#include <vector>
 
 #include "storlib/util/StorDebug.h"
 #include "storlib/util/Writer.h"
 
 namespace {
 
-// All are written, but a saved configuration brings only these back.
-std::vector<std::pair<FeatureEnum, XmlName>> restoredFeatures() {
-    constexpr struct {
-        int first, last;
-    } kNotRestored[] = {{2, 2},     {9, 10},    {17, 22},   {24, 24},   {28, 28},   {91, 91},   {102, 102}, {114, 114},
-                        {197, 199}, {201, 259}, {262, 262}, {281, 281}, {290, 291}, {293, 295}, {297, 297}, {314, 314}};
-    std::vector<std::pair<FeatureEnum, XmlName>> restored;
-    for (int i = 0; i < featMaxIndex; ++i)
-        if (std::ranges::none_of(kNotRestored, [&](const auto& range) { return i >= range.first && i <= range.last; }))
-            restored.emplace_back(static_cast<FeatureEnum>(i), FeatureStrings[i]);
-    return restored;
-}
+// All are written, but a saved configuration does not bring these back.
+constexpr struct {
+    int first, last;
+} kNotRestored[] = {{2, 2},     {9, 10},    {17, 22},   {24, 24},   {28, 28},   {91, 91},   {102, 102}, {114, 114},
+                    {197, 199}, {201, 259}, {262, 262}, {281, 281}, {290, 291}, {293, 295}, {297, 297}, {314, 314}};
 
 } // namespace
 
@@ -49,7 +40,8 @@ void AdapterFeatures::writeTo(Writer* writer) const {
 }
 
 void AdapterFeatures::initFromXML(XmlAttributeList_C& list) {
-    static const auto kRestored = restoredFeatures();
-    for (const auto& [feature, name] : kRestored)
-        if (list.Exists(name)) setFeature(feature, list.GetLong(name));
+    for (int i = 0; i < featMaxIndex; ++i)
+        if (const char* value = list.Find(FeatureStrings[i]);
+            value && std::ranges::none_of(kNotRestored, [&](const auto& range) { return i >= range.first && i <= range.last; }))
+            values[i] = parseNumber<std::int32_t>(value, 10);
 }

@@ -89,25 +89,25 @@ class AttributeReader {
 public:
     explicit AttributeReader(const XmlAttributeList_C& list) : list(list) {}
 
-    // Inline, as name and forms are known to the compiler: little is left of all but the conversion.
     template <class T>
-    [[gnu::always_inline]] void operator()(XmlName name, T& field, unsigned forms) {
+    void operator()(std::string_view name, T& field, unsigned forms) {
         if (!(forms & (Read | ReadAlways))) return;
-        const XmlValue value = list.Find(name);
-        if (!value.present && !(forms & ReadAlways)) return;
+        const char* value = list.Find(name);
+        if (!value && !(forms & ReadAlways)) return;
+        if (!value) value = "";
         if constexpr (requires { field.c_str(); })
-            text(value.text, field);
+            text(value, field);
         else if constexpr (std::is_same_v<T, bool>)
             flag(value, field, forms);
         else if constexpr (std::is_enum_v<T> || sizeof(T) < 4)
-            field = static_cast<T>(value.number<std::int32_t>());
+            field = static_cast<T>(parseNumber<std::int32_t>(value, 10));
         else
-            field = value.number<T>();
+            field = parseNumber<T>(value, 10);
     }
 
     // A value that is computed for writing has no field to go back to.
     template <class T>
-    void operator()(XmlName, const T&, unsigned) {}
+    void operator()(std::string_view, const T&, unsigned) {}
 
 private:
     template <class Text>
@@ -118,8 +118,8 @@ private:
             field = value;
     }
 
-    static void flag(const XmlValue& value, bool& field, unsigned forms) {
-        if (!(forms & ExactFlag) || !std::strcmp(value.text, "true") || !std::strcmp(value.text, "false")) field = value.flag();
+    static void flag(const char* value, bool& field, unsigned forms) {
+        if (!(forms & ExactFlag) || !std::strcmp(value, "true") || !std::strcmp(value, "false")) field = isTrue(value);
     }
 
     const XmlAttributeList_C& list;

@@ -192,15 +192,15 @@ void RaidObject::writeAddress(Writer& writer) const {
 void RaidObject::build() { initBaseAttributes(); }
 
 void RaidObject::initBaseAttributes(unsigned ids) {
-    XmlValue value;
-    const auto has = [&](AddressID id, XmlName name) { return ids & id && (value = attributes.Find(name)).present; };
-    if (has(idType, "storlibType")) address.setStorLibType(static_cast<EnumStorLibType>(value.number<std::uint32_t>()));
-    if (has(idController, "controllerID")) address.setAdapterID(value.number<std::uint32_t>());
-    if (has(idArray, "arrayID")) address.setArrayID(value.number<std::uint32_t>());
-    if (has(idLogicalDrive, "logicalDriveID")) address.setLogicalDriveID(value.number<std::uint32_t>());
-    if (has(idChannel, "channelID")) address.setChannelID(value.number<std::uint32_t>());
-    if (has(idDevice, "deviceID")) address.setDeviceID(value.number<std::uint32_t>());
-    if (has(idChunk, "chunkID")) address.setChunkID(value.number<std::uint64_t>());
-    if (has(idItem, "itemID")) address.setItemID(value.number<std::uint32_t>());
-    if (has(idPhy, "phyID")) address.setSASPhyID(value.number<std::uint32_t>());
+    const char* value = nullptr;
+    const auto has = [&](AddressID id, std::string_view name) { return ids & id && (value = attributes.Find(name)); };
+    if (has(idType, "storlibType")) address.setStorLibType(static_cast<EnumStorLibType>(parseNumber<std::uint32_t>(value, 10)));
+    if (has(idController, "controllerID")) address.setAdapterID(parseNumber<std::uint32_t>(value, 10));
+    if (has(idArray, "arrayID")) address.setArrayID(parseNumber<std::uint32_t>(value, 10));
+    if (has(idLogicalDrive, "logicalDriveID")) address.setLogicalDriveID(parseNumber<std::uint32_t>(value, 10));
+    if (has(idChannel, "channelID")) address.setChannelID(parseNumber<std::uint32_t>(value, 10));
+    if (has(idDevice, "deviceID")) address.setDeviceID(parseNumber<std::uint32_t>(value, 10));
+    if (has(idChunk, "chunkID")) address.setChunkID(parseNumber<std::uint64_t>(value, 10));
+    if (has(idItem, "itemID")) address.setItemID(parseNumber<std::uint32_t>(value, 10));
+    if (has(idPhy, "phyID")) address.setSASPhyID(parseNumber<std::uint32_t>(value, 10));
 }

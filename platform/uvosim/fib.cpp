@@ -9,7 +9,7 @@ namespace {
 
 enum Vm : u32 { containerConfig = 2, deviceLayer = 3, enclosures = 12, driveErrors = 21, nvsram = 23 };
 constexpr u32 fibContainer = 500, fibAif = 700;
-constexpr u32 unknownCommand = 10004, unknownTransfer = 5;
+constexpr u32 unknownCommand = 10004, unknownTransfer = 5, continueTransfer = 83, stopTransfer = 84;
 
 std::vector<Row>& allRows() {
     static auto& rows = *new std::vector<Row>;
@@ -44,6 +44,19 @@ Sent& startLog(Controller& c, u32 request, u32 size) {
     entry.status = entry.result = 0;
     entry.fib = {};
     return entry;
+}
+
+// Closes the entry that `startLog` has opened. Going on with a transfer asks what its first request did, whatever the transfer's number.
+void finishLog(Controller& c, const Sent& entry, const Key* key, u32 compared) {
+    const bool goesOn = key && key->vm == containerConfig && (key->sub == continueTransfer || key->sub == stopTransfer);
+    _FIB fib = entry.fib;
+    if (goesOn) fib.word(5, 0);
+    std::string question = std::to_string(entry.request) + "/" + std::to_string(fib.command) + "/";
+    question.append(reinterpret_cast<const char*>(fib.payload.data()), compared);
+    if (goesOn) question += std::to_string(c.transferAsked);
+    const u64 asked = entry.request == FSACTL_GET_NEXT_ADAPTER_FIB ? 0 : std::hash<std::string>()(question);
+    c.asked[c.requests++ % std::size(c.asked)] = asked;
+    if (!goesOn) c.transferAsked = asked;
 }
 
 // The first override that names this request and is due now. Its times are counted.
@@ -172,8 +185,8 @@ void upload(Call& call) {
 
 const Rows rows{
     {907, 0, anyCommand, "GenFIBExecuteWithLargeTransfer", reads, upload},
-    ct(83, "CONTINUE_DATA", reads, continueData),
-    ct(84, "STOP_DATA", reads, stopData),
+    ct(continueTransfer, "CONTINUE_DATA", reads, continueData),
+    ct(stopTransfer, "STOP_DATA", reads, stopData),
 };
 
 } // namespace
@@ -202,9 +215,9 @@ int answerFib(Controller& c, _FIB& fib, u32 request, u32 sent) {
     const _FIB asked = fib;
     auto& entry = startLog(c, request, sent);
     entry.fib = asked;
-    ++c.requests;
-
     Key key(asked);
+    finishLog(c, entry, &key, sent - fibHeaderSize);
+
     const auto* row = findRow(asked);
     const auto* override = overrideFor(c, key.fib, key.vm, key.sub);
     if (override && override->error) return override->error;
@@ -229,7 +242,8 @@ int answerFib(Controller& c, _FIB& fib, u32 request, u32 sent) {
 int otherRequest(Controller& c, u32 request, void* argument, u32 size, const std::function<int()>& answer) {
     auto& entry = startLog(c, request, size);
     std::memcpy(entry.fib.payload.data(), argument, size);
-    ++c.requests;
+    constexpr u32 upToPointers = 56;
+    finishLog(c, entry, nullptr, std::min(size, upToPointers));
     const auto* override = overrideFor(c, request, 0, 0);
     if (override && override->error) return entry.status = u32(override->error), override->error;
     int error = answer();

@@ -38,8 +38,8 @@ inline constexpr u32 segmentCount = 255; // segment i is entry i + 1 of the part
 inline constexpr u32 eventCount = 1024;  // a channel that is further behind is lost
 inline constexpr u32 firstUid = 0x00010000;
 
-// A physical device; it counts in blocks of its own size, and so does all that lies on it. `info` is what the newer command set tells; what
-// follows from the segments is filled in on the way out.
+// A physical device; it counts in blocks of its own size, and so does all that lies on it. `info` is what the newer command set tells;
+// what follows from the segments is filled in on the way out.
 struct PhyDev {
     enum Presence : u8 { never, present, gone };
     enum Kind : u8 { raw = 0, foreign = 3, initialised = 6 };
@@ -233,7 +233,9 @@ struct Controller : Head, State {
     Override overrides[16];
     u64 requests;
     Sent log[512];
-    u32 flashArea; // that the present transfer fills
+    u64 asked[1 << 16]; // what each request asked, further back than the log: like questions have like numbers, a look for events 0
+    u64 transferAsked;  // by the last request that began something
+    u32 flashArea;      // that the present transfer fills
     Flash flash[2];
 };
 

@@ -54,7 +54,7 @@ std::size_t membersIn(const Source& source, const Request& target) {
 }
 
 std::uint64_t megabytes(const Source& source, std::uint64_t blocks) {
-    return blocks / ((1u << 20) / (!source.drives.empty() && source.drives[0].blockSize == 4096 ? 4096 : 512));
+    return blocksToMegabytes(blocks, source.drives.empty() ? smallBlock : source.drives[0].blockSize);
 }
 bool sameSize(const Source& source, const Request& target) {
     return target.blocks && megabytes(source, target.blocks) == megabytes(source, source.blocks);

@@ -10,10 +10,9 @@
 namespace layout {
 namespace {
 
-constexpr std::uint32_t kMaxCycle = 8192;         // KiB
-constexpr std::uint64_t kAreaUnit = 128;          // blocks that an area is counted in
-constexpr std::uint64_t kMegabyte = 2048;         // blocks
-constexpr std::uint64_t kMaxMegabytes = 0x1FFFFF; // of a logical drive whose blocks have 32-bit numbers
+constexpr std::uint32_t kMaxCycle = 8192;            // KiB
+constexpr std::uint64_t kAreaUnit = 128;             // blocks that an area is counted in
+constexpr std::uint64_t kTooManyBlocks = 1ULL << 32; // for a logical drive whose blocks have 32-bit numbers
 constexpr std::uint32_t kRaid60LegDrives = 16;
 
 struct Level {
@@ -172,7 +171,7 @@ int checkDrives(const Limits& limits, const Policy& policy, const Request& reque
         if (drive->pooled && !policy.takePooled) return refuse(plan, Reason::Pooled);
         if ((policy.countChildren ? drive->children : drive->segments) > policy.mostChunks) return kDriveFull;
         const Drive& first = *request.drives.front();
-        if (!limits.has(feat4KSupport) && drive->blockSize == 4096) return kNo4KSupport;
+        if (!limits.has(feat4KSupport) && drive->blockSize == largeBlock) return kNo4KSupport;
         if (limits.has(feat4KSupport) && drive->blockSize != first.blockSize) return kMixedBlockSizes;
         if (drive->interfaceType != first.interfaceType && !limits.has(featMixedArrays)) return kMixedInterfaces;
         plan.chunks.emplace_back(drive->channel, drive->device, 0, 0, 0, chunkSegment);
@@ -301,12 +300,13 @@ int findChunkSpace(const Limits& limits, const Policy& policy, const Request& re
         plan.chunks[i].setStartBlock(area.start);
         plan.smallestArea = std::min(plan.smallestArea, blocks);
     }
-    if (!sizeGiven) plan.segment = plan.smallestArea / kMegabyte * kMegabyte;
+    const std::uint64_t whole = megabytesToBlocks(1, request.drives.front()->blockSize);
+    if (!sizeGiven) plan.segment = plan.smallestArea / whole * whole;
     if (!plan.segment) return kNoSpace;
     const std::uint64_t drives = request.drives.size();
-    if (!limits.has(feat64BitLBA) && plan.segment * drives / kMegabyte > kMaxMegabytes) {
+    if (!limits.has(feat64BitLBA) && plan.segment * drives >= kTooManyBlocks) {
         if (sizeGiven) return kTooLarge;
-        plan.segment = kMaxMegabytes / drives * kMegabyte;
+        plan.segment = (kTooManyBlocks - 1) / whole / drives * whole;
     }
     for (ChunkSpec& chunk : plan.chunks) chunk.setNumBlocks(plan.segment);
     return kNoError;

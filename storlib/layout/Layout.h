@@ -6,6 +6,7 @@
 #include <optional>
 #include <vector>
 
+#include "storlib/util/Blocks.h"
 #include "storlib/util/Features.h"
 #include "storlib/util/LogicalDriveSpec.h"
 #include "storlib/util/ModelEnums.h"
@@ -17,7 +18,7 @@ struct Area {
 };
 
 struct Drive { // one candidate
-    std::uint32_t channel = 0, device = 0, enclosure = kUnset, state = 0, interfaceType = 0, blockSize = 512;
+    std::uint32_t channel = 0, device = 0, enclosure = kUnset, state = 0, interfaceType = 0, blockSize = smallBlock;
     std::uint32_t segments = 0, children = 0; // `Chunk` children: the segments, all
     std::uint64_t usable = 0;
     bool busy = false, jbod = false, pooled = false; // a task runs on it; it belongs to the SSD cache pool

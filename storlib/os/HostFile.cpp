@@ -76,7 +76,7 @@ Place locate(const std::string& path, HostFile::Folders folders) {
 }
 
 // A device or pipe that stands in a file's place could block or do harm.
-Descriptor openRegular(const Place& place, int flags, mode_t mode = 0666) {
+Descriptor openRegular(const Place& place, int flags, mode_t mode = 0600) {
     Descriptor file(openat(place.folder, place.name.c_str(), flags | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, mode));
     struct stat state {};
     if (file >= 0 && (fstat(file, &state) != 0 || !S_ISREG(state.st_mode))) {
@@ -86,13 +86,19 @@ Descriptor openRegular(const Place& place, int flags, mode_t mode = 0666) {
     return file;
 }
 
-int writeAll(Descriptor& file, std::string_view bytes) {
+int writeAll(const Descriptor& file, std::string_view bytes) {
     while (!bytes.empty()) {
         const ssize_t written = write(file, bytes.data(), bytes.size());
         if (written < 0 && errno != EINTR) return errno;
         bytes.remove_prefix(static_cast<std::size_t>(std::max<ssize_t>(written, 0)));
     }
-    return file.close() == 0 ? 0 : errno;
+    return 0;
+}
+
+// A rename is on the disk when its folder is; not every file system can tell.
+int syncFolder(const Place& place) {
+    const Descriptor folder(openat(place.folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    return folder >= 0 && fsync(folder) != 0 && errno != EINVAL ? errno : 0;
 }
 } // namespace
 
@@ -111,7 +117,9 @@ int HostFile::append(const std::string& path, std::string_view bytes, Folders fo
     const Place place = locate(path, folders);
     if (place.error) return place.error;
     Descriptor file = openRegular(place, O_WRONLY | O_APPEND | O_CREAT);
-    return file < 0 ? errno : writeAll(file, bytes);
+    if (file < 0) return errno;
+    const int error = writeAll(file, bytes);
+    return error || file.close() == 0 ? error : errno;
 }
 
 int HostFile::read(const std::string& path, std::string& bytes, Folders folders) {
@@ -147,13 +155,17 @@ int HostFile::replace(const std::string& path, std::string_view text) {
     const bool exists = fstatat(place.folder, place.name.c_str(), &old, AT_SYMLINK_NOFOLLOW) == 0;
     if (exists && !S_ISREG(old.st_mode)) return EINVAL;
 
-    const Place temporary{Descriptor(dup(place.folder)), place.name + ".new" + std::to_string(getpid())};
+    const Place temporary{Descriptor(dup(place.folder)), place.name + ".new" + std::to_string(gettid())};
+    unlinkat(place.folder, temporary.name.c_str(), 0); // left by a process that died and had the same number
     Descriptor file = openRegular(temporary, O_WRONLY | O_CREAT | O_EXCL);
     if (file < 0) return errno;
     int error = exists && fchmod(file, old.st_mode & 07777) != 0 ? errno : 0;
     if (!error) error = writeAll(file, text);
-    if (!error && renameat(place.folder, temporary.name.c_str(), place.folder, place.name.c_str()) != 0) error = errno;
-    if (error) unlinkat(place.folder, temporary.name.c_str(), 0);
+    if (!error &&
+        (fsync(file) != 0 || file.close() != 0 || renameat(place.folder, temporary.name.c_str(), place.folder, place.name.c_str()) != 0))
+        error = errno;
+    if (!error) return syncFolder(place);
+    unlinkat(place.folder, temporary.name.c_str(), 0);
     return error;
 }
 
@@ -164,4 +176,13 @@ int HostFile::open(const std::string& path, int flags) {
         return -1;
     }
     return openRegular(place, flags).release();
+}
+
+std::FILE* HostFile::stream(const std::string& path, const char* mode) {
+    const bool reads = *mode == 'r', both = std::string_view(mode).find('+') != std::string_view::npos;
+    const int kind = reads ? 0 : O_CREAT | (*mode == 'a' ? O_APPEND : O_TRUNC);
+    Descriptor file(open(path, kind | (both ? O_RDWR : reads ? O_RDONLY : O_WRONLY)));
+    std::FILE* const stream = file < 0 ? nullptr : fdopen(file, mode);
+    if (stream) file.release();
+    return stream;
 }

@@ -1,7 +1,8 @@
-// Files that providers and command line read and write on the host for a caller, often as a privileged process: no link
-// is followed, only regular files are opened, and a caller can be bound to permitted folders.
+// The way to every file of the host that a privileged process reads or writes: no link is followed, only regular files are opened, a
+// new file is for its owner alone, and a caller can be bound to permitted folders.
 #pragma once
 
+#include <cstdio>
 #include <span>
 #include <string>
 #include <string_view>
@@ -15,7 +16,8 @@ int create(const std::string& path, Folders permitted = {}); // only a new file,
 int append(const std::string& path, std::string_view bytes, Folders permitted = {}); // makes a missing file
 int read(const std::string& path, std::string& bytes, Folders permitted = {});
 int remove(const std::string& path, Folders permitted = {}); // a file or empty folder strictly beneath a permitted one
-int replace(const std::string& path, std::string_view text); // whole new content, or the old file stays
+int replace(const std::string& path, std::string_view text); // on the disk too: whole new content, or the old file stays
 
-int open(const std::string& path, int flags); // a descriptor, or -1 with errno
+int open(const std::string& path, int flags);                 // a descriptor, or -1 with errno
+std::FILE* stream(const std::string& path, const char* mode); // as fopen
 } // namespace HostFile

@@ -1,5 +1,4 @@
-// The debug file of this layer, and appending to trace files that exist. Both may lie in folders that others write to, while
-// this process is privileged: no link is followed, and a new file is for its owner alone.
+// The debug file of this layer, and appending to trace files that exist.
 #include <fcntl.h>
 #include <unistd.h>
 
@@ -13,6 +12,7 @@
 #include <utility>
 #include <vector>
 
+#include "storlib/os/HostFile.h"
 #include "storlib/os/faos.h"
 #include "storlib/util/HostPath.h"
 
@@ -48,9 +48,7 @@ std::string fileName = "/tmp/dbg.api";
 
 constexpr std::uint64_t joined(std::uint32_t low, std::uint32_t high) { return std::uint64_t{high} << 32 | low; }
 
-int openDebugFile(int flags) {
-    return open(hostPath(RirUxDbgFileGetName()).c_str(), O_WRONLY | O_CREAT | O_NOFOLLOW | O_CLOEXEC | flags, 0600);
-}
+int openDebugFile(int flags) { return HostFile::open(RirUxDbgFileGetName(), O_WRONLY | O_CREAT | flags); }
 
 // A failed write is nobody's business here.
 int writeAndClose(int descriptor, std::string_view text) {
@@ -89,7 +87,7 @@ bool traceExists(const char* path) {
 }
 
 int appendToTrace(const char* path, std::string_view text) {
-    const int descriptor = open(hostPath(path).c_str(), O_WRONLY | O_APPEND | O_NOFOLLOW | O_CLOEXEC);
+    const int descriptor = HostFile::open(path, O_WRONLY | O_APPEND);
     return descriptor < 0 ? 0 : writeAndClose(descriptor, text);
 }
 

@@ -9,6 +9,7 @@
 #include <mutex>
 #include <string>
 
+#include "storlib/os/HostFile.h"
 #include "storlib/os/faos.h"
 #include "storlib/util/HostPath.h"
 
@@ -36,7 +37,7 @@ std::string lockFile(const std::string& adapterName) { return std::string(lockFo
 void createLock(const std::string& file) {
     const std::string folder = hostPath(lockFolder);
     if (mkdir(folder.c_str(), 0775) == 0) chmod(folder.c_str(), 0775);
-    const int descriptor = open(hostPath(file).c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+    const int descriptor = HostFile::open(file, O_RDWR | O_CREAT | O_EXCL);
     if (descriptor < 0) {
         if (errno == EEXIST) return;
         throw errno == EACCES ? RIR_STS_UX_AUTH_REQUIRED : RIR_STS_UX_LOCK_CREATE_FAILED;
@@ -49,7 +50,7 @@ int openLock(const std::string& file) {
     int descriptor = -1;
     int error = 0;
     const auto tryOnce = [&] {
-        const auto openOnce = [&] { return open(hostPath(file).c_str(), O_RDWR | O_NOFOLLOW | O_CLOEXEC); };
+        const auto openOnce = [&] { return HostFile::open(file, O_RDWR); };
         if (descriptor = openOnce(); descriptor < 0 && errno == ENOENT) {
             createLock(file);
             descriptor = openOnce();

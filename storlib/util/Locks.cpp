@@ -9,7 +9,9 @@
 
 #include <cerrno>
 #include <cstdio>
+#include <utility>
 
+#include "storlib/os/HostFile.h"
 #include "storlib/util/HostPath.h"
 #include "storlib/util/StorOs.h"
 
@@ -19,9 +21,9 @@ constexpr std::size_t kMaxPath = 59;
 } // namespace
 
 UnixLocker::UnixLocker(EnumAdapterType number, const char* suffix) {
-    path = hostPath(("/tmp/StorLock" + std::to_string(number) + (suffix ? suffix : "")).substr(0, kMaxPath));
-    // The folder is everybody's: a link that somebody planted there must not lead to another file.
-    file = open(path.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600);
+    const std::string name = ("/tmp/StorLock" + std::to_string(number) + (suffix ? suffix : "")).substr(0, kMaxPath);
+    path = hostPath(name);
+    file = HostFile::open(name, O_RDWR | O_CREAT);
     if (file == -1) std::perror("File open failed:");
     if (ftok(path.c_str(), kKey) == -1) {
         std::perror("key for lock unavailable:");
@@ -39,14 +41,19 @@ UnixLocker::~UnixLocker() {
     if (unlink(path.c_str()) == -1) std::perror("Error deleting lock file");
 }
 
-void UnixLocker::getLock() { change(-1); }
-void UnixLocker::releaseLock() { change(1); }
+void UnixLocker::getLock() { held = change(-1); }
+void UnixLocker::releaseLock() {
+    if (std::exchange(held, false)) change(1);
+}
 
 // With SEM_UNDO the system gives back what a killed process held.
-void UnixLocker::change(short by) {
+bool UnixLocker::change(short by) {
+    constexpr timespec longestWait{120, 0};
     sembuf operation{0, by, SEM_UNDO};
-    while (semaphore != -1 && semop(semaphore, &operation, 1) == -1 && errno == EINTR) {
+    int result = -1;
+    while (semaphore != -1 && (result = semtimedop(semaphore, &operation, 1, &longestWait)) == -1 && errno == EINTR) {
     }
+    return result == 0;
 }
 
 UnixSemLocker::UnixSemLocker(std::int32_t initial) { sem_init(&semaphore, 0, initial); }

@@ -17,7 +17,7 @@ protected:
 };
 
 // All objects of this class on a host exclude one another, whatever their number and suffix: they share one semaphore.
-// Without a semaphore, taking and releasing do nothing.
+// Without a semaphore, taking and releasing do nothing. Any user of the host can hold it, so the wait for it ends after two minutes.
 class UnixLocker final : public Locker {
 public:
     explicit UnixLocker(EnumAdapterType number, const char* suffix = nullptr);
@@ -28,10 +28,11 @@ public:
     void releaseLock() override;
 
 private:
-    void change(short by);
+    bool change(short by);
 
     std::string path;
     int file = -1, semaphore = -1;
+    bool held = false;
 };
 
 class SemLocker : public Locker {

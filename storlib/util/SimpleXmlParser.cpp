@@ -173,32 +173,12 @@ bool SimpleXmlParser::readAttribute() {
 }
 
 bool SimpleXmlParser::readAttributes(XmlAttributeList_C& list) {
-    constexpr std::size_t kMostKnown = 64, kMostColumns = 1024; // more than a configuration has; they bound the work on any other text
     if (foundEndTag()) return false;
-    const bool fresh = !list.table;
-    const auto goesOn = [this] { return foundStartTag() || !(flags & EmptyElement); };
-    if (fresh && readKnownAttributes(list)) return parseNext() && goesOn();
-    const std::string_view element = tag;
     do {
         list.Append(getName(), getValue());
         if (!parseNext()) return false;
     } while (!foundStartTag() && !foundEndTag());
-    if (fresh && list.table && known.size() < kMostKnown && list.NumEntries() <= kMostColumns) known.push_back({element, list.table});
-    return goesOn();
-}
-
-// Most elements look like an earlier one. Comparing with that is much less work than finding and indexing each name again.
-bool SimpleXmlParser::readKnownAttributes(XmlAttributeList_C& list) {
-    if (!value.data()) return false;
-    for (const Known& kind : known) {
-        const char* behind = kind.tag == tag ? kind.table->addRow(name, value, {position, end}) : nullptr;
-        if (!behind) continue;
-        position += behind - position;
-        list.table = kind.table;
-        list.row = kind.table->lastRow();
-        return true;
-    }
-    return false;
+    return foundStartTag() || !(flags & EmptyElement);
 }
 
 void SimpleXmlParser::popTerm() {

@@ -1,13 +1,10 @@
 // A pull parser that walks a writable XML text in place and hands out tags and attributes as pointers into it.
 #pragma once
 #include <cstdint>
-#include <memory>
 #include <string>
 #include <string_view>
-#include <vector>
 
 class XmlAttributeList_C;
-class XmlAttributeTable;
 
 // Thrown by value for malformed text: the character that does not fit and its offset.
 struct SimpleXmlException {
@@ -66,7 +63,6 @@ private:
     bool readStartTag();
     bool closeEmptyElement();
     bool readAttribute();
-    bool readKnownAttributes(XmlAttributeList_C& list);
     bool skipBlanks();
     bool skipTo(char stop);
     bool skipToAny(unsigned kinds);
@@ -77,13 +73,6 @@ private:
     std::uint32_t flags = 0;
     char held = '\0';                  // the byte that was overwritten to end a name and must come back
     std::string_view tag, name, value; // without data while there is none
-
-    // The attribute tables of the elements read so far, with their tags.
-    struct Known {
-        std::string_view tag;
-        std::shared_ptr<XmlAttributeTable> table;
-    };
-    std::vector<Known> known;
 };
 
 // The parser trusts the structure of a text: where an end tag is missing, what follows becomes part of the element before. This tells

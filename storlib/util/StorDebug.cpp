@@ -167,7 +167,7 @@ void StorDebugInfo::ConfigPrintf(const char* text) {
     osFileWriter file(configPath.c_str(), "a+"); // emptied only under the file's lock: another process may be writing
     osFileLockGrabber fileLock(file);
     StorTimeInfo now(false);
-    if (file.IsOpen() && ftruncate(file.descriptor(), 0) == 0)
+    if (file.IsOpen() && fileLock.IsHeld() && ftruncate(file.descriptor(), 0) == 0)
         append(file,
                "<?xml version=\"1.0\" encoding=\"UTF-8\" ?>\n<!-- " + dateOf(now) + " -->\n<!-- " + timeOf(now) + "-->\n" + text + "\n");
 }

@@ -7,12 +7,31 @@
 #include <time.h>
 
 #include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <thread>
 
+#include "storlib/os/HostFile.h"
 #include "storlib/util/HostPath.h"
+
+namespace {
+int lockFile(int descriptor) {
+    constexpr int inASecond = 100;
+    static std::atomic<int> tries = inASecond; // somebody who never lets go is waited for only once
+    if (descriptor == -1) return 0;
+    for (int left = tries; flock(descriptor, LOCK_EX | LOCK_NB) != 0; std::this_thread::sleep_for(std::chrono::milliseconds(10)))
+        if (--left <= 0) {
+            tries = 1;
+            return -1;
+        }
+    tries = inASecond;
+    return 0;
+}
+} // namespace
 
 bool osFileWriter::Open(const char* path, const char* mode) {
     Close();
-    stream = std::fopen(hostPath(path).c_str(), mode);
+    stream = HostFile::stream(path, mode);
     return IsOpen();
 }
 
@@ -43,7 +62,7 @@ void osFileWriter::Flush() {
     if (stream) std::fflush(stream);
 }
 
-int osFileWriter::Lock() { return stream ? flock(descriptor(), LOCK_EX) : 0; }
+int osFileWriter::Lock() { return lockFile(descriptor()); }
 int osFileWriter::UnLock() { return stream ? flock(descriptor(), LOCK_UN) : 0; }
 int osFileWriter::descriptor() const { return stream ? fileno(stream) : -1; }
 
@@ -65,7 +84,11 @@ bool osFileWriter::Exists(const char* path, std::uint64_t* size) {
     return true;
 }
 
-int osFileLockGrabber::Lock() { return descriptor == -1 ? 0 : flock(descriptor, LOCK_EX); }
+int osFileLockGrabber::Lock() {
+    const int result = lockFile(descriptor);
+    held = result == 0;
+    return result;
+}
 int osFileLockGrabber::UnLock() { return descriptor == -1 ? 0 : flock(descriptor, LOCK_UN); }
 
 void StorTimeInfo::GetTime(bool utc) {

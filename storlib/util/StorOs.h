@@ -59,7 +59,8 @@ private:
     std::FILE* stream = nullptr;
 };
 
-// Holds the advisory lock of a whole file. It keeps other processes out, not other threads with the same descriptor.
+// Holds the advisory lock of a whole file. It keeps other processes out, not other threads with the same descriptor. Whoever can read
+// the file can lock it too, so nobody waits longer than a second.
 class osFileLockGrabber {
 public:
     explicit osFileLockGrabber(int descriptor) : descriptor(descriptor) { Lock(); }
@@ -71,9 +72,11 @@ public:
     osFileLockGrabber& operator=(const osFileLockGrabber&) = delete;
     int Lock();
     int UnLock();
+    bool IsHeld() const { return held; }
 
 private:
     int descriptor;
+    bool held = false;
 };
 
 struct StorTimeInfo {

@@ -1,14 +1,12 @@
-// Filling an attribute list, which first gets a table of its own.
+// Filling and searching an attribute list.
 #include "storlib/util/XmlAttributeList.h"
 
-#include <utility>
+#include <algorithm>
 
 void XmlAttributeList_C::Append(const char* name, const char* value) {
-    if (!name) return;
-    if (table.use_count() != 1 || table->lastRow()) {
-        const auto shared = std::exchange(table, std::make_shared<XmlAttributeTable>());
-        for (std::uint32_t i = 0; shared && i < shared->columnCount(); ++i) table->addColumn(shared->name(i), shared->value(row, i).text);
-        row = 0;
-    }
-    table->addColumn(name, value ? value : "");
+    if (name) entries.push_back({name, value ? value : ""});
+}
+
+std::uint32_t XmlAttributeList_C::placeOf(std::string_view name) const {
+    return static_cast<std::uint32_t>(std::ranges::find(entries, name, &Entry::name) - entries.begin());
 }

@@ -35,7 +35,15 @@ protected:
 
     std::string root;
 };
+
+int syncs = 0;
+bool diskFails = false;
 } // namespace
+
+extern "C" int fsync(int) {
+    ++syncs;
+    return diskFails ? (errno = EIO, -1) : 0;
+}
 
 TEST_F(HostFileTest, CreatesAppendsReadsAndRemoves) {
     EXPECT_EQ(HostFile::create("/tmp/a", permitted), 0);
@@ -45,7 +53,11 @@ TEST_F(HostFileTest, CreatesAppendsReadsAndRemoves) {
     EXPECT_EQ(state.st_mode & 0777, 0700U);
     EXPECT_EQ(HostFile::append("/tmp/a", "one", permitted), 0);
     EXPECT_EQ(HostFile::append("/tmp/a", "two", permitted), 0);
+    const mode_t mask = umask(0);
     EXPECT_EQ(HostFile::append("/tmp/sub/../new", "", permitted), 0);
+    umask(mask);
+    ASSERT_EQ(stat((root + "/tmp/new").c_str(), &state), 0);
+    EXPECT_EQ(state.st_mode & 0777, 0600U);
     EXPECT_EQ(content("/tmp/a"), "onetwo");
     EXPECT_EQ(content("/tmp/new"), "");
     EXPECT_EQ(HostFile::remove("/tmp/a", permitted), 0);
@@ -73,11 +85,18 @@ TEST_F(HostFileTest, NothingLeadsOutOfThePermittedFolders) {
 }
 
 TEST_F(HostFileTest, ReplacesAWholeFileAndKeepsItsMode) {
+    std::ofstream(root + "/tmp/config.new" + std::to_string(gettid())) << "left by a process that died";
     EXPECT_EQ(HostFile::replace("/tmp/config", "old"), 0);
-    fs::permissions(root + "/tmp/config", fs::perms::owner_read | fs::perms::owner_write);
+    const auto mode = fs::perms::owner_read | fs::perms::owner_write | fs::perms::group_read;
+    fs::permissions(root + "/tmp/config", mode);
+    syncs = 0;
     EXPECT_EQ(HostFile::replace("/tmp/config", "new"), 0);
+    EXPECT_EQ(syncs, 2) << "the file, then its folder";
+    diskFails = true;
+    EXPECT_EQ(HostFile::replace("/tmp/config", "newer"), EIO);
+    diskFails = false;
     EXPECT_EQ(content("/tmp/config"), "new");
-    EXPECT_EQ(fs::status(root + "/tmp/config").permissions(), fs::perms::owner_read | fs::perms::owner_write);
+    EXPECT_EQ(fs::status(root + "/tmp/config").permissions(), mode);
     EXPECT_EQ(std::distance(fs::directory_iterator(root + "/tmp"), {}), 2); // no temporary file is left
     EXPECT_EQ(HostFile::replace("/missing/folder/config", "new"), ENOENT);
 }

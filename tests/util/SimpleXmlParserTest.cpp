@@ -3,7 +3,6 @@
 #include <cstring>
 #include <memory>
 #include <string>
-#include <vector>
 
 #include "storlib/util/SimpleXmlParser.h"
 #include "storlib/util/XmlAttributeList.h"
@@ -56,65 +55,6 @@ TEST(SimpleXmlParser, HandsOutTagsAndAttributes) {
 TEST(SimpleXmlParser, EndsWithATextThatIsCutAnywhere) {
     const std::string text = "<?xml a='1'?><!-- x --><S a=\"1\" b = '2' c><C d/><E/></S >";
     for (std::size_t length = 0; length <= text.size(); ++length) walk(text.substr(0, length));
-}
-
-// The attributes of every start tag, each as " name=text:number", up to the end or an error. `collect` goes on to the next tag.
-template <class Collect>
-std::string attributesOf(const std::string& text, Collect collect) {
-    std::vector<XmlAttributeList_C> lists;
-    std::string told;
-    try {
-        std::vector<char> copy(text.begin(), text.end());
-        SimpleXmlParser parser(copy.data(), static_cast<std::uint32_t>(copy.size()));
-        while (parser.foundStartTag() || parser.parseNext())
-            if (parser.foundStartTag() && !collect(parser, lists.emplace_back()) && parser.foundStartTag()) parser.parseNext();
-    } catch (const SimpleXmlException& e) {
-        told = "error at " + std::to_string(e.offset);
-    }
-    for (const XmlAttributeList_C& list : lists) { // they outlive parser and text
-        told += "\n";
-        for (std::uint32_t i = 0; const char* name = list.GetName(i); ++i)
-            told += std::string(" ") + name + "=" + list.GetValue(i) + ":" + std::to_string(list.GetLong(name));
-    }
-    return told;
-}
-
-// An element that looks like an earlier one is read by comparing the two. Whatever is changed in it, that must not show.
-TEST(SimpleXmlParser, ReadsTheAttributesOfLikeElementsAsItDoesOneByOne) {
-    const auto atOnce = [](SimpleXmlParser& parser, XmlAttributeList_C& list) { return parser.readAttributes(list); };
-    const auto oneByOne = [](SimpleXmlParser& parser, XmlAttributeList_C& list) {
-        if (parser.foundEndTag()) return false;
-        do list.Append(parser.getName(), parser.getValue());
-        while (parser.parseNext() && !parser.foundStartTag() && !parser.foundEndTag());
-        return true;
-    };
-    const std::string element = R"(<Drive type="disk" id="12" empty="" serialNumberOfTheDrive="Z1 4567/89>0123456789" id="-3"/>)";
-    std::vector<std::string> texts = {R"(<A a="1" b='x"y'/><A a="1" b="x"y"/>)",
-                                      R"(<A a b/><A a="" b="2"/><A a="1"/><A a="1" b="" c=""/>)"};
-    for (std::size_t at = 0; at < element.size(); ++at) {
-        texts.push_back(element + element.substr(0, at));
-        for (const char* put : {"", "7", "77", " ", "\"", "'", "=", "/", ">", "<"}) {
-            const std::string changed = std::string(element).replace(at, 1, put);
-            texts.push_back(element + changed + element + changed);
-            texts.push_back(changed + element + changed);
-        }
-    }
-    for (const std::string& text : texts) ASSERT_EQ(attributesOf(text, atOnce), attributesOf(text, oneByOne)) << text;
-}
-
-TEST(XmlAttributeList, GrowsWithoutChangingTheListsOfLikeElements) {
-    char text[] = R"(<A a="1" b="2"/><A a="1" b="3"/>)";
-    SimpleXmlParser parser(text, sizeof text - 1);
-    XmlAttributeList_C first, second;
-    for (XmlAttributeList_C* list : {&first, &second}) {
-        parser.parseNext();
-        parser.readAttributes(*list);
-    }
-    for (int i = 0; i < 1000; ++i) second.Append(("more" + std::to_string(i)).c_str(), std::to_string(i).c_str());
-    EXPECT_EQ(first.NumEntries(), 2u);
-    EXPECT_EQ(first.GetLong("b"), 2);
-    EXPECT_EQ(second.GetLong("b"), 3);
-    for (int i = 0; i < 1000; ++i) EXPECT_EQ(second.GetLong("more" + std::to_string(i)), i);
 }
 
 TEST(SimpleXmlParser, ReadsNumbers) {

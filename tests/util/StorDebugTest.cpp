@@ -1,4 +1,7 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/file.h>
+#include <unistd.h>
 
 #include <future>
 #include <regex>
@@ -82,6 +85,37 @@ TEST_F(StorDebug, ConfigurationIsTheLastDocument) {
     EXPECT_TRUE(std::regex_match(hostFolder.read("/var/log/qorconfig.xml"),
                                  std::regex("<\\?xml version=\"1.0\" encoding=\"UTF-8\" \\?>\n<!-- .* \\(tz=-?[0-9]+\\) -->\n"
                                             "<!-- [0-9:.]{12} longprog: -->\n<System rate=\"100%s\"/>\n")));
+}
+
+TEST_F(StorDebug, ALogThatSomebodyElseLocksHoldsNobodyUp) {
+    const std::string config = hostFolder.path("/var/log/qorconfig.xml"), errors = hostFolder.path("/var/log/qorerror.txt");
+    StorConfigPrintf(kQor, "<System/>");
+    QorErrorPrintf("f", 1, "first");
+    const std::string before = hostFolder.read("/var/log/qorconfig.xml");
+    const int locked[] = {open(config.c_str(), O_RDONLY), open(errors.c_str(), O_RDONLY)};
+    for (const int file : locked) ASSERT_EQ(flock(file, LOCK_EX), 0);
+    const auto start = std::chrono::steady_clock::now();
+    StorConfigPrintf(kQor, "<System new=\"1\"/>");
+    for (int i = 0; i < 10; ++i) QorErrorPrintf("f", 1, "second");
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+    EXPECT_EQ(hostFolder.read("/var/log/qorconfig.xml"), before) << "another process may be writing";
+    EXPECT_NE(hostFolder.read("/var/log/qorerror.txt").find("second"), std::string::npos);
+    for (const int file : locked) close(file);
+    StorConfigPrintf(kQor, "<System new=\"1\"/>");
+    EXPECT_NE(hostFolder.read("/var/log/qorconfig.xml"), before);
+}
+
+TEST_F(StorDebug, NoLogFollowsAPlantedLink) {
+    hostFolder.write("/precious", "content");
+    for (const char* log : {"config.xml", "error.txt", "trace.txt", "events.txt"})
+        std::filesystem::create_symlink(hostFolder.path("/precious"), hostFolder.path(std::string("/var/log/qor") + log));
+    {
+        StorDebugTracer scope(kQor, 0x20, "scope");
+        StorConfigPrintf(kQor, "<System/>");
+        QorErrorPrintf("f", 1, "error");
+        StorEventPrintf(kQor, "event");
+    }
+    EXPECT_EQ(hostFolder.read("/precious"), "content");
 }
 
 TEST_F(StorDebug, DisabledLogsTakeNoLockAndKeepOnlyGivenErrors) {
