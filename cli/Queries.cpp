@@ -24,7 +24,7 @@ Addr at(const Adapter& adapter, DeviceId device) {
 
 bool isSata(const PhysicalDevice& device) { return device.getInterfaceType() == channelSATA; }
 bool isSas(const PhysicalDevice& device) { return device.getInterfaceType() == channelSAS; }
-bool isMissing(const PhysicalDevice& device) { return (device.getDeviceID() & 0xffff) == 255; }
+bool isMissing(const PhysicalDevice& device) { return device.isMissing(); }
 bool isAsleep(const HardDrive& drive) { return drive.getPMState() == driveReducedSpeed || drive.getPMState() == drivePoweredOff; }
 bool isPreserved(const Adapter& adapter) {
     return adapter.getFeature(featDDRCachePreservation) == 1 && adapter.getDDRCacheState() == ddrCachePreserved;

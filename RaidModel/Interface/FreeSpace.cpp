@@ -49,33 +49,42 @@ void FreeSpaceVector::FindAdequate(std::uint64_t& start, std::uint64_t& size) co
     size = best.numSectors;
 }
 
-void HardDrive::InitFreeSpace(std::uint64_t numSectors) {
+namespace {
+
+FreeSpaceVector spaceBetween(const std::vector<Chunk*>& used, std::uint64_t numSectors) {
+    FreeSpaceVector space;
+    space.SetNumSectors(numSectors);
+    for (const Chunk* chunk : used) space.SubtractUsedSpace(chunk->getStartSector(), chunk->getNumSector());
+    return space;
+}
+
+} // namespace
+
+// The drive's own reserved areas are segments. Between the last usable block and the area behind it lies a gap that is no room either.
+FreeSpaceVector HardDrive::getFreeSpace(std::uint64_t numSectors) const {
     if (!numSectors) numSectors = size;
-    freeSpace.SetNumSectors(numSectors);
+    FreeSpaceVector space = spaceBetween(chunks, numSectors);
+    const auto withoutEnd = [&](std::uint64_t count) {
+        if (count <= numSectors) space.SubtractUsedSpace(numSectors - count, count);
+    };
     if (adapter) {
-        const std::uint64_t reservedEnd = adapter->getReservedInEnd();
-        freeSpace.SubtractUsedSpace(0, adapter->getReservedInBeginning());
-        if (reservedEnd <= numSectors) freeSpace.SubtractUsedSpace(numSectors - reservedEnd, reservedEnd);
+        space.SubtractUsedSpace(0, adapter->getReservedInBeginning());
+        withoutEnd(adapter->getReservedInEnd());
     }
-    for (const Chunk* chunk : chunks) freeSpace.SubtractUsedSpace(chunk->getStartSector(), chunk->getNumSector());
+    if (maxUsableBlocks) withoutEnd(numSectors - std::min(maxUsableBlocks, numSectors));
+    return space;
 }
 
 // In ascending order. A run that is the drive's last block alone does not count.
-std::vector<Chunk*> HardDrive::holesBetween(std::vector<Chunk*> used) const {
+std::vector<Chunk*> HardDrive::holesBetween(const std::vector<Chunk*>& used) const {
+    std::vector<FreeSpace> extents = spaceBetween(used, size).extents;
+    std::ranges::sort(extents, {}, &FreeSpace::startSector);
     std::vector<Chunk*> holes;
-    std::uint64_t position = 0;
-    const auto hole = [&](std::uint64_t end) {
-        if (position >= end || position + 1 >= size) return;
-        holes.push_back(new Chunk(channel ? channel->getChannelID() : kUnset, getDeviceID(), position, end - position, 0, 2, chunkSegment,
-                                  chunkPresent, kUnset, kUnset));
-    };
-    std::ranges::sort(used, {}, &Chunk::getStartSector);
-    for (const Chunk* chunk : used) {
-        if (!chunk->getNumSector()) continue;
-        hole(std::min(chunk->getStartSector(), size));
-        position = std::max(position, endOf(chunk->getStartSector(), chunk->getNumSector()));
+    for (const FreeSpace& extent : extents) {
+        if (!extent.numSectors || extent.startSector + 1 >= size) continue;
+        holes.push_back(new Chunk(channel ? channel->getChannelID() : kUnset, getDeviceID(), extent.startSector, extent.numSectors, 0, 2,
+                                  chunkSegment, chunkPresent, kUnset, kUnset));
     }
-    hole(size);
     return holes;
 }
 

@@ -95,6 +95,7 @@ HardDrive::HardDrive(Adapter* adapter, Channel* channel, const HardDrive& other)
                      other.getFirmwareLevel(), other.state, other.getFruNumber()),
       HardDriveData(other) {
     StorDebugTracer t(getStorLibType(), 0x4020, "HardDrive::HardDrive(const HardDrive &)");
+    missing = other.missing;
     taskInProgress = false;
     maxUsableBlocks = 0;
     connectorIDVec.clear();

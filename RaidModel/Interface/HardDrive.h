@@ -127,7 +127,9 @@ public:
     void linkAssigned(const std::vector<LogicalDrive*>& logicalDrives); // puts these in the place of the placeholders read from XML
     std::vector<Chunk*> getChunks() const; // the segments that the controller's logical drives use on this drive
 
-    void InitFreeSpace(std::uint64_t numSectors); // 0: the drive's size
+    // What neither a segment nor a reserved area of the drive or the controller takes. 0 blocks: the drive's size.
+    FreeSpaceVector getFreeSpace(std::uint64_t numSectors = 0) const;
+    void InitFreeSpace(std::uint64_t numSectors) { freeSpace = getFreeSpace(numSectors); }
     // Holes are new objects outside the tree, owned by the caller.
     std::vector<Chunk*> enumerateHoles();
     std::vector<Chunk*> enumerateHolesFromHarddisk();
@@ -139,7 +141,7 @@ public:
     FreeSpaceVector freeSpace; // valid after InitFreeSpace
 
 private:
-    std::vector<Chunk*> holesBetween(std::vector<Chunk*> used) const;
+    std::vector<Chunk*> holesBetween(const std::vector<Chunk*>& used) const;
 
     std::vector<std::unique_ptr<LogicalDrive>> placeholders; // bare IDs read from XML, until the controller's reader links them
     Buffer imageBuffer;

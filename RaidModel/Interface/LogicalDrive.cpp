@@ -14,6 +14,7 @@
 #include "RaidModel/Interface/ElementReader.h"
 #include "RaidModel/Interface/Fields.h"
 #include "RaidModel/Interface/HardDrive.h"
+#include "storlib/util/Blocks.h"
 #include "storlib/util/Progress.h"
 #include "storlib/util/StorDebug.h"
 
@@ -33,7 +34,7 @@ void describe(Self& self, Visit&& visit) {
     visit("subState", self.subState, Full | Read);
     visit("raidLevel", self.raidLevel, kBoth | Read);
     visit("userSizeInput", self.userSizeInput, Read);
-    visit("size", self.dataSpace >> 11, User); // megabytes of 512-byte blocks
+    visit("size", blocksToMegabytes(self.dataSpace, smallBlock), User); // whatever its blocks are: saved files count so
     visit("size", self.userSize, Read);
     visit("sizeUnit", "MB", User);
     visit("dataSpace", self.dataSpace, Full | Read);

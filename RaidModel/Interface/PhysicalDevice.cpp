@@ -72,7 +72,8 @@ PhysicalDevice& PhysicalDevice::operator=(const PhysicalDevice& other) {
     using D = PhysicalDeviceData;
     getAddr().setDeviceID(other.getDeviceID());
     copyFields<D>(*this, other, &D::adapter, &D::channel, &D::deviceType, &D::state, &D::vendor, &D::model, &D::serialNumber,
-                  &D::firmwareLevel, &D::fruNumber, &D::wwn0, &D::wwn1, &D::nexusLossTime, &D::nexusLossTimeChangeable, &D::interfaceType);
+                  &D::firmwareLevel, &D::fruNumber, &D::wwn0, &D::wwn1, &D::nexusLossTime, &D::nexusLossTimeChangeable, &D::interfaceType,
+                  &D::missing);
     updateWWN();
     return *this;
 }
@@ -98,6 +99,7 @@ void PhysicalDevice::writeToXML(Writer* writer) const {
 void PhysicalDevice::build() {
     RaidObject::build();
     describe(*this, AttributeReader(attributes));
+    missing = std::string_view(getVendor()) == missingVendor;
 }
 
 void PhysicalDevice::readDevice(SimpleXmlParser& parser, const char* element, const std::function<void(std::string_view tag)>& onChild) {

@@ -31,6 +31,7 @@ struct PhysicalDeviceData {
     std::uint16_t nexusLossTime = 0;
     bool nexusLossTimeChangeable = false;
     std::int32_t interfaceType = 0, sataPort = kUnset, sataMultiplierPort = kUnset;
+    bool missing = false;
 };
 
 class PhysicalDevice : public RaidObject, public PhysicalDeviceData {
@@ -61,6 +62,7 @@ public:
     Channel* getChannel() const { return channel; }
     EnumPhysicalDeviceType getDeviceType() const { return deviceType; }
     EnumPhysicalDeviceState getState() const { return state; }
+    bool isMissing() const { return missing; } // it only stands for a drive that is away
     const char* getVendor() const { return vendor.c_str(); }
     const char* getModel() const { return model.c_str(); }
     const char* getSerialNumber() const { return serialNumber.c_str(); }
@@ -81,6 +83,7 @@ public:
     std::uint32_t getNumSASPhys() const { return static_cast<std::uint32_t>(sasPhys.size()); }
     SASPhy* getSASPhy(std::uint32_t i) const { return nth(sasPhys, i); }
 
+    void markMissing() { vendor = missingVendor, missing = true; }
     void setVendor(const char* text) { vendor = text; }
     void setModel(const char* text) { model = text; }
     void setSerialNumber(const char* text) { serialNumber = text; }
@@ -93,6 +96,8 @@ public:
     std::string getlocation(Adapter* controller, PhysicalDevice* device) const;
 
     std::vector<SASPhy*> sasPhys; // children of the device
+
+    static constexpr const char* missingVendor = "*MISSING*"; // by which documents tell a missing drive
 
 protected:
     // Reads the element with its SAS phys, then runs build(); start tags of other elements go to onChild.

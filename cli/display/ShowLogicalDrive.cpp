@@ -164,7 +164,7 @@ std::string memberText(const Chunk& chunk) {
     const auto& device = static_cast<const PhysicalDevice&>(*object);
     const bool failed = device.getState() == driveFailed;
     const std::optional<Place> place = placeOf(device);
-    if (isMissing(device) || (failed && !place)) return "Missing";
+    if (failed && !place) return "Missing";
 
     const int state = chunk.getChunkState();
     std::string text = failed ? "Missing" : state >= chunkPresent && state <= chunkInconsistent ? states[state] : "Unknown";

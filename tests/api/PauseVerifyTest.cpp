@@ -92,7 +92,7 @@ TEST_F(Controller, VerifiesAsUrgentlyAsAsked) {
     answers("500/2/206", "w0=10004"); // older firmware
     EXPECT_EQ(days(), 0U);
     answers("500/2/205", "errno=5");
-    EXPECT_EQ(adjust(0, 2), 6U);
+    EXPECT_EQ(adjust(0, 2), 479U);
 }
 
 TEST_F(Controller, HasNoLinksOrDriveLetters) {

@@ -182,6 +182,7 @@ TEST_F(SettingsTest, ChoosesConnectorModes) {
     const auto modeOfConnector2 = [&] { return shown("GETCONFIG 1 CN", "Functional Mode", ": 3\n"); };
     ASSERT_EQ(line("DELETE 1 LOGICALDRIVE 2").value, 0);
     EXPECT_EQ(line("SETCONNECTORMODE 1 2 1").value, 0);
+    EXPECT_EQ(line("SETCONNECTORMODE 1 3 1").value, 0); // undoes nothing of the first
     EXPECT_EQ(modeOfConnector2(), "RAID (Expose RAW)(Transit Mode)");
     expectRefusals({{"TASK START 1 DEVICE 0 16 initialize", 2, "Initialize task is not allowed in Transist Mode.\n"}});
 
@@ -217,6 +218,13 @@ TEST_F(SettingsTest, GoesIntoHbaModeOnceAllDrivesAreRaw) {
     expectRefusals({{"SETCONTROLLERMODE 1 2", 1, "Command failed.\n"}});
     ASSERT_EQ(line("UNINIT 1 ALL").value, 0);
     expectChanges({{"SETCONTROLLERMODE 1 2", "Controller 1 is already configured for HBA Mode.\n"}});
+}
+
+TEST_F(SettingsTest, GoesIntoHbaModeWhereRawDrivesLookReady) {
+    ASSERT_EQ(line("SETCONFIG 1 DEFAULT").value, 0);
+    expectRefusals({{"SETCONTROLLERMODE 1 2", 1, "Command failed.\n"}});
+    ASSERT_EQ(line("UNINIT 1 ALL").value, 0);
+    EXPECT_EQ(line("SETCONTROLLERMODE 1 2").value, 0);
 }
 
 // ---- Settings that are kept in files ----

@@ -32,8 +32,20 @@ TEST_F(ControllerEvents, NameTheirObjectAndSubCode) {
 TEST_F(ControllerEvents, GoOnAfterEventsWereLost) {
     text();
     does({"drop"});
-    const std::string events = text();
+    std::string events;
+    const Ret result = controller().getEvents(events);
+    EXPECT_EQ(result.getReturn(), retSuccess);
+    EXPECT_EQ(result.getAPIReturn(), RIR_STS_EVENTS_LOST); // only a new snapshot tells what happened
     EXPECT_TRUE(events.starts_with("<eventlog>\n") && events.ends_with("</eventlog>\n")) << events;
+    text();
+}
+
+TEST_F(ControllerEvents, AreNotLostWithAFailureBehindThem) {
+    text();
+    does({"event", "13", "0", "1", "1"});
+    does({"fail", "10"}); // names a logical drive, about which the controller is asked
+    answers("500/2", "errno=5");
+    expectAttributes(text(), {"enclosureEventCode=\"1\""});
 }
 
 TEST_F(ControllerEvents, RecordsHoldWhatTheTextSays) {
@@ -49,6 +61,12 @@ TEST_F(ControllerEvents, RecordsHoldWhatTheTextSays) {
     EXPECT_EQ(job->subEventCode, RIR_TF_CTR_ZERO);
     EXPECT_EQ(job->subEventType, "RIR_TF_CTR_ZERO");
     EXPECT_TRUE(job->attributes.Exists("taskID"));
+
+    does({"event", "50"});
+    StorEventCollection further(0, 4, 0);
+    ASSERT_EQ(library.getEvents(Addr(0), further), Ret());
+    constexpr auto cacheChange = static_cast<std::int32_t>(RIR_CONTAINER_CACHE_CHANGE); // one of those above 0x7FFFFFFF
+    EXPECT_NE(std::ranges::find(further.events, cacheChange, &StorEvent::eventCode), further.events.end());
 }
 
 } // namespace

@@ -49,6 +49,11 @@ TEST_F(ControllerLogs, CountErrorsOfEachDrive) {
     EXPECT_EQ(controller().clearControllerLog(logDeviceErrors, kUnset, kUnset, EnumDeviceLogErrorCounter(9)), Ret());
     EXPECT_NE(logOf(logDeviceErrors).find("senseKey4Cnt=\"0\" mediumErrCnt=\"2\""), text.npos);
     EXPECT_EQ(controller().clearControllerLog(logDeviceErrors, kUnset, kUnset, EnumDeviceLogErrorCounter(13)).getReturn(), retBadParam);
+
+    answers("500/21/2", "w8=100000000"); // drives with errors
+    char room[4096];
+    std::uint32_t size = sizeof room;
+    EXPECT_EQ(controller().getControllerLog(logDeviceErrors, room, size, false, kUnset).getAPIReturn(), RIR_STS_BUFFER_TOO_SMALL);
 }
 
 TEST_F(ControllerLogs, KeepTextsReadable) {

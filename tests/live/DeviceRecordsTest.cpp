@@ -46,9 +46,10 @@ TEST(DeviceRecords, GiveADriveItsIdentity) {
     RIR_STORAGE_DEVICE_INFO info = record();
     info.rirFingerprint = 0x5000C0FFEE000208;
     info.connector[2] = 1;
+    fill(info.product, "Disk\x1b[2J");
     const Drive d(info, speedSas12);
     EXPECT_STREQ(d.drive.getVendor(), "");
-    EXPECT_STREQ(d.drive.getModel(), "Disk");
+    EXPECT_STREQ(d.drive.getModel(), "Disk?[2J"); // a terminal would clear itself
     EXPECT_STREQ(d.drive.getFirmwareLevel(), "1.23");
     EXPECT_STREQ(d.drive.getWWN(), "5000C0FFEE000208");
     EXPECT_EQ(d.drive.getConnectorIDVec(), std::vector<std::int32_t>{2});

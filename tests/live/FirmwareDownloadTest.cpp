@@ -1,4 +1,6 @@
 // How firmware images are cut into commands, what is retried, and what is refused before anything is sent.
+#include <sys/stat.h>
+
 #include <functional>
 
 #include "RaidModel/Implementation/Qor/QorHardDrive.h"
@@ -120,6 +122,8 @@ TEST_F(FirmwareDownload, WhatCannotWorkIsNeverBegun) {
     }
     Drive disk(sas);
     EXPECT_EQ(disk.upgradeSASDriveFirmware("/none.bin", 512, 7).getAPIReturn(), 591);
+    ASSERT_EQ(mkfifo((folder + "/pipe.bin").c_str(), 0600), 0);
+    EXPECT_EQ(disk.upgradeSASDriveFirmware("/pipe.bin", 512, 7).getReturn(), retBadParam); // and does not wait for a writer
     EXPECT_EQ(disk.upgradeSASDriveFirmware(image(0), 512, 7).getReturn(), retResource);
     EXPECT_EQ(disk.upgradeSATADriveFirmware(image(512), 512, 3).getSignedReturn(), sas);
     EXPECT_TRUE(disk.pieces.empty());

@@ -9,6 +9,7 @@
 #include "RaidModel/Interface/Chunk.h"
 #include "RaidModel/Interface/SASConnector.h"
 #include "RaidModel/Interface/SES2EnclosureDevice.h"
+#include "tests/cimcache/FailingDriver.h"
 #include "tests/live/LiveController.h"
 #include "tests/model/TreeFrom.h"
 
@@ -73,6 +74,14 @@ TEST_F(Snapshot, SharesOpenControllersWithTheOneBefore) {
     EXPECT_FALSE(paused);
 }
 
+TEST_F(Snapshot, OpensAControllerAnewWhoseHandleDied) {
+    void* const open = controller().getAdapterHandle();
+    UtilGetContextFromHandle(open)->channel.close(); // as after the driver was bound anew
+    renew();
+    EXPECT_NE(controller().getAdapterHandle(), open);
+    EXPECT_EQ(controller().getNumLogicalDrives(), 3u);
+}
+
 TEST_F(Snapshot, ShowsWhatChangedSinceTheLastOne) {
     does({"pull", "14"});
     renew();
@@ -80,8 +89,7 @@ TEST_F(Snapshot, ShowsWhatChangedSinceTheLastOne) {
     does({"pull", "10"}); // a member of the RAID 5
     renew();
     EXPECT_EQ(logicalDrive(1).getState(), logicalDegraded);
-    EXPECT_TRUE(std::ranges::any_of(controller().getAllHardDrives(),
-                                    [](const HardDrive* d) { return std::string_view(d->getVendor()) == "*MISSING*"; }));
+    EXPECT_TRUE(std::ranges::any_of(controller().getAllHardDrives(), [](const HardDrive* d) { return d->isMissing(); }));
 }
 
 TEST_F(Snapshot, ListsPreservedCachesAndSpares) {
@@ -183,6 +191,43 @@ TEST_F(Snapshot, AListThatCannotBeReadIsAFailure) {
     }
     renew();
 }
+
+class EverySnapshot : public LiveController, public testing::WithParamInterface<const char*> {
+protected:
+    EverySnapshot() : LiveController(GetParam()) {}
+
+    // Takes the snapshot again and again, each time with the next of its requests failing: it says so, or shows all the same.
+    static void tellsOfEveryFailure(const std::function<std::unique_ptr<QorLib>()>& take) {
+        const auto shown = [](QorLib& library) {
+            static const std::regex wordsOfTheDriver("(physicalSlot|pciBus|pciDevice|versionMatchStatus)=\"[^\"]*\""); // where it has any
+            Text tree;
+            EXPECT_EQ(library.getXmlConfig(&tree.text), Ret());
+            return std::regex_replace(tree.text, wordsOfTheDriver, "");
+        };
+        const std::string whole = shown(*take());
+        const int count = FailingDriver::during(FailingDriver::none, [&] { take(); });
+        for (int k = 0; k < count; ++k) {
+            std::unique_ptr<QorLib> library;
+            FailingDriver::during(k, [&] { library = take(); });
+            ASSERT_EQ(library->getNumAdapters(), 1u) << k;
+            if (library->getQorAdapter(0)->getReadResult() != Ret()) continue;
+            const std::string text = shown(*library);
+            const std::size_t same = std::ranges::mismatch(text, whole).in1 - text.begin();
+            EXPECT_TRUE(text == whole) << "request " << k << " of " << count << ": "
+                                       << text.substr(same - std::min<std::size_t>(same, 40), 80);
+        }
+    }
+};
+
+TEST_P(EverySnapshot, TellsOfEveryFailedRequest) {
+    tellsOfEveryFailure([] {
+        auto fresh = std::make_unique<QorLib>();
+        fresh->getSystemConfig();
+        return fresh;
+    });
+}
+
+INSTANTIATE_TEST_SUITE_P(, EverySnapshot, testing::Values("modern", "small"));
 
 TEST_F(Snapshot, ShowsAnEmptyConnectorInTransit) {
     for (const char* target : {"12", "13", "14", "15"}) does({"pull", target});

@@ -128,6 +128,9 @@ TEST_F(Drive, LeavesOutWhatTheControllerReserves) {
     controller.reservedInEnd = 501;
     drive->InitFreeSpace(500);
     EXPECT_THAT(drive->freeSpace.extents, ElementsAre(FreeSpace(64, 36), FreeSpace(150, 350)));
+    controller.reservedInEnd = 16; // this drive has more in reserve than others
+    drive->maxUsableBlocks = 900;
+    EXPECT_THAT(drive->getFreeSpace().extents, ElementsAre(FreeSpace(64, 36), FreeSpace(150, 750)));
 }
 
 TEST_F(Drive, HasHolesBetweenItsSegments) {

@@ -139,7 +139,8 @@ RIR_STATUS RirExposeCtrToOs(void* handle, int container, int withData);
 
 // ---- Physical devices (physical/info.cpp, physical/operations.cpp, physical/initialise.cpp, logical/spares.cpp) ----
 
-// With flags not 0 the device after the given one (null: the first), RIR_STS_NO_MORE_DEVICES at the end.
+// With flags not 0 the device after the given one (null: the first), RIR_STS_NO_MORE_DEVICES at the end. RIR_STS_UX_IOCTL_FAILED: the
+// record lacks what the driver could not ask the device.
 RIR_STATUS RirGetStorageDeviceInfo(void* handle, std::uint32_t flags, const RIR_STORAGE_DEVICE* device, RIR_STORAGE_DEVICE_INFO* info);
 RIR_STATUS RirGetSmartData(void* handle, const RIR_STORAGE_DEVICE* device, RIR_SMART_DATA* data);
 RIR_STATUS RirGetDiskSasPhyInfo(void* handle, const RIR_STORAGE_DEVICE_INFO* device, _RIR_SAS_DISK_PHY_INFO* first,

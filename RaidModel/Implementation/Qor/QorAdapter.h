@@ -6,6 +6,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <source_location>
 #include <string>
 #include <vector>
 
@@ -39,6 +40,12 @@ public:
     // What could not be read is missing from the tree, or has its default. Without all logical drives, used space looks free.
     enum class Unread { logicalDrives, other };
     void noteUnread(Unread what, const Ret& failure);
+    // Every request of a snapshot passes through here. True: it succeeded. Else it is noted as unread, unless its status is one of the
+    // harmless ones: those of a controller that has nothing to tell.
+    bool ask(const char* call, RIR_STATUS status, std::initializer_list<RIR_STATUS> harmless = {}, Unread what = Unread::other,
+             std::source_location where = std::source_location::current());
+    // As a harmless status: all that say that the controller answered. Not every one knows every query.
+    static constexpr RIR_STATUS anyRefusal{0};
     Ret getReadResult() const { return readResult; } // the first failure
     Ret getLogicalDrivesReadResult() const { return logicalDrivesReadResult; }
     void needsAllLogicalDrives() const;                                            // throws that failure
@@ -145,6 +152,8 @@ public:
 
     // ---- Events (QorAdapterEvents.cpp) ----
 
+    // A success with the API status RIR_STS_EVENTS_LOST: others were lost, so only a new snapshot tells what is.
+
     using Adapter::getEvents;
     Ret getEvents(std::string& text) override;
     Ret getEvents(std::uint32_t start, std::string& text) override;
@@ -188,18 +197,17 @@ private:
     void readIdentity();
     void readLimits();
     void askState();
-    bool answered(const char* call, RIR_STATUS status); // notes a request that did not reach the controller
 
     void noteUnreadRecords();
-    void buildContainerRecords(Ret& result);
-    void buildDevices(Ret& result);
-    void buildPhysAndConnectors(Ret& result);
+    void buildContainerRecords();
+    void buildDevices();
+    void buildPhysAndConnectors();
     void numberEnclosures();
     void buildLogicalDrives();
-    void assignSpares(Ret& result);
-    void buildPreserved(Ret& result);
+    void assignSpares();
+    void buildPreserved();
     void summarise();
-    std::vector<RIR_STORAGE_DEVICE> sparesOf(const tag_RIR_CONTAINER* container, Ret& result) const; // null: the global ones
+    std::vector<RIR_STORAGE_DEVICE> sparesOf(const tag_RIR_CONTAINER* container); // null: the global ones
     HardDrive* driveAt(const RIR_STORAGE_DEVICE& device);
 
     // One setting that is a property of the controller. `check` throws what speaks against the values.
@@ -235,6 +243,7 @@ private:
     RIR_GENERAL_INFO2 info{};
     Raid6Options raid6Options{};
     std::vector<std::unique_ptr<QorLogicalDriveInfo>> containerRecords; // logical drives below point to them
+    std::vector<RIR_STORAGE_DEVICE> globalSpares;
     std::optional<std::string> mountTable;
     std::uint32_t maxConfiguredDrives = 0, maxDedicatedSparesPerLogicalDrive = 0, maxLogicalDriveMembers = 0, maxRaid0Members = 0,
                   maxRaid1EMembers = 0, maxRaid5Members = 0, maxRaid5EEMembers = 0, maxRaid6Members = 0, maxRaidVolumeMembers = 0,

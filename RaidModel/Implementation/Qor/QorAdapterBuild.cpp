@@ -26,13 +26,6 @@
 
 namespace {
 
-// Keeps the first failure of a build. What a controller does not support is no failure.
-void note(Ret& result, const char* call, RIR_STATUS status, std::source_location where = std::source_location::current()) {
-    if (status == RIR_STS_SUCCESS || status == RIR_STS_NOT_SUPPORTED) return;
-    const Ret failure = apiResult(call, status, {}, where);
-    if (result.getReturn() == retSuccess) result = failure;
-}
-
 EnumSpeed channelSpeed(const _tagRIR_CHANNEL_ENUM_INFO& info) {
     const std::uint32_t speed = info.rirMaxSpeedInMbps;
     if (speed && speed < 320 && !info.numPortsMapped)
@@ -57,26 +50,26 @@ struct Processor {
     std::uint32_t enclosureID, bus, target, lun, kind;
 };
 
-std::vector<Processor> enclosureProcessors(void* handle) {
+std::vector<Processor> enclosureProcessors(QorAdapter& adapter) {
     constexpr std::int32_t getCount = 1, getInfo = 7;
     std::vector<Processor> processors;
     RIR_ENCLOSURE_MGT request{};
     request.command = getCount;
-    if (RirEnclosureMgt(handle, &request) != RIR_STS_SUCCESS) return processors;
+    if (!askEnclosure(adapter, RirEnclosureMgt(adapter.getAdapterHandle(), &request))) return processors;
     constexpr std::uint32_t most = 64;
     const std::uint32_t count = std::min(take<std::uint32_t>(request.data), most);
     for (std::uint32_t i = 0; i < count; ++i) {
         request = {};
         request.command = getInfo;
         request.parameters[0] = i;
-        if (RirEnclosureMgt(handle, &request) != RIR_STS_SUCCESS) continue;
+        if (!askEnclosure(adapter, RirEnclosureMgt(adapter.getAdapterHandle(), &request))) continue;
         const auto& words = request.parameters;
         processors.push_back({words[0], words[1], words[2], words[3], words[4]});
     }
     return processors;
 }
 
-std::unique_ptr<RirEnclosureInfo> enclosureInfo(void* handle, std::uint32_t enclosureID) {
+std::unique_ptr<RirEnclosureInfo> enclosureInfo(QorAdapter& adapter, std::uint32_t enclosureID) {
     constexpr std::int32_t enclosureOperation = 2, configuration = 0x240, status = 0x280;
     auto info = std::make_unique<RirEnclosureInfo>();
     const auto read = [&](std::int32_t page, std::size_t at, std::size_t size) {
@@ -84,7 +77,7 @@ std::unique_ptr<RirEnclosureInfo> enclosureInfo(void* handle, std::uint32_t encl
         request.command = enclosureOperation;
         request.subCommand = page;
         request.parameters[0] = enclosureID;
-        if (RirEnclosureMgt(handle, &request) != RIR_STS_SUCCESS) return false;
+        if (!askEnclosure(adapter, RirEnclosureMgt(adapter.getAdapterHandle(), &request))) return false;
         std::copy_n(request.data, size, reinterpret_cast<std::uint8_t*>(info.get()) + at);
         return true;
     };
@@ -110,7 +103,7 @@ PhysicalDevice* newDevice(QorAdapter* adapter, Channel* channel, const RIR_STORA
         case deviceCD:
             return new QorCDROMDrive(adapter, channel, id);
         case deviceProcessor:
-            if (auto safte = managed ? enclosureInfo(adapter->getAdapterHandle(), processor->enclosureID) : nullptr)
+            if (auto safte = managed ? enclosureInfo(*adapter, processor->enclosureID) : nullptr)
                 return new QorEnclosure(safte.release(), adapter, channel, id);
             break;
         case deviceEnclosure:
@@ -120,14 +113,14 @@ PhysicalDevice* newDevice(QorAdapter* adapter, Channel* channel, const RIR_STORA
     return new QorOtherDevice(adapter, channel, id, GetDeviceTypeFromRir(info.rirStdDevType));
 }
 
-// Where the controller itself knows a drive of a SAF-TE enclosure.
-void setSafteSlot(void* handle, QorPhysicalDeviceAttach& attachment) {
+// Where the controller itself knows a drive of a SAF-TE enclosure. It refuses to tell it of all others.
+void setSafteSlot(QorAdapter& adapter, QorPhysicalDeviceAttach& attachment) {
     constexpr std::int32_t deviceLocation = 9;
     const RIR_STORAGE_DEVICE& device = *attachment.getStorageDevice();
     RIR_ENCLOSURE_MGT request{};
     request.command = deviceLocation;
     request.parameters[0] = device.bus << 24 | (device.lun & 0xFF) << 16 | (device.target & 0xFF);
-    if (RirEnclosureMgt(handle, &request) != RIR_STS_SUCCESS) return;
+    if (!adapter.ask("RirEnclosureMgt()", RirEnclosureMgt(adapter.getAdapterHandle(), &request), {QorAdapter::anyRefusal})) return;
     attachment.setRirEnclosureId(take<std::uint32_t>(request.data));
     attachment.setRirSafteSlotNum(take<std::uint32_t>(request.data, 4));
 }
@@ -149,19 +142,19 @@ SESElement* slotOf(SES2EnclosureDevice& enclosure, HardDrive& drive) {
 
 void QorAdapter::buildChildren(Ret& result) {
     const Ret built = guarded("QorAdapter::buildChildren()", [&] {
-        note(readResult, "RirStartGetConfig()", RirStartGetConfig(getAdapterHandle())); // the handle may be that of an older snapshot
+        // The handle may be that of an older snapshot.
+        ask("RirStartGetConfig()", RirStartGetConfig(getAdapterHandle()), {RIR_STS_NOT_SUPPORTED});
         noteUnreadRecords();
         readInformation();
-        Ret records;
-        buildContainerRecords(records);
-        noteUnread(Unread::logicalDrives, records);
-        buildDevices(readResult);
-        buildPhysAndConnectors(readResult);
+        buildContainerRecords();
+        buildDevices();
+        buildPhysAndConnectors();
         numberEnclosures();
+        globalSpares = sparesOf(nullptr);
         updatePhysicalDeviceProperties();
         buildLogicalDrives();
-        assignSpares(readResult);
-        buildPreserved(readResult);
+        assignSpares();
+        buildPreserved();
         summarise();
     });
     noteUnread(Unread::logicalDrives, built);
@@ -173,6 +166,14 @@ void QorAdapter::noteUnread(Unread what, const Ret& failure) {
     if (what == Unread::logicalDrives && logicalDrivesReadResult.getReturn() == retSuccess) logicalDrivesReadResult = failure;
 }
 
+bool QorAdapter::ask(const char* call, RIR_STATUS status, std::initializer_list<RIR_STATUS> harmless, Unread what,
+                     std::source_location where) {
+    if (status == RIR_STS_SUCCESS) return true;
+    const auto isHarmless = [&](RIR_STATUS one) { return one == status || (one == anyRefusal && status != RIR_STS_UX_IOCTL_FAILED); };
+    if (std::ranges::none_of(harmless, isHarmless)) noteUnread(what, apiResult(call, status, {}, where));
+    return false;
+}
+
 void QorAdapter::needsAllLogicalDrives() const {
     if (logicalDrivesReadResult.getReturn() != retSuccess) throw logicalDrivesReadResult;
 }
@@ -182,43 +183,39 @@ void QorAdapter::noteUnreadRecords() {
     const auto context = UtilGetContextFromHandle(getAdapterHandle());
     const auto config = context ? qorIoConfig(*context) : nullptr;
     if (!config) return;
-    noteUnread(Unread::other, apiResult("reading the physical devices", config->unreadPhyDevs));
-    noteUnread(Unread::logicalDrives, apiResult("reading the logical drives", config->unreadLogDevs));
+    ask("reading the physical devices", config->unreadPhyDevs);
+    ask("reading the logical drives", config->unreadLogDevs, {}, Unread::logicalDrives);
 }
 
-void QorAdapter::buildContainerRecords(Ret& result) {
+void QorAdapter::buildContainerRecords() {
     constexpr std::size_t most = 1024;
     void* const open = getAdapterHandle();
     RirContainerInfoGrabber record;
     tag_RIR_CONTAINER last;
     while (containerRecords.size() < most) {
         const RIR_STATUS status = RirGetContainerInfo2(open, 1, containerRecords.empty() ? nullptr : &last, record, record.size);
-        if (status != RIR_STS_SUCCESS) {
-            if (status != RIR_STS_NO_MORE_CONTAINERS) note(result, "RirGetContainerInfo2()", status);
-            return;
-        }
+        if (!ask("RirGetContainerInfo2()", status, {RIR_STS_NO_MORE_CONTAINERS, RIR_STS_NOT_SUPPORTED}, Unread::logicalDrives)) return;
         last = record->id;
         tag_RIR_CONTAINER_PARAMS settings{}, mode{};
-        RirContainerGetCacheParams(open, &last, &settings);
-        RirContainerGetCacheMode(open, &last, &mode);
+        ask("RirContainerGetCacheParams()", RirContainerGetCacheParams(open, &last, &settings), {anyRefusal});
+        ask("RirContainerGetCacheMode()", RirContainerGetCacheMode(open, &last, &mode), {anyRefusal});
         containerRecords.push_back(std::make_unique<QorLogicalDriveInfo>(record, &settings, &mode));
     }
 }
 
-void QorAdapter::buildDevices(Ret& result) {
+void QorAdapter::buildDevices() {
     void* const open = getAdapterHandle();
     _tagRIR_CHANNEL_ENUM_INFO bus{};
-    for (std::uint32_t i = 0; RirGetChannelEnumInfo(open, i, &bus) == RIR_STS_SUCCESS; ++i) addChild(newChannel(this, bus));
+    for (std::uint32_t i = 0; ask("RirGetChannelEnumInfo()", RirGetChannelEnumInfo(open, i, &bus), {RIR_STS_CHANNEL_NOT_FOUND}); ++i)
+        addChild(newChannel(this, bus));
 
-    const std::vector<Processor> processors = enclosureProcessors(open);
+    const std::vector<Processor> processors = enclosureProcessors(*this);
     RIR_STORAGE_DEVICE last;
     for (bool first = true;; first = false) {
         RIR_STORAGE_DEVICE_INFO info{};
         const RIR_STATUS status = RirGetStorageDeviceInfo(open, 1, first ? nullptr : &last, &info);
-        if (status != RIR_STS_SUCCESS) {
-            if (status != RIR_STS_NO_MORE_DEVICES) note(result, "RirGetStorageDeviceInfo()", status);
-            break;
-        }
+        const bool isWhole = ask("RirGetStorageDeviceInfo()", status, {RIR_STS_NO_MORE_DEVICES, RIR_STS_NOT_SUPPORTED});
+        if (!isWhole && status != RIR_STS_UX_IOCTL_FAILED) break; // that one still tells which device it is
         last = info.device;
         const auto sameBus = std::ranges::find(channels, last.bus, &Channel::getChannelID);
         Channel* channel = sameBus == channels.end() ? nullptr : *sameBus;
@@ -226,7 +223,8 @@ void QorAdapter::buildDevices(Ret& result) {
         PhysicalDevice* device = newDevice(this, channel, info, processors);
         channel->addChild(device);
         RIR_SMART_DATA smart{};
-        const bool hasSmart = device->isInstanceOf("HardDrive") && RirGetSmartData(open, &last, &smart) == RIR_STS_SUCCESS;
+        const bool hasSmart =
+            device->isInstanceOf("HardDrive") && ask("RirGetSmartData()", RirGetSmartData(open, &last, &smart), {anyRefusal});
         new QorPhysicalDeviceAttach(channel, device, &info, hasSmart ? &smart : nullptr); // the device owns it
     }
 
@@ -234,15 +232,16 @@ void QorAdapter::buildDevices(Ret& result) {
         QorPhysicalDeviceAttach* attachment = attachmentOf(*drive);
         if (!attachment) continue;
         attachment->setRirSlotNum(attachment->getRirInfo()->rirRawSlotNumber);
-        if (!enclosures.empty()) setSafteSlot(open, *attachment);
+        if (!enclosures.empty()) setSafteSlot(*this, *attachment);
     }
 }
 
-void QorAdapter::buildPhysAndConnectors(Ret& result) {
+void QorAdapter::buildPhysAndConnectors() {
     void* const open = getAdapterHandle();
     std::vector<_RIR_SAS_PHY_ENTITY> phys;
-    note(result, "RirGetSasPhyInfo()",
-         growingCall(phys, [&](_RIR_SAS_PHY_ENTITY* list, std::uint32_t* count) { return RirGetSasPhyInfo(open, list, count); }));
+    ask("RirGetSasPhyInfo()",
+        growingCall(phys, [&](_RIR_SAS_PHY_ENTITY* list, std::uint32_t* count) { return RirGetSasPhyInfo(open, list, count); }),
+        {RIR_STS_NOT_SUPPORTED});
     for (const _RIR_SAS_PHY_ENTITY& record : phys) {
         auto* phy = new QorSASPhy(&record);
         addChild(phy);
@@ -251,17 +250,17 @@ void QorAdapter::buildPhysAndConnectors(Ret& result) {
 
     constexpr std::uint32_t hasConnectorMap = 0x100;
     std::uint32_t size = 0;
-    if (!(rirSupportedOptions2 & hasConnectorMap) || RirGetConnectorMapSize(open, &size) != RIR_STS_SUCCESS || !size) return;
+    if (!(rirSupportedOptions2 & hasConnectorMap) || !ask("RirGetConnectorMapSize()", RirGetConnectorMapSize(open, &size)) || !size) return;
     std::vector<std::uint8_t> map(size);
-    if (const RIR_STATUS status = RirGetConnectorMap(open, map.data()); status != RIR_STS_SUCCESS)
-        return note(result, "RirGetConnectorMap()", status);
+    if (!ask("RirGetConnectorMap()", RirGetConnectorMap(open, map.data()))) return;
     const auto head = take<ConnectorMapHead>(map);
     const std::size_t connectorsAt = sizeof head + head.devices * sizeof(rir_dev_info_struct);
     numberOfConnectors = head.connectors;
 
     QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE properties{};
     _CONNECTOR_VANTIX_INFO_STRUCT modes{0xFFFFFFFF, 0, 0xFFFFFFFF, 0};
-    if (RirGetAdapterProperties(open, &properties) == RIR_STS_SUCCESS && properties.valid(lanesInUse) && properties.valid(lanesPossible))
+    const bool known = ask("RirGetAdapterProperties()", RirGetAdapterProperties(open, &properties));
+    if (known && properties.valid(lanesInUse) && properties.valid(lanesPossible))
         modes = {properties.value(236, 4), properties.value(240, 4), properties.value(232, 4), properties.value(244, 4)};
 
     const auto lanes = [](std::uint32_t word, std::size_t connector) { return connector < 8 ? word >> 4 * connector & 0xF : 0; };
@@ -302,7 +301,7 @@ void QorAdapter::numberEnclosures() {
     }
 }
 
-std::vector<RIR_STORAGE_DEVICE> QorAdapter::sparesOf(const tag_RIR_CONTAINER* container, Ret& result) const {
+std::vector<RIR_STORAGE_DEVICE> QorAdapter::sparesOf(const tag_RIR_CONTAINER* container) {
     constexpr std::uint32_t listDedicated = 2, listGlobal = 5;
     std::vector<RIR_STORAGE_DEVICE> spares;
     // A drive that is deleted in the middle of the question seems to have lost a partition; asked again, it is not found.
@@ -313,7 +312,7 @@ std::vector<RIR_STORAGE_DEVICE> QorAdapter::sparesOf(const tag_RIR_CONTAINER* co
             return RirFailoverSpace(getAdapterHandle(), container, container ? listDedicated : listGlobal, count, list);
         });
     }
-    if (status != RIR_STS_CONTAINER_NOT_FOUND) note(result, "RirFailoverSpace()", status); // another client may have deleted it
+    ask("RirFailoverSpace()", status, {RIR_STS_NOT_SUPPORTED, RIR_STS_CONTAINER_NOT_FOUND}); // another client may have deleted it
     return spares;
 }
 
@@ -324,8 +323,7 @@ HardDrive* QorAdapter::driveAt(const RIR_STORAGE_DEVICE& device) {
 
 // The controller goes on listing a global spare that is gone.
 void QorAdapter::updatePhysicalDeviceProperties() {
-    Ret ignored;
-    for (const RIR_STORAGE_DEVICE& spare : sparesOf(nullptr, ignored)) {
+    for (const RIR_STORAGE_DEVICE& spare : globalSpares) {
         if (driveAt(spare)) continue;
         Addr address(getAdapterID());
         address.setChannelID(spare.bus);
@@ -348,26 +346,26 @@ void QorAdapter::buildLogicalDrives() {
     }
 }
 
-void QorAdapter::assignSpares(Ret& result) {
-    for (const RIR_STORAGE_DEVICE& spare : sparesOf(nullptr, result)) {
+void QorAdapter::assignSpares() {
+    for (const RIR_STORAGE_DEVICE& spare : globalSpares) {
         HardDrive* drive = driveAt(spare);
         if (!drive) continue;
         if (drive->getState() != driveFailed) drive->setStateProperty(driveHotSpare);
         drive->setSpareTypeProperty(spareGlobal);
     }
     for (LogicalDrive* logicalDrive : logicalDrives)
-        for (const RIR_STORAGE_DEVICE& spare : sparesOf(static_cast<QorBasicLogicalDrive*>(logicalDrive)->getContainer(), result))
+        for (const RIR_STORAGE_DEVICE& spare : sparesOf(static_cast<QorBasicLogicalDrive*>(logicalDrive)->getContainer()))
             if (HardDrive* drive = driveAt(spare)) drive->addAssignedLogical(logicalDrive);
     numberOfSpares =
         static_cast<std::int32_t>(std::ranges::count_if(hardDrives, [](const HardDrive* d) { return d->getSpareType() != spareNone; }));
 }
 
-void QorAdapter::buildPreserved(Ret& result) {
+void QorAdapter::buildPreserved() {
     std::vector<_RIR_PRESERVED_CACHE_INFO_ENTRIES_V1> entries;
-    note(result, "RirGetPreservedLogicalDriveInfo()",
-         growingCall(entries, [&](_RIR_PRESERVED_CACHE_INFO_ENTRIES_V1* list, std::uint32_t* count) {
-             return RirGetPreservedLogicalDriveInfo(getAdapterHandle(), list, count);
-         }));
+    ask("RirGetPreservedLogicalDriveInfo()",
+        growingCall(entries, [&](_RIR_PRESERVED_CACHE_INFO_ENTRIES_V1* list,
+                                 std::uint32_t* count) { return RirGetPreservedLogicalDriveInfo(getAdapterHandle(), list, count); }),
+        {RIR_STS_NOT_SUPPORTED});
     ddrCacheState = !entries.empty();
     ddrCachePreservedTotalPercentage = 0;
     for (const auto& entry : entries) {
@@ -393,15 +391,19 @@ void QorAdapter::summarise() {
         if (!attachment) continue;
         const RIR_STORAGE_DEVICE_INFO& record = *attachment->getRirInfo();
         const std::uint64_t blocks = record.rirNumBlocks, usable = record.rirNumUsableBlocks;
-        reservedInBeginning = std::max(reservedInBeginning, std::uint32_t{record.reservedAtBeginning});
-        if (usable && blocks > usable) reservedInEnd = std::max(reservedInEnd, static_cast<std::uint32_t>(blocks - usable));
+        // What every drive has in reserve. Where one has more, its own reserved areas cover the rest.
+        const auto keepLeast = [](std::uint32_t& least, std::uint64_t own) {
+            if (own && (!least || own < least)) least = static_cast<std::uint32_t>(own);
+        };
+        keepLeast(reservedInBeginning, record.reservedAtBeginning);
+        if (usable && blocks > usable) keepLeast(reservedInEnd, blocks - usable);
         if (!record.tesselAssigned) continue;
         ++numTesselAssignedDrives;
         tesselReadCachePoolSize += usable;
     }
 
     std::vector<RIR_TASK_DESCRIPTOR> tasks;
-    const bool checks = readTasks(getAdapterHandle(), nullptr, nullptr, tasks) == RIR_STS_SUCCESS &&
+    const bool checks = ask("RirGetTaskList()", readTasks(getAdapterHandle(), nullptr, nullptr, tasks), {anyRefusal}) &&
                         std::ranges::any_of(tasks, [](const auto& task) { return QorGetTaskType(&task) == taskCoherencyCheck; });
     isBackgroundCoherencyCheckStatus = checks ? 2 : tesselBgCheckEnabled;
 }

@@ -219,17 +219,22 @@ Ret QorAdapter::getEvents(std::string& text) {
     return guarded("QorAdapter::getEvents()", [&] {
         constexpr int mostAtOnce = 1000; // a flood of events must not hold the caller
         RIR_STATUS status = RIR_STS_SUCCESS;
+        bool found = false;
+        Ret result;
         text = "<eventlog>\n";
         for (int i = 0; i < mostAtOnce; ++i) {
             tag_RIR_EVENT event;
             status = RirPollForEvent(getAdapterHandle(), sizeof event, &event);
+            if (status == RIR_STS_EVENTS_LOST) result.setAPIReturn(RIR_STS_EVENTS_LOST);
             if (status == RIR_STS_EVENTS_LOST) continue;
             if (status != RIR_STS_SUCCESS) break;
+            found = true;
             text += '\t' + eventElement(event, event.time).tag() + "/>\n";
         }
         text += "</eventlog>\n";
-        if (status == RIR_STS_NO_EVENT || status == RIR_STS_EVENTS_LOST) status = RIR_STS_SUCCESS;
-        return apiResult("RirPollForEvent()", status);
+        if (status == RIR_STS_SUCCESS || status == RIR_STS_NO_EVENT || status == RIR_STS_EVENTS_LOST) return result;
+        const Ret failure = apiResult("RirPollForEvent()", status);
+        return found ? result : failure; // events that were read are gone from the controller: they must reach the caller
     });
 }
 
@@ -256,7 +261,7 @@ void fill(StorEvent& event, const SimpleXmlParser& parser) {
     } else if (std::ranges::find(subTypes, name) != std::end(subTypes)) {
         event.subEventType = parser.getValue();
     } else if (name == "eventCode") {
-        event.eventCode = parser.getLONG();
+        event.eventCode = static_cast<std::int32_t>(parser.getULONG());
     } else if (name == "eventType") {
         event.eventType = parser.getValue();
     } else if (name == "eventGroupCode") {

@@ -1,5 +1,6 @@
 // What a controller says of itself: identity, state, battery, limits, and the capabilities that follow from its option words.
 #include <algorithm>
+#include <bit>
 #include <cstdio>
 #include <cstring>
 #include <initializer_list>
@@ -36,8 +37,8 @@ std::string serialText(const std::uint32_t (&words)[2]) {
 // The values of the property record. A property that is not valid leaves the field as it was.
 class Properties {
 public:
-    explicit Properties(void* handle) {
-        if (RirGetAdapterProperties(handle, &record) != RIR_STS_SUCCESS) record = {};
+    explicit Properties(QorAdapter& a) {
+        if (!a.ask("RirGetAdapterProperties()", RirGetAdapterProperties(a.getAdapterHandle(), &record))) record = {};
     }
 
     bool valid(unsigned property) const { return record.valid(property); }
@@ -45,6 +46,18 @@ public:
     const std::uint8_t* at(unsigned offset) const { return record.bytes + offset; }
     std::string text(unsigned offset, unsigned length) const { return deviceText(reinterpret_cast<const char*>(at(offset)), length); }
 
+    // A property that can be set too, with all its values.
+    template <class... Field>
+    void setting(unsigned property, Field&... fields) const {
+        if (!valid(property)) return;
+        const PropertyRow* row = rowsOf(property).data();
+        const auto next = [&] {
+            const std::uint32_t bits = value(row->offset, row->width), mask = row->mask;
+            ++row;
+            return mask == 0xFF ? bits : (bits & mask) >> std::countr_zero(mask);
+        };
+        ((fields = static_cast<Field>(next())), ...);
+    }
     template <class Field>
     void read(unsigned property, Field& field, unsigned offset, unsigned width = 1) const {
         if (valid(property)) field = static_cast<Field>(value(offset, width));
@@ -57,42 +70,34 @@ private:
 void readSettings(AdapterData& a, const Properties& p) {
     a.sataNCQSupported = p.valid(nativeQueuing);
     a.pmStayAwakeDaysSupported = p.valid(stayAwake);
-    p.read(nativeQueuing, a.sataNCQEnabled, 200);
-    p.read(cachePreservation, a.ddrCachePreservationEnabled, 201);
-    p.read(statistics, a.StatisticDataCollectionEnabled, 202);
-    p.read(taskPriority, a.defaultLDTaskPriority, 204);
-    p.read(performance, a.performanceMode, 205);
-    p.read(logSeverity, a.monitorLogSeverityLevel, 206);
-    p.read(fairness, a.fairnessMode, 207);
-    p.read(fairnessWeights, a.fairnessParameterDetails.readIo256KTo512K, 208);
-    p.read(fairnessWeights, a.fairnessParameterDetails.writeIo256KTo512K, 209);
-    p.read(fairnessWeights, a.fairnessParameterDetails.readIoAbove512K, 210);
-    p.read(fairnessWeights, a.fairnessParameterDetails.writeIoAbove512K, 211);
-    p.read(linkRate, a.globalMaxSASPhyLinkRate, 212);
-    p.read(backgroundCheck, a.tesselBgCheckEnabled, 215);
-    p.read(flushRate, a.tesselFlushAndFetchRate, 216, 2);
-    p.read(dirtyPages, a.dirtyPageThresholdValue, 218);
-    p.read(balance, a.rBalanceFactor, 219);
-    p.read(balance, a.wBalanceFactor, 220);
-    p.read(stayAwake, a.pmStayAwakeStart, 222, 2);
-    p.read(stayAwake, a.pmStayAwakeStop, 224, 2);
-    p.read(stayAwake, a.pmStayAwakeMainEnabled, 226);
-    p.read(stayAwake, a.pmStayAwakeDays, 227);
-    p.read(spinUp, a.pmSpinupLimitInternal, 228);
-    p.read(spinUp, a.pmSpinupLimitExternal, 229);
-    p.read(lanesPossible, a.transitModeWord, 244, 4);
+    FairnessParamDetails& weights = a.fairnessParameterDetails;
+    p.setting(nativeQueuing, a.sataNCQEnabled);
+    p.setting(cachePreservation, a.ddrCachePreservationEnabled);
+    p.setting(statistics, a.StatisticDataCollectionEnabled);
+    p.setting(taskPriority, a.defaultLDTaskPriority);
+    p.setting(performance, a.performanceMode);
+    p.setting(logSeverity, a.monitorLogSeverityLevel);
+    p.setting(fairness, a.fairnessMode);
+    p.setting(fairnessWeights, weights.readIo256KTo512K, weights.writeIo256KTo512K, weights.readIoAbove512K, weights.writeIoAbove512K);
+    p.setting(linkRate, a.globalMaxSASPhyLinkRate);
+    p.setting(backgroundCheck, a.tesselBgCheckEnabled);
+    p.setting(flushRate, a.tesselFlushAndFetchRate);
+    p.setting(dirtyPages, a.dirtyPageThresholdValue);
+    p.setting(balance, a.rBalanceFactor, a.wBalanceFactor);
+    p.setting(stayAwake, a.pmStayAwakeStart, a.pmStayAwakeStop, a.pmStayAwakeMainEnabled, a.pmStayAwakeDays);
+    p.setting(spinUp, a.pmSpinupLimitInternal, a.pmSpinupLimitExternal);
+    p.read(lanesPossible, a.transitModeWord, lanesInTransit, 4);
 
-    p.read(pbsi, a.pbsiConfig, 230);
-    p.read(pbsi, a.pbsiSlaveAddr, 231);
+    p.setting(pbsi, a.pbsiConfig, a.pbsiSlaveAddr);
     a.pbsiFrequency = a.pbsiConfig & 3;
     a.pbsiEnable = a.pbsiFrequency >= 2;
     a.pbsiClockStretch = a.pbsiConfig >> 3 & 1;
 
-    a.runtimeBIOSEnabled = p.valid(runtimeBios) && (p.value(49) & 0x20);
-    a.arrayBBSSupportEnabled = p.valid(arrayBbs) && (p.value(49) & 0x40);
-    a.physicalDrivesDisplayedDuringPOSTEnabled = p.valid(drivesDuringPost) && (p.value(49) & 0x80);
-    a.backPlaneMode = p.valid(backplane) ? static_cast<std::int32_t>(p.value(50) & 3) : 0;
-    p.read(biosHalt, a.biosHaltMissingDriveCount, 82);
+    p.setting(runtimeBios, a.runtimeBIOSEnabled);
+    p.setting(arrayBbs, a.arrayBBSSupportEnabled);
+    p.setting(drivesDuringPost, a.physicalDrivesDisplayedDuringPOSTEnabled);
+    p.setting(backplane, a.backPlaneMode);
+    p.setting(biosHalt, a.biosHaltMissingDriveCount);
     char wwn[17] = "";
     const bool hasBootDevice = p.valid(bootDevice) && std::any_of(p.at(124), p.at(132), [](std::uint8_t byte) { return byte != 0xFF; });
     if (hasBootDevice) StringUtils::sasAddrToStr(p.at(124), wwn, 8);
@@ -137,17 +142,18 @@ void readState(AdapterData& a, const Properties& p) {
     if (p.valid(backupUnit)) a.buFuelSerialNumber = p.text(320, 16).c_str();
 }
 
-void readBattery(AdapterData& a, void* handle) {
+void readBattery(QorAdapter& a) {
     constexpr std::uint32_t installed = 0x1, remaining = 0x2, full = 0x4, current = 0x10; // validity flags
     constexpr std::uint32_t reconditionRequired = 0x10;
     static constexpr EnumBatteryStatus byState[] = {batteryFailed, batteryMaintenance, batteryCharging, batteryOptimal};
     RIR_BATTERY_INFO battery{};
     RIR_NVRAM_INFO nvram{};
-    const bool reported = RirBattery(handle, 1, &battery) == RIR_STS_SUCCESS;
+    void* const handle = a.getAdapterHandle();
+    const bool reported = a.ask("RirBattery()", RirBattery(handle, 1, &battery), {QorAdapter::anyRefusal});
     if (!reported) battery = {};
     a.batStatus = reported ? batteryNotInstalled : batteryNoInformation;
     if (battery.valid & installed)
-        a.batStatus = RirNvram(handle, 0, &nvram) == RIR_STS_SUCCESS && nvram.batteryState < std::size(byState)
+        a.batStatus = a.ask("RirNvram()", RirNvram(handle, 0, &nvram), {QorAdapter::anyRefusal}) && nvram.batteryState < std::size(byState)
                           ? byState[nvram.batteryState]
                           : batteryFailed;
     a.batReconditionRequired = battery.status & reconditionRequired;
@@ -293,9 +299,9 @@ void deriveFeatures(AdapterFeatures& features, const RIR_GENERAL_INFO2& info, co
 void QorAdapter::readInformation() {
     StorDebugTracer trace(storLibQor, 0x20, "QorAdapter::readInformation()");
     void* const open = getAdapterHandle();
-    if (!answered("RirGetGeneralInformation2Ex()", RirGetGeneralInformation2Ex(open, 0, &info, 0)))
+    if (!ask("RirGetGeneralInformation2Ex()", RirGetGeneralInformation2Ex(open, 0, &info, 0)))
         RirGetGeneralInformation2(open, &info, 1); // what it said last
-    const Properties properties(open);
+    const Properties properties(*this);
     if (const auto context = UtilGetContextFromHandle(open)) raid6Options = context->raid6;
 
     features->setAll(0);
@@ -305,7 +311,7 @@ void QorAdapter::readInformation() {
     readIdentity();
     readSettings(*this, properties);
     readState(*this, properties);
-    readBattery(*this, open);
+    readBattery(*this);
     readLimits();
 
     if (properties.valid(stateBlock)) {
@@ -352,13 +358,14 @@ void QorAdapter::readIdentity() {
     version(staged ? flash : RirRevision{}, stagedFwVersion, stagedBuildNum);
     buildNum = rirBuild;
 
-    RIR_CODE_VERSION_STATUS match;
-    versionMatchStatus = RirGetVersionStatus(getAdapterHandle(), &match) == RIR_STS_SUCCESS ? match : RIR_VERSION_UNKNOWN;
+    RIR_CODE_VERSION_STATUS match = RIR_VERSION_UNKNOWN;
+    ask("RirGetVersionStatus()", RirGetVersionStatus(getAdapterHandle(), &match), {anyRefusal});
+    versionMatchStatus = match;
     physicalSlot = info.pciSlot < 0 ? static_cast<std::int32_t>(kUnset) : info.pciSlot;
     pciBus = info.pciBus < 0 ? 0 : info.pciBus;
     pciDevice = info.pciSlot < 0 ? 0 : info.pciSlot;
     RIR_PCI_IDS ids{};
-    if (RirGetPCIIds(getAdapterHandle(), &ids) != RIR_STS_SUCCESS) ids = {};
+    if (!ask("RirGetPCIIds()", RirGetPCIIds(getAdapterHandle(), &ids), {anyRefusal})) ids = {};
     pciVendorID = ids.vendor;
     pciDeviceID = ids.device;
     pciSubVendorID = ids.subVendor;
@@ -394,16 +401,10 @@ void QorAdapter::readLimits() {
     readExtendedLimits(*this, info.extendedLimits);
 }
 
-// A refusal is no failure: not every controller knows every query.
-bool QorAdapter::answered(const char* call, RIR_STATUS status) {
-    const bool driverFailed = status == RIR_STS_UX_IOCTL_FAILED || status == RIR_STS_GET_VERIFY_INFO_FAILED; // that query's word for it
-    if (driverFailed) noteUnread(Unread::other, apiResult(call, status));
-    return status == RIR_STS_SUCCESS;
-}
-
 // What has a query of its own. One that fails leaves the field as it was.
 void QorAdapter::askState() {
     void* const open = getAdapterHandle();
+    const auto answered = [&](const char* call, RIR_STATUS status) { return ask(call, status, {anyRefusal}); };
     std::uint32_t enabled = 0;
     constexpr std::uint32_t askAlarm = 0;
     alarmState = !answered("RirAlarm()", RirAlarm(open, askAlarm, &enabled)) ? alarmNotAvailable : enabled ? alarmOn : alarmOff;
@@ -430,15 +431,16 @@ void QorAdapter::askState() {
         tesselDirty = status == RIR_STS_TESSEL_DIRTY;
     }
     TesselFeatures tessel{};
-    tesselCapacitySupported = tessel3 && RirGetTesselFeatures(open, &tessel) == RIR_STS_SUCCESS;
+    tesselCapacitySupported = tessel3 && answered("RirGetTesselFeatures()", RirGetTesselFeatures(open, &tessel));
     tesselCapacity = tesselCapacitySupported ? tessel.maxCacheSize : 0;
 
     RIR_ERROR_TUNABLE_SET_QORCONF_PARA_LIST tunables{};
-    if (RirGetErrorTunableProfileID(open, &tunables) == RIR_STS_SUCCESS) {
+    if (answered("RirGetErrorTunableProfileID()", RirGetErrorTunableProfileID(open, &tunables))) {
         setFeature(featErrorTunable, 1);
         errorTunableProfileID = static_cast<EnumErrorTunableProfile>(tunables.profile);
     }
     std::uint32_t history[5] = {};
-    if (RirGetSmartHistoryBufferStatus(open, &history[0], &history[1], &history[2], &history[3], &history[4]) == RIR_STS_SUCCESS)
+    if (answered("RirGetSmartHistoryBufferStatus()",
+                 RirGetSmartHistoryBufferStatus(open, &history[0], &history[1], &history[2], &history[3], &history[4])))
         setFeature(featSmartHistoryLog, 1);
 }

@@ -45,6 +45,8 @@ std::string characterData(std::string text) {
 void QorAdapter::addDriveErrors(ReportElement& root) const {
     std::uint32_t count = 0;
     mustSucceed("RirGetDriveErrorTable()", RirGetDriveErrorTable(getAdapterHandle(), &count, nullptr));
+    constexpr std::uint32_t most = 4096; // one for each drive
+    if (count > most) refused("number of drives with errors", RIR_STS_BUFFER_TOO_SMALL);
     std::vector<RIR_DRIVE_ERROR_ENTRY> entries(count);
     if (count) mustSucceed("RirGetDriveErrorTable()", RirGetDriveErrorTable(getAdapterHandle(), &count, entries.data()));
     entries.resize(std::min<std::size_t>(count, entries.size()));

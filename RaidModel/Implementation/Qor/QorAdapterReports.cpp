@@ -11,6 +11,7 @@
 #include "RaidModel/Implementation/Qor/QorHelpers.h"
 #include "RaidModel/Implementation/Qor/QorReport.h"
 #include "RaidModel/Interface/HardDrive.h"
+#include "storlib/util/Blocks.h"
 #include "storlib/util/SCSICommand.h"
 
 ReportElement QorAdapter::reportRoot(const char* name, std::optional<EnumLogTypeRequest> type) const {
@@ -113,7 +114,7 @@ std::vector<ReportElement> sasAttributes(HardDrive& drive) {
 }
 
 bool answers(const HardDrive& drive) {
-    return drive.getState() != driveFailed && std::string_view(drive.getVendor()) != "*MISSING*" && drive.getPMState() != drivePoweredOff &&
+    return drive.getState() != driveFailed && !drive.isMissing() && drive.getPMState() != drivePoweredOff &&
            drive.getPMState() != driveReducedSpeed;
 }
 
@@ -241,8 +242,8 @@ ReportElement logicalDriveElement(Counters& counters, bool cacheOnly) {
     drive.add("ttlBlkRead", read).add("ttlBlkWrite", written);
     static constexpr std::pair<const char*, unsigned> units[] = {{"TB", 40}, {"GB", 30}, {"MB", 20}, {"KB", 10}, {"B", 0}};
     for (const auto& [unit, shift] : units) {
-        drive.add((std::string("ttlBlkRead") + unit).c_str(), read * 512 >> shift);
-        drive.add((std::string("ttlBlkWrite") + unit).c_str(), written * 512 >> shift);
+        drive.add((std::string("ttlBlkRead") + unit).c_str(), blocksToBytes(read, smallBlock) >> shift);
+        drive.add((std::string("ttlBlkWrite") + unit).c_str(), blocksToBytes(written, smallBlock) >> shift);
     }
     for (const char* name : {"ttlDiskFailures", "pwrMgtState1", "pwrMgtState2"}) drive.add(name, counters.counter());
     ReportElement& cache = drive.children.emplace_back("CacheStatistics");

@@ -8,9 +8,9 @@
 #include "RaidModel/Implementation/Qor/QorBasicLogicalDrive.h"
 #include "RaidModel/Implementation/Qor/QorFrame.h"
 #include "RaidModel/Implementation/Qor/QorHelpers.h"
+#include "RaidModel/Implementation/Qor/QorPhysicalDeviceAttach.h"
 #include "RaidModel/Implementation/Qor/QorProperties.h"
 #include "RaidModel/Interface/HardDrive.h"
-#include "RaidModel/Interface/SASConnector.h"
 #include "storlib/util/SMPCommand.h"
 
 namespace {
@@ -88,13 +88,23 @@ Ret QorAdapter::setPerformanceMode(EnumPerformanceMode mode) {
 }
 
 Ret QorAdapter::setConnectorFunctionalMode(std::uint32_t mask) {
-    // A connector that nothing is plugged into has no lanes and so reads as in HBA mode: a caller that hands this back wants no change.
-    QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE now{};
-    const bool told = RirGetAdapterProperties(getAdapterHandle(), &now) == RIR_STS_SUCCESS;
-    std::uint32_t unseen = told ? now.value(rowsOf(lanesInUse).front().offset, 4) : 0;
-    for (const SASConnector* lane : sasConnectors)
-        if (lane->getConnectorID() < 8) unseen &= ~(0xFU << 4 * lane->getConnectorID());
-    return change({"QorAdapter::setConnectorFunctionalMode()", lanesInUse, {featVantixSupport}}, {mask | unseen});
+    // A caller that hands back the mode that a connector shows wants no change: lanes that are changing go on to their new mode. A
+    // connector that nothing is plugged into shows HBA mode, whatever its lanes are in.
+    return guarded("QorAdapter::setConnectorFunctionalMode()", [&] {
+        constexpr std::uint32_t propertiesOnly = 1, connectors = 8;
+        needs(featVantixSupport);
+        RIR_GENERAL_INFO2 renewed;
+        QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE now{};
+        mustSucceed("RirGetGeneralInformation2Ex()", RirGetGeneralInformation2Ex(getAdapterHandle(), 0, &renewed, propertiesOnly));
+        mustSucceed("RirGetAdapterProperties()", RirGetAdapterProperties(getAdapterHandle(), &now));
+        const std::uint32_t next = now.value(rowsOf(lanesInUse).front().offset, 4) ^ now.value(lanesInTransit, 4);
+        std::uint32_t lanes = mask;
+        for (std::uint32_t i = 0; i < connectors; ++i) {
+            const std::uint32_t own = 0xFU << 4 * i, shown = getConnectorFuncMode(i) == connectorRaidExposeRaw ? own : 0;
+            if ((mask & own) == shown) lanes = (lanes & ~own) | (next & own);
+        }
+        return change({"QorAdapter::setConnectorFunctionalMode()", lanesInUse, {featVantixSupport}}, {lanes});
+    });
 }
 
 Ret QorAdapter::setSataNCQ(bool on) {
@@ -182,8 +192,12 @@ Ret QorAdapter::setFunctionalMode(EnumFunctionalMode mode) {
                   {known ? firmwareModes[mode] : std::uint32_t{0}}, [&] {
                       if (!known) badParam("functional mode", mode);
                       if (mode == functionalMode) throw Ret(retModeAlreadySet);
-                      const auto isReady = [](const HardDrive* drive) { return drive->getState() == driveReady; };
-                      if (mode == modeHBA && (!logicalDrives.empty() || std::ranges::any_of(hardDrives, isReady)))
+                      const auto isInitialised = [](const HardDrive* drive) { // "Ready" are others too, where the host sees no drives
+                          constexpr std::uint32_t initialised = 1;
+                          QorPhysicalDeviceAttach* attachment = attachmentOf(*drive);
+                          return attachment && attachment->getRirInfo()->rirStorageDeviceUsage == initialised;
+                      };
+                      if (mode == modeHBA && (!logicalDrives.empty() || std::ranges::any_of(hardDrives, isInitialised)))
                           throw Ret(retModeDrivesExist);
                       if (mode != modeAutoVolume && mode != modeSimpleVolume) return;
                       const auto isRaid = [](const LogicalDrive* drive) { return drive->getRaidLevel() != raidLevelSimpleVolume; };

@@ -13,6 +13,7 @@
 #include "RaidModel/Implementation/Qor/QorHelpers.h"
 #include "RaidModel/Interface/FilterCollection.h"
 #include "storlib/layout/Layout.h"
+#include "storlib/util/Blocks.h"
 #include "storlib/util/Progress.h"
 #include "storlib/util/Writer.h"
 
@@ -156,8 +157,8 @@ bool QorBasicLogicalDrive::addSegment(QorLogicalDriveInfo& record, std::uint32_t
     RIR_PARTITION_INFO partition{};
     const RIR_STATUS status = RirGetRirPartitionInfo(qorAdapter->getAdapterHandle(), 0, &member, &partition);
     // The member counts as lost then, which is true only when the controller does not have it.
-    if (status != RIR_STS_PARTITION_NOT_FOUND && status != RIR_STS_DEVICE_NOT_FOUND)
-        qorAdapter->noteUnread(QorAdapter::Unread::logicalDrives, apiResult("RirGetRirPartitionInfo()", status));
+    qorAdapter->ask("RirGetRirPartitionInfo()", status, {RIR_STS_PARTITION_NOT_FOUND, RIR_STS_DEVICE_NOT_FOUND},
+                    QorAdapter::Unread::logicalDrives);
     const std::uint32_t type = partition.rirPartitionType;
     if (type == partitionDead && !qorAdapter->IsAutoFailoverEnabled()) {
         markMissing(member);
@@ -422,8 +423,9 @@ Ret QorBasicLogicalDrive::increaseSize(const std::vector<ChunkSpec>& chunks, Enu
         if (result.getReturn() != retSuccess) return result;
         const RIR_CONTAINER_INFO_EXTND& info = *containerRecord->getContainerInfo();
         const WriteHandle handle(*this);
-        mustSucceed("RirMorphContainer()", RirMorphContainer(handle, getContainer(), info.extendedType, devices.getNumItems(), devices, 0,
-                                                             chunks.front().getNumBlocks() * info.blockSize, 0, info.blockSize));
+        mustSucceed("RirMorphContainer()",
+                    RirMorphContainer(handle, getContainer(), info.extendedType, devices.getNumItems(), devices, 0,
+                                      blocksToBytes(chunks.front().getNumBlocks(), info.blockSize), 0, info.blockSize));
         if (const RIR_STATUS status = setTaskDelay(handle, *getContainer(), priority); status != RIR_STS_SUCCESS)
             QorErrorPrintf(__FILE__, __LINE__, "RirContainer(x, x, RIR_CO_SET_DELAY, x), rirStatus=%d", int(status));
         return result;
@@ -445,11 +447,10 @@ namespace {
 void checkPlace(const QorBasicLogicalDrive& logicalDrive, const ChunkSpec& chunk) {
     HardDrive* drive = hardDriveAt(*logicalDrive.getQorAdapter(), chunk.getChannelID(), chunk.getDeviceID());
     if (!drive) refused("RirMorphContainer()", RIR_STS_GENERAL_FAILURE);
-    drive->InitFreeSpace(0);
     const bool isMember = std::ranges::any_of(logicalDrive.hardDriveChunks, [&](const Chunk* own) {
         return own->getChannelID() == chunk.getChannelID() && own->getDeviceID() == chunk.getDeviceID();
     });
-    const FreeSpaceVector& free = drive->freeSpace;
+    const FreeSpaceVector free = drive->getFreeSpace();
     if (!isMember && (chunk.getStartBlock() != free.BigFreeStartSector() || chunk.getNumBlocks() > free.BigFreeNumSectors()))
         refused("RirMorphContainer(): Mismatch in scheduled configuration spec and the current configuration", RIR_STS_GENERAL_FAILURE);
 }
@@ -488,7 +489,7 @@ Ret QorBasicLogicalDrive::modify(const LogicalDriveSpec& spec) {
         if (result.getReturn() != retSuccess) return result;
 
         const WriteHandle handle(*this);
-        const std::uint64_t size = spec.chunks.front().getNumBlocks() * (spec.blockSize == 4096 ? 4096 : 512);
+        const std::uint64_t size = blocksToBytes(spec.chunks.front().getNumBlocks(), spec.blockSize);
         const std::uint32_t stripe = type == typeMirror || type == typeVolume ? 0 : getRirStripeSize(spec.stripeSize);
         mustSucceed("RirMorphContainer()",
                     RirMorphContainer(handle, getContainer(), type, devices.getNumItems(), devices, stripe, size, 0, spec.blockSize));

@@ -1,35 +1,36 @@
 // Downloads firmware images to drives, expanders and their programmable logic, piece by piece.
+#include <fcntl.h>
 #include <strings.h>
+#include <sys/stat.h>
 
 #include <algorithm>
-#include <filesystem>
-#include <fstream>
+#include <cerrno>
+#include <cstdio>
+#include <memory>
 #include <optional>
 #include <string>
-#include <system_error>
 #include <utility>
 
 #include "RaidModel/Implementation/Qor/QorFrame.h"
 #include "RaidModel/Implementation/Qor/QorHardDrive.h"
 #include "RaidModel/Implementation/Qor/QorSES2EnclosureDevice.h"
-#include "storlib/util/HostPath.h"
+#include "storlib/os/HostFile.h"
 #include "storlib/util/SCSICommand.h"
 #include "storlib/util/StorOs.h"
 
 namespace {
 
-// Fills the image with the whole file. Returns 0, or what is wrong: -5 it cannot be read, -2 it has no size, -3 it is empty.
+// Fills the image with the whole file. Returns 0, or what is wrong: -5 it cannot be read, -2 it is no file of a size, -3 it is empty.
 std::int32_t readImage(const char* file, Buffer& image) {
-    std::error_code problem;
-    const std::string path = hostPath(file ? file : "");
-    std::ifstream stream(path, std::ios::binary);
-    if (!stream) return retApiError;
-    const std::uintmax_t size = std::filesystem::file_size(path, problem);
-    if (problem || size > UINT32_MAX) return retBadParam;
-    if (!image.Alloc(static_cast<std::uint32_t>(size), false)) return retResource;
-    stream.read(reinterpret_cast<char*>(image.Ptr()), static_cast<std::streamsize>(size));
-    QorTracePrintf("File size  = %d", int(stream.gcount()));
-    return stream ? retSuccess : retApiError;
+    const int descriptor = HostFile::open(file ? file : "", O_RDONLY);
+    if (descriptor < 0) return errno == EINVAL ? retBadParam : retApiError;
+    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> stream(fdopen(descriptor, "rb"), std::fclose);
+    struct stat state {};
+    if (!stream || fstat(descriptor, &state) != 0 || state.st_size > UINT32_MAX) return retBadParam;
+    if (!image.Alloc(static_cast<std::uint32_t>(state.st_size), false)) return retResource;
+    const std::size_t length = std::fread(image.Ptr(), 1, image.Size(), stream.get());
+    QorTracePrintf("File size  = %d", int(length));
+    return length == image.Size() ? retSuccess : retApiError;
 }
 
 // How far the fields of a download command reach, in units.

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <string_view>
 
+#include "RaidModel/Implementation/Qor/QorAdapter.h"
 #include "RaidModel/Implementation/Qor/QorFrame.h"
 #include "RaidModel/Implementation/Qor/QorLogicalDriveInfo.h"
 #include "RaidModel/Interface/Adapter.h"
@@ -60,6 +61,13 @@ EnumPhysicalDeviceType GetDeviceTypeFromRir(std::uint32_t type) {
 HardDrive* hardDriveAt(Adapter& adapter, std::uint32_t channelID, std::uint32_t deviceID) {
     const std::vector<HardDrive*> found = adapter.drivesAt(channelID, deviceID);
     return found.empty() ? nullptr : found.front();
+}
+
+bool askEnclosure(QorAdapter& adapter, RIR_STATUS status) {
+    return adapter.ask(
+        "RirEnclosureMgt()", status,
+        {RIR_STS_NOT_SUPPORTED, RIR_STS_ENCLOSURE_NOT_SUPPORTED, RIR_STS_ENCLOSURE_INVALID_COMMAND, RIR_STS_ENCLOSURE_INVALID_SUBCOMMAND,
+         RIR_STS_ENCLOSURE_PROCESSOR_NOT_FOUND, RIR_STS_ENCLOSURE_NOT_FOUND, RIR_STS_ENCLOSURE_OFFLINE});
 }
 
 bool isUnprepared(const RIR_STORAGE_DEVICE_INFO& info) {
@@ -145,8 +153,9 @@ char* RemoveEndWS(char* text) {
 }
 
 std::string deviceText(const char* from, std::size_t n) {
-    std::string text(from, strnlen(from, n));
-    text.erase(text.find_last_not_of(' ') + 1);
+    std::string text(n + 1, '\0');
+    SafeAsciiCopy(text.data(), from, static_cast<std::uint32_t>(n));
+    text.resize(std::strlen(text.c_str()));
     return text;
 }
 
@@ -171,8 +180,9 @@ HardDrive* addDeadHardDrive(Adapter* adapter, Addr& address) {
         channel = new Channel(adapter, address.getChannelID(), channelSCSI, EnumSpeed{kUnset});
         adapter->addChild(channel);
     }
-    auto* drive = new HardDrive(adapter, channel, deviceID, 0, driveFailed, "*MISSING*", "", "", "", false, driveCacheUnknown, false, false,
-                                false, "", false);
+    auto* drive =
+        new HardDrive(adapter, channel, deviceID, 0, driveFailed, "", "", "", "", false, driveCacheUnknown, false, false, false, "", false);
+    drive->markMissing();
     channel->addChild(drive);
     return drive;
 }

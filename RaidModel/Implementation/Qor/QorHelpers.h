@@ -13,6 +13,7 @@
 
 class Adapter;
 class HardDrive;
+class QorAdapter;
 class QorLogicalDriveInfo;
 
 std::uint32_t getRirRaidLevel(EnumRaidLevel level, EnumInitMethod method); // the container type of a creation; 0: none
@@ -24,6 +25,9 @@ EnumPhysicalDeviceType GetDeviceTypeFromRir(std::uint32_t type);
 // The model's number for one of the controller's device addresses.
 std::uint32_t deviceIdOf(const auto& device) { return device.lun << 16 | device.target; }
 HardDrive* hardDriveAt(Adapter& adapter, std::uint32_t channelID, std::uint32_t deviceID); // null: none
+
+// QorAdapter::ask for a request to an enclosure. One that is away, or a controller that manages none, leaves nothing unread.
+bool askEnclosure(QorAdapter& adapter, RIR_STATUS status);
 
 // Whether a drive has to be initialised for the controller before it can be a member or a spare.
 bool isUnprepared(const RIR_STORAGE_DEVICE_INFO& info);
@@ -40,7 +44,7 @@ RIR_STATUS setTaskDelay(void* writeHandle, tag_RIR_CONTAINER container, EnumPrio
 
 void SafeAsciiCopy(char* to, const char* from, std::uint32_t n);
 char* RemoveEndWS(char* text);
-// A text of a device record without its trailing blanks; it ends at the first zero byte.
+// A text of a device record without its trailing blanks; it ends at the first zero byte. What a terminal could obey becomes '?'.
 std::string deviceText(const char* from, std::size_t n);
 std::string narrow(const wchar_t* text); // the controller API's names and texts are ASCII
 

@@ -27,7 +27,7 @@ layout::Limits limitsOf(const Adapter& adapter) {
     return limits;
 }
 
-layout::Drive driveOf(HardDrive& drive, const LogicalDrive* source) {
+layout::Drive driveOf(const HardDrive& drive, const LogicalDrive* source) {
     layout::Drive result;
     result.channel = drive.getChannelID();
     result.device = drive.getDeviceID();
@@ -41,9 +41,8 @@ layout::Drive driveOf(HardDrive& drive, const LogicalDrive* source) {
     result.pooled = drive.IsTesselAssigned();
 
     const auto isOwn = [&](const Chunk* chunk) { return source && chunk->getConsumer() == source; };
-    drive.InitFreeSpace(0);
     std::vector<layout::Area> areas;
-    for (const FreeSpace& area : drive.freeSpace.extents)
+    for (const FreeSpace& area : drive.getFreeSpace().extents)
         if (area.numSectors) areas.push_back({area.startSector, area.numSectors});
     for (const Chunk* chunk : drive.chunks) {
         if (isOwn(chunk)) {

@@ -10,5 +10,5 @@ class LogicalDrive;
 
 layout::Limits limitsOf(const Adapter& adapter);
 // Rebuilds the drive's free space. The segments of the logical drive `source`, which is about to change, count as free.
-layout::Drive driveOf(HardDrive& drive, const LogicalDrive* source = nullptr);
+layout::Drive driveOf(const HardDrive& drive, const LogicalDrive* source = nullptr);
 layout::Source sourceOf(LogicalDrive& logicalDrive);

@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "Command/Qor/common/rir_types.h"
+#include "storlib/util/Blocks.h"
 #include "storlib/util/ModelEnums.h"
 
 class QorBasicLogicalDrive;
@@ -52,9 +53,9 @@ public:
     std::uint32_t getNumElements() const { return record->memberCount; }
     bool isPrimaryContainer() const { return record->membersAreDrives != 0; }
     RIR_PARTITION* getRirPartition(std::uint32_t i) const { return &record->members[i]; }
-    std::uint64_t getStartBlock(std::uint32_t i) const { return record->members[i].start >> blockShift(); }
-    std::uint64_t getNumBlocks(std::uint32_t i) const { return record->members[i].size >> blockShift(); }
-    std::uint64_t getCapacityBlocks() const { return record->capacity >> blockShift(); }
+    std::uint64_t getStartBlock(std::uint32_t i) const { return bytesToBlocks(record->members[i].start, record->blockSize); }
+    std::uint64_t getNumBlocks(std::uint32_t i) const { return bytesToBlocks(record->members[i].size, record->blockSize); }
+    std::uint64_t getCapacityBlocks() const { return bytesToBlocks(record->capacity, record->blockSize); }
     std::uint32_t getScsiBusNum(std::uint32_t i) const { return record->members[i].device.bus; }
     std::uint32_t getScsiID(std::uint32_t i) const { return record->members[i].device.target; }
     std::uint32_t getScsiLun(std::uint32_t i) const { return record->members[i].device.lun; }
@@ -63,8 +64,6 @@ public:
     void writeToXML(Writer*) const {}
 
 private:
-    unsigned blockShift() const { return record->blockSize == 512 ? 9 : 12; }
-
     QorBasicLogicalDrive* logicalDrive = nullptr;
     tag_RIR_CONTAINER_PARAMS cacheParameters{}, cacheModes{};
     std::unique_ptr<RIR_CONTAINER_INFO_EXTND> record;

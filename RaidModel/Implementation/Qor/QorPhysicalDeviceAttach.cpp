@@ -116,14 +116,11 @@ void setTexts(PhysicalDevice& device, const RIR_STORAGE_DEVICE_INFO& info, const
     device.firmwareLevel = deviceText(revision, sizeof revision).c_str();
 }
 
-void addPhys(PhysicalDevice& device, const RIR_STORAGE_DEVICE_INFO& info, const QorAdapter& adapter, std::array<std::uint8_t, 8>& address1,
+void addPhys(PhysicalDevice& device, const RIR_STORAGE_DEVICE_INFO& info, QorAdapter& adapter, std::array<std::uint8_t, 8>& address1,
              std::array<std::uint8_t, 8>& address2) {
     _RIR_SAS_DISK_PHY_INFO first{}, second{};
     const RIR_STATUS status = RirGetDiskSasPhyInfo(adapter.getAdapterHandle(), &info, &first, &second);
-    if (status != RIR_STS_SUCCESS) {
-        QorErrorPrintf(__FILE__, __LINE__, "RirGetDiskSasPhyInfo() == %d (rirStatus)", int(status));
-        return;
-    }
+    if (!adapter.ask("RirGetDiskSasPhyInfo()", status, {QorAdapter::anyRefusal})) return;
     std::ranges::copy(first.sasAddress, address1.begin());
     std::ranges::copy(second.sasAddress, address2.begin());
     device.addChild(new QorSASPhy(&first));
@@ -245,6 +242,8 @@ void QorPhysicalDeviceAttach::setRirInfo(const RIR_STORAGE_DEVICE_INFO* info, co
             if (answer.getReturn() == retSuccess) {
                 device->fruNumber = textAt(inquiry.getReadData(), 114, 12).c_str();
                 device->serialNumber = textAt(inquiry.getReadData(), 36, 8).c_str();
+            } else if (adapter) {
+                adapter->ask("RirSendScsiCommand()", rirStatus(answer.getAPIReturn()), {QorAdapter::anyRefusal});
             }
         } else if (adapter && (adapter->getRirInfo()->rirSupportedOptions2 & givesSerialNumbers)) {
             char serial[sizeof info->serialNumber + 1];

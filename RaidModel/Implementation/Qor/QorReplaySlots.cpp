@@ -22,6 +22,9 @@ const HardDrive* inSlotOf(const Saved& saved, const Adapter& controller, bool us
     return nullptr;
 }
 
+// Unknown numbers are told as -1.
+std::string signedText(std::uint32_t number) { return std::to_string(static_cast<std::int32_t>(number)); }
+
 void moveTo(RaidObject& saved, const HardDrive& drive) {
     saved.getAddr().setChannelID(drive.getChannelID());
     saved.getAddr().setDeviceID(drive.getDeviceID());
@@ -44,7 +47,7 @@ void Replay::slotMissing(std::uint32_t enclosure, std::uint32_t slot, const char
                          const std::string& unspecifiedLine) {
     if (slot == kUnset) return; // the saved address stays
     const std::string missing = "The EnclosureID/SlotID specified in Input XML is not present in the current system. EnclosureID = ";
-    const std::string numbers[] = {std::to_string(static_cast<std::int32_t>(enclosure)), std::to_string(static_cast<std::int32_t>(slot))};
+    const std::string numbers[] = {signedText(enclosure), signedText(slot)};
     if (slot == 0)
         tell(unspecified, unspecifiedLine);
     else
@@ -115,7 +118,7 @@ bool Replay::isSafe(const LogicalDrive& saved, Adapter& controller, const std::s
         const layout::Request request = requestFor(controller, *part);
         const std::vector<const Chunk*> members = dataMembers(*part);
         for (std::size_t i = 0; i < members.size(); ++i) {
-            const std::string missing = "Unable to locate the hard drive. DeviceID = " + std::to_string(members[i]->getDeviceID());
+            const std::string missing = "Unable to locate the hard drive. DeviceID = " + signedText(members[i]->getDeviceID());
             if (!request.drives[i]) return unsafe(missing, missing);
             // The saved size counts blocks: on blocks of another size it is another size, which only force may choose.
             if (part->getBlockSize() && part->getBlockSize() != request.drives[i]->blockSize) return false;

@@ -9,6 +9,7 @@
 #include "RaidModel/Interface/Chunk.h"
 #include "RaidModel/Interface/HardDrive.h"
 #include "RaidModel/Interface/LogicalDrive.h"
+#include "storlib/util/Blocks.h"
 
 std::vector<const Chunk*> dataMembers(const LogicalDrive& saved) {
     std::vector<const Chunk*> members;
@@ -20,11 +21,11 @@ std::vector<const Chunk*> dataMembers(const LogicalDrive& saved) {
 }
 
 std::optional<std::uint64_t> sizeInSectors(const LogicalDrive& saved) {
-    constexpr std::uint64_t blocksPerMegabyte = 2048, padding = 10;
+    constexpr std::uint64_t padding = 10;
     const std::int32_t unit = saved.getUserSizeUnit();
     if (unit < sizeUnitMB || unit > sizeUnitTB) return std::nullopt;
     constexpr std::uint64_t mostMegabytes = 1ull << 40; // fits on no controller, and does not wrap to a size that would
-    return ((std::min(saved.getUserSize(), mostMegabytes >> 10 * unit) << 10 * unit) + padding) * blocksPerMegabyte;
+    return megabytesToBlocks((std::min(saved.getUserSize(), mostMegabytes >> 10 * unit) << 10 * unit) + padding, smallBlock);
 }
 
 std::vector<LogicalDrive*> partsOf(const LogicalDrive& saved) {

@@ -6,6 +6,7 @@
 #include "Command/Qor/common/rir_api.h"
 #include "RaidModel/Implementation/Qor/QorAdapter.h"
 #include "RaidModel/Implementation/Qor/QorFrame.h"
+#include "RaidModel/Implementation/Qor/QorHelpers.h"
 #include "RaidModel/Implementation/Qor/QorPhysicalDeviceAttach.h"
 
 namespace {
@@ -83,13 +84,14 @@ void QorSES2EnclosureDevice::readPages() {
 bool QorSES2EnclosureDevice::GetSesPage(RIR_ENCLOSURE_MGT* request, unsigned char pageCode, std::uint32_t length, unsigned char* buffer) {
     constexpr std::int32_t receivePage = 0x2002;
     constexpr unsigned char tryAgain = 9; // in the place of the page code
-    for (int sends = 0; sends < 6; ++sends) {
+    RIR_STATUS status = RIR_STS_ENCLOSURE_FAILED;
+    for (int sends = 0; sends < 6 && status == RIR_STS_ENCLOSURE_FAILED; ++sends) {
         *request = pageRequest(receivePage, rirEnclosureID, pageCode);
         request->setBuffer(buffer, length);
-        if (RirEnclosureMgt(qorAdapter->getAdapterHandle(), request) != RIR_STS_SUCCESS) return false;
-        if (buffer[0] != tryAgain) return buffer[0] == pageCode;
+        status = RirEnclosureMgt(qorAdapter->getAdapterHandle(), request);
+        if (status == RIR_STS_SUCCESS && buffer[0] == tryAgain) status = RIR_STS_ENCLOSURE_FAILED;
     }
-    return false;
+    return askEnclosure(*qorAdapter, status) && buffer[0] == pageCode;
 }
 
 Ret QorSES2EnclosureDevice::scsiPassThruCommand(SCSICommand& command) {

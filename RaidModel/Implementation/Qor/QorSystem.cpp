@@ -38,6 +38,16 @@ std::shared_ptr<QorHandle> openHandle(StorLib* library, const _tagRIR_ADAPTER_EN
     return nullptr;
 }
 
+// After the driver was bound anew a handle stays dead, though the enumeration has just reached the controller. Events wait in a handle,
+// so one failure does not end it.
+bool isDead(const QorHandle& open) {
+    constexpr int tries = 2;
+    std::uint32_t oemId = 0;
+    for (int i = 0; i < tries; ++i)
+        if (RirGetAdapterOemId(open.get(), &oemId) != RIR_STS_UX_IOCTL_FAILED) return false;
+    return true;
+}
+
 EnumControllerStatus statusOf(RIR_STATUS openStatus) {
     const bool driverTooOld = openStatus == RIR_STS_FILE_SYSTEM_DRV_TOO_OLD || openStatus == RIR_STS_MINIPORT_DRV_TOO_OLD;
     return driverTooOld ? controllerDriverUpdateRequired : controllerInaccessible;
@@ -63,6 +73,7 @@ void QorSystem::addController(StorLib* library, std::uint32_t adapter, const _ta
     EnumControllerStatus status = controllerOptimal;
     Ret failure;
     std::shared_ptr<QorHandle> open = openHandle(library, record);
+    if (open && isDead(*open)) open.reset();
     if (!open) {
         void* handle = nullptr;
         const RIR_STATUS opened =

@@ -18,7 +18,7 @@ enum CtFlag : std::uint32_t {
     changesConfig = 1, // after success the partition cache is stale
     addsPartition = 2, // refused with RIR_STS_PARTITION_TABLE_FULL where the controller has no room for one more partition
     resultInWord4 = 4, // commands of the newer configuration set
-    maybeUnknown = 8,  // a firmware that does not know the command counts as success with zeros; other failures mean `otherwise`
+    maybeUnknown = 8,  // a firmware that does not know the command counts as success with zeros; other refusals mean `otherwise`
 };
 
 // One container command: every result is success unless some are named, then all others mean `otherwise`.

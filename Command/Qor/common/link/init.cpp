@@ -27,6 +27,15 @@ Record ask(FSAAPI_CONTEXT& c, std::uint16_t command) {
     return take<Record>(fib.payload);
 }
 
+// Runs a request that the controller may refuse. That it got no answer is no refusal, and must not be taken for one as long as the
+// handle lives.
+template <class Body>
+RIR_STATUS optional(Body&& body) {
+    const RIR_STATUS status = attempt(std::forward<Body>(body));
+    if (status == RIR_STS_UX_IOCTL_FAILED) throw status;
+    return status;
+}
+
 template <class To, class From>
 void copyBytes(To& to, const From& from) {
     static_assert(sizeof to == sizeof from);
@@ -113,7 +122,7 @@ void readEnvironment(FSAAPI_CONTEXT& c) {
     if (!c.option(OPT_ENVIRONMENT)) return;
     _FIB fib(FIB_ENVIRONMENT_INFO);
     fib.word(0, 1);
-    if (attempt([&] { RirInternalSendReceiveFib(c, fib); }) != RIR_STS_SUCCESS) {
+    if (optional([&] { RirInternalSendReceiveFib(c, fib); }) != RIR_STS_SUCCESS) {
         c.refusedOptions |= OPT_ENVIRONMENT;
         c.info.adapterOptions &= ~OPT_ENVIRONMENT;
         return;
@@ -146,11 +155,11 @@ void readBuses(FSAAPI_CONTEXT& c) {
 // The manufacturing serial number where there is one, else the number that the controller itself uses.
 void readSerialNumber(FSAAPI_CONTEXT& c) {
     MiscAdapterStatus status{};
-    attempt([&] { CT_GetMiscStatus(c, status); });
+    optional([&] { CT_GetMiscStatus(c, status); });
     c.info.miscStatusFlag = status.status != 0;
     c.info.constantOne = 1;
     MfgPcbaSN serial{};
-    if (c.feature(FEAT_MANUFACTURING_SERIAL)) attempt([&] { serial = ask<MfgPcbaSN>(c, FIB_MANUFACTURING_SERIAL); });
+    if (c.feature(FEAT_MANUFACTURING_SERIAL)) optional([&] { serial = ask<MfgPcbaSN>(c, FIB_MANUFACTURING_SERIAL); });
     if (serial.valid == 1 && serial.serial[0] != 0) {
         std::ranges::copy(serial.serial, c.info.serialNumber);
         c.info.longSerialNumber = serial.manufacturing;
@@ -172,7 +181,7 @@ void readContainerCount(FSAAPI_CONTEXT& c) {
 void readConnectorMap(FSAAPI_CONTEXT& c) {
     if (!c.feature(FEAT_CONNECTOR_MAP)) return;
     _FIB fib(FIB_CONNECTOR_MAP);
-    if (attempt([&] { RirInternalSendReceiveFib(c, fib, largeFibSize); }) != RIR_STS_SUCCESS) return;
+    if (optional([&] { RirInternalSendReceiveFib(c, fib, largeFibSize); }) != RIR_STS_SUCCESS) return;
     const auto head = take<ConnectorMapHead>(fib.payload);
     const std::size_t size = sizeof head + head.devices * sizeof(ConnectorMapDevice) + head.connectors * sizeof(ConnectorMapConnector);
     if (head.valid != 1 || head.devices == 0 || head.connectors == 0 || size > fib.payload.size()) return;
@@ -309,7 +318,7 @@ void RirInternalCommonContextInit(FSAAPI_CONTEXT& c, std::uint32_t callerBuild) 
     info.minLogicalDriveSize = 0xA00000;
     must(faos_CheckDriverCompatibility(c.channel, apiRevision, info.miniportDriverRevision));
     info.fileSystemDriverRevision = info.miniportDriverRevision;
-    attempt([&] { info.rirOemId = CT_GetOemId(c); });
+    optional([&] { info.rirOemId = CT_GetOemId(c); });
     readAlarm(c);
     readBuses(c);
     if (info.maxMembers > mostMembers) throw RIR_STS_FIRMWARE_TOO_NEW;
@@ -319,7 +328,7 @@ void RirInternalCommonContextInit(FSAAPI_CONTEXT& c, std::uint32_t callerBuild) 
     faos_GetPCIBusAndSlotInfo(c.channel, &info.pciBus, &info.pciSlot);
     info.onlineExpansion = static_cast<std::uint32_t>(faos_IsThereOCE());
 
-    if (c.feature(FEAT_EXTENDED_COMMANDS)) attempt([&] { RirApiInternalGetRaid6Options(c, c.raid6); });
+    if (c.feature(FEAT_EXTENDED_COMMANDS)) optional([&] { RirApiInternalGetRaid6Options(c, c.raid6); });
     readConnectorMap(c);
     readHostBus(c);
     attempt([&] { GetQorIoConfig(c); });

@@ -30,8 +30,9 @@ bool read(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device, std::span<const s
     command.cdb = cdb;
     command.direction = RIR_SCSI_DATA_IN;
     command.data = data;
-    return attempt([&] { must(faos_SendScsiCommand(c.channel, device, command)); }) == RIR_STS_SUCCESS && command.scsiStatus == 0 &&
-           (command.srbStatus & ~flagBits) == completed;
+    const RIR_STATUS status = attempt([&] { must(faos_SendScsiCommand(c.channel, device, command)); });
+    if (status == RIR_STS_UX_IOCTL_FAILED) throw status; // no answer is not the answer that the drive does not know the command
+    return status == RIR_STS_SUCCESS && command.scsiStatus == 0 && (command.srbStatus & ~flagBits) == completed;
 }
 
 constexpr std::uint8_t roomForPages = 252;
@@ -74,7 +75,7 @@ void askDevice(FSAAPI_CONTEXT& c, const Record& record, RIR_STORAGE_DEVICE_INFO&
         info.rirNumBlocks = bigEndian(std::span(capacity).first(8)) + 1;
         info.blockSize = std::uint32_t(bigEndian(std::span(capacity).subspan(8, 4)));
         SliceDetails slice;
-        attempt([&] { slice = CT_GetSliceInfo(c, record.slice); });
+        if (attempt([&] { slice = CT_GetSliceInfo(c, record.slice); }) == RIR_STS_UX_IOCTL_FAILED) throw RIR_STS_UX_IOCTL_FAILED;
         info.rirNumUsableBlocks = slice.size != 0 ? slice.size : std::uint64_t{info.rirNumBlocks};
         info.reservedAtBeginning = slice.size != 0 ? dataStart : 0;
     }
@@ -179,16 +180,17 @@ RIR_STATUS RirGetStorageDeviceInfo(void* handle, std::uint32_t flags, const RIR_
         result.deviceHandle = found.record.handle;
         result.rirStorageDeviceType = result.device.kind;
         result.rirStorageDeviceUsage = state & Record::failed ? 3 : (state & Record::initialised) == Record::initialised;
+        RIR_STATUS status = RIR_STS_SUCCESS;
         if (c.info.ownInterface) {
             readRecord(found.record, result);
         } else {
-            askDevice(c, found.record, result);
+            status = attempt([&] { askDevice(c, found.record, result); });
         }
         result.rirIsBlinking = c.part<RIR_BLINK_MANAGER>().IsDriveBlinking(result.device);
         result.rirMaxUsableBlocks = result.rirNumUsableBlocks;
         result.rirBytesPerBlock = result.blockSize;
         *info = result;
-        return RIR_STS_SUCCESS;
+        return status;
     });
 }
 
