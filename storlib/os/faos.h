@@ -195,6 +195,19 @@ namespace CAdapterLockHandler {
 RIR_ADAPTER_AVAIL_TYPE QuerryAdapter(const std::string& adapterName);
 void TakeAdapter(const std::string& adapterName, RIR_ACCESS access);
 void ReleaseAdapter(const std::string& adapterName);
+
+// Stands for an update of the controller's firmware: while there is one, in this process or another, a second one throws
+// RIR_STS_TASK_ALREADY_RUNNING.
+class FirmwareUpdate {
+public:
+    explicit FirmwareUpdate(const std::string& adapterName);
+    ~FirmwareUpdate();
+    FirmwareUpdate(const FirmwareUpdate&) = delete;
+    FirmwareUpdate& operator=(const FirmwareUpdate&) = delete;
+
+private:
+    const int descriptor_;
+};
 } // namespace CAdapterLockHandler
 
 // ---- SCSI commands and driver queries (faux_scsi.cpp) ----

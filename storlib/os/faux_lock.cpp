@@ -1,9 +1,11 @@
 // Lock files tell that a controller is open for writing. They exclude nobody: several processes open a controller for each
-// change, and the driver keeps their commands apart.
+// change, and the driver keeps their commands apart. Only an update of the firmware, which takes many commands, is alone.
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <map>
 #include <mutex>
@@ -46,17 +48,22 @@ void createLock(const std::string& file) {
     if (close(descriptor) != 0 || !written) throw RIR_STS_UX_LOCK_CREATE_FAILED;
 }
 
+// What stands in the file's place and is none, or is forbidden, does not go away by waiting.
+bool canPass(int error) {
+    constexpr int passing[] = {ENOENT, EINTR, EAGAIN, EMFILE, ENFILE, ENOMEM};
+    return std::ranges::find(passing, error) != std::end(passing);
+}
+
 int openLock(const std::string& file) {
     int descriptor = -1;
     int error = 0;
     const auto tryOnce = [&] {
-        const auto openOnce = [&] { return HostFile::open(file, O_RDWR); };
-        if (descriptor = openOnce(); descriptor < 0 && errno == ENOENT) {
+        if (descriptor = HostFile::open(file, O_RDWR); descriptor < 0 && errno == ENOENT) {
             createLock(file);
-            descriptor = openOnce();
+            descriptor = HostFile::open(file, O_RDWR);
         }
         error = errno;
-        return descriptor >= 0 || error == EACCES;
+        return descriptor >= 0 || !canPass(error);
     };
     pollUntil(longestWait, 50, tryOnce);
     if (descriptor < 0) throw error == EACCES ? RIR_STS_UX_AUTH_REQUIRED : RIR_STS_UX_LOCK_OPEN_FAILED;
@@ -68,11 +75,11 @@ void closeLock(int descriptor) {
 }
 } // namespace
 
+// Looking neither makes the file nor waits for it.
 RIR_ADAPTER_AVAIL_TYPE CAdapterLockHandler::QuerryAdapter(const std::string& adapterName) {
-    const std::string file = lockFile(adapterName);
-    Held& list = held();
-    std::lock_guard lock(list.mutex);
-    if (!list.descriptors.contains(file)) closeLock(openLock(file));
+    const int descriptor = HostFile::open(lockFile(adapterName), O_RDWR);
+    if (descriptor < 0) return errno == ENOENT ? RIR_AVL_READ_WRITE : RIR_AVL_UNKNOWN;
+    close(descriptor);
     return RIR_AVL_READ_WRITE;
 }
 
@@ -92,3 +99,13 @@ void CAdapterLockHandler::ReleaseAdapter(const std::string& adapterName) {
     std::lock_guard lock(list.mutex);
     if (const auto entry = list.descriptors.extract(lockFile(adapterName))) closeLock(entry.mapped());
 }
+
+CAdapterLockHandler::FirmwareUpdate::FirmwareUpdate(const std::string& adapterName) : descriptor_(openLock(lockFile(adapterName))) {
+    struct stat state {};
+    const bool own = fstat(descriptor_, &state) == 0 && state.st_uid == geteuid(); // another user could hold his file for ever
+    if (!own || flock(descriptor_, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK) return;
+    close(descriptor_);
+    throw RIR_STS_TASK_ALREADY_RUNNING;
+}
+
+CAdapterLockHandler::FirmwareUpdate::~FirmwareUpdate() { close(descriptor_); }

@@ -47,6 +47,58 @@ TEST_F(ControllerInfoTest, RefreshFollowsTheFirmware) {
     EXPECT_EQ(std::wstring(last.adapterTypeText), L"No Information");
 }
 
+// A handle may stay open for months.
+TEST_F(ControllerInfoTest, ASnapshotShowsWhatTheControllerIsNow) {
+    const auto mapSize = [&] {
+        std::uint32_t size = 0;
+        EXPECT_EQ(RirGetConnectorMapSize(handle, &size), 1U);
+        return size;
+    };
+    const std::uint32_t before = mapSize(), build = context().info.firmwareRevision.build;
+    does({"pull", "10"});
+    uvosim::controller().runningBuild = build + 1;
+    answers("500/2/4", "w2=48"); // as many logical drives as this firmware knows
+    ASSERT_EQ(RirStartGetConfig(handle), 1U);
+    EXPECT_LT(mapSize(), before);
+    EXPECT_EQ(context().info.firmwareRevision.build, build + 1);
+    EXPECT_EQ(context().info.highestContainerNumber, 47U);
+    EXPECT_EQ(sent(500, CT_CONTAINER_OPTIONS).size(), 1U) << "another firmware may have other RAID levels";
+    ASSERT_EQ(RirStartGetConfig(handle), 1U);
+    EXPECT_EQ(sent(500, CT_CONTAINER_OPTIONS).size(), 1U);
+}
+
+TEST_F(ControllerInfoTest, AFailureOfTheDriverKeepsTheLastValuesAndIsTold) {
+    const std::uint16_t temperature = context().info.temperature;
+    const std::vector<std::uint8_t> map = context().connectorMap;
+    ASSERT_NE(temperature, 0U);
+    for (const char* request : {"701", "703", "706", "708", "803", "500/2/4", "500/2/190", "500/2/239"}) {
+        answers(request, "errno=5");
+        EXPECT_EQ(RirStartGetConfig(handle), 479U) << request;
+        answersAgain();
+        EXPECT_TRUE(context().option(OPT_ENVIRONMENT)) << request;
+        EXPECT_EQ(context().info.temperature, temperature) << request;
+        EXPECT_EQ(context().connectorMap, map) << request;
+    }
+    EXPECT_EQ(RirStartGetConfig(handle), 1U);
+}
+
+TEST_F(ControllerInfoTest, AFurtherHandleTakesOverWhatStaysOfTheSameController) {
+    const auto asksForLimits = [&] {
+        forget();
+        void* second = nullptr;
+        EXPECT_EQ(open(&second), 1U);
+        const FSAAPI_CONTEXT& c = *UtilGetContextFromHandle(second);
+        EXPECT_EQ(c.info.maxMembers, context().info.maxMembers);
+        EXPECT_EQ(c.info.openMode, RIR_ACC_READ_WRITE);
+        EXPECT_EQ(RirCloseAdapter(second), 1U);
+        return sent(500, CT_CONTAINER_OPTIONS).size();
+    };
+    reopen(RIR_ACC_READ_ONLY);
+    EXPECT_EQ(asksForLimits(), 0U);
+    uvosim::controller().serial[0] += 1; // another controller got its number
+    EXPECT_EQ(asksForLimits(), 1U);
+}
+
 TEST_F(ControllerInfoTest, PropertiesAreWrittenOneAtATime) {
     const std::uint8_t weights[] = {10, 20, 30, 40}, on = 1;
     EXPECT_EQ(RirSetAdapterProperty(handle, 136, weights), 1U);

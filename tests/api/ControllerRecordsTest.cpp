@@ -149,6 +149,9 @@ TEST_F(ControllerRecordsTest, EventLogFitsTheBuffer) {
     EXPECT_EQ(last.event.eventType, std::uint32_t{RIR_EM_BATTERY_CHANGE});
 
     EXPECT_EQ(RirGetNvramEventLog(handle, log.data(), size - 1), 5U);
+    answers("900", "w3=36721"); // 255 events
+    EXPECT_EQ(RirGetNvramEventLog(handle, log.data(), size), 1U);
+    answersAgain();
     reopen(RIR_ACC_READ_ONLY);
     EXPECT_EQ(RirResetNvramEventLog(handle), 1U);
     ASSERT_EQ(RirGetNvramEventLog(handle, log.data(), 4), 1U);

@@ -286,6 +286,7 @@ TEST_F(DeleteTest, ADriveThatTheControllerForgotGoesWithItsPartitions) {
         c.ld[number].info.faultState = 3;
     }
     reopen();
+    EXPECT_EQ(RirStartGetConfig(handle), 1U);
     for (const std::uint32_t number : {1, 2}) {
         does({"phantom", std::to_string(number)});
         EXPECT_EQ(remove(number, deleteUnused), 1U);
@@ -303,6 +304,7 @@ TEST_F(DeleteTest, ThePartitionsOfAForgottenDriveAreFoundUnderAnotherNumber) {
     c.ld[1].info.flags1 |= 4;
     c.ld[1].info.faultState = 3;
     reopen();
+    EXPECT_EQ(RirStartGetConfig(handle), 1U);
     auto id = idOf(1);
     does({"phantom", "1"});
     std::swap(c.ld[1], c.ld[5]);

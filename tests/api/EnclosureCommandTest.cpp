@@ -95,5 +95,6 @@ TEST_F(EnclosureCommandTest, RefusalsAreTold) {
     EXPECT_EQ(ask(enclosureOperation, 0x8003), 265U);
     reopen(RIR_ACC_READ_ONLY);
     EXPECT_EQ(ask(slotOperation, 0x1), 122U);
+    EXPECT_EQ(ask(enclosureOperation, 0x285), 122U);
     EXPECT_TRUE(log().empty());
 }

@@ -116,6 +116,32 @@ TEST_F(Events, NoneIsLostWithoutNotice) {
     EXPECT_EQ(poll().second.eventType, RIR_EM_ADAPTER_PAUSED);
 }
 
+// Drives fail while the controller resets, and it answers nothing then.
+TEST_F(Events, TheyComeAlsoWhenTheControllerDoesNotAnswer) {
+    CT_InvalidateCache(context());
+    answers("500", "errno=5");
+    does({"event", "7", std::to_string(raid5), "4"});
+    const auto [status, event] = poll();
+    EXPECT_EQ(status, 1U);
+    EXPECT_EQ(event.eventType, RIR_EM_CONTAINER_EVENT);
+    EXPECT_EQ(event.details.get<tag_RIR_CONTAINER>(0), (tag_RIR_CONTAINER{raid5, 0, serial}));
+}
+
+TEST_F(Events, AnUnknownUidIsAskedForOnce) {
+    forget();
+    does({"event", "16", "9"});
+    EXPECT_EQ(poll().second.eventType, RIR_EM_CONTAINER_DELETE);
+    EXPECT_EQ(sent(500).size(), 1U);
+}
+
+TEST_F(Events, TextsAreWhole) {
+    std::vector<std::uint8_t> notification(472, 'x');
+    put(std::span(notification), 0, 1U);
+    tag_RIR_EVENT event;
+    EXPECT_TRUE(ParseAifEventNotifyFib(context(), notification, event));
+    EXPECT_EQ(std::ranges::count(event.details.bytes, 'x'), 320);
+}
+
 TEST_F(Events, EveryProgressReportIsHandedOut) {
     does({"set", "packed", "on"});
     does({"task", "105", "1", "100"});

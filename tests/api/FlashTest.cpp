@@ -1,3 +1,5 @@
+#include <sys/stat.h>
+
 #include "tests/api/FirmwareImage.h"
 #include "tests/api/SimulatedHost.h"
 
@@ -57,6 +59,15 @@ TEST_F(FlashTest, WritesAndReadsBackInPieces) {
     EXPECT_EQ(flash(0), 587U);
 }
 
+TEST_F(FlashTest, OneUpdateAtATime) {
+    {
+        const CAdapterLockHandler::FirmwareUpdate another("uvo0");
+        EXPECT_EQ(flashNew(firmware), 113U);
+        EXPECT_TRUE(commands().size() == 0 || commands().back().first == 17) << "only the ids were read";
+    }
+    EXPECT_EQ(flash(1), 1U);
+}
+
 TEST_F(FlashTest, WriteThatDoesNotLastIsReported) {
     write("/tmp/fw01.ufi", firmware.assembled());
     ASSERT_EQ(load(), 1U);
@@ -96,6 +107,8 @@ TEST_F(FlashTest, FilesAreFoundByTheirBaseName) {
     write("/tmp/ab1201.UFI", whole);
     EXPECT_EQ(load("/tmp/ab12.ufi"), 1U);
     EXPECT_EQ(load("/tmp/none"), 591U);
+    ASSERT_EQ(mkfifo((folder + "/tmp/pipe01.ufi").c_str(), 0600), 0); // nobody writes into it
+    EXPECT_EQ(load("/tmp/pipe"), 591U);
 }
 
 TEST_F(FlashTest, SetsOfSeveralFiles) {

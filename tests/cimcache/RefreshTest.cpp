@@ -215,7 +215,7 @@ TEST_F(JobEventTest, JobsAppearProceedAndGo) {
 
     does({"task", "107", "1", "100"});
     EXPECT_EQ(heard(), Heard{"0"});
-    std::filesystem::remove(folder + "/dev/uvo0");
+    for (const char* gone : {"/dev", "/sys"}) std::filesystem::remove_all(folder + gone);
     JobPlugin::heard.clear();
     EXPECT_FALSE(events.eventUpdateCache(false, true)); // the last controller is gone
     EXPECT_EQ(JobPlugin::heard, Heard{"1"});

@@ -103,7 +103,7 @@ TEST_F(ViewTest, RefreshIsCheap) {
 }
 
 TEST_F(ViewTest, NoControllerIsLeft) {
-    std::filesystem::remove(folder + "/dev/uvo0");
+    for (const char* gone : {"/dev", "/sys"}) std::filesystem::remove_all(folder + gone);
     EXPECT_EQ(interface.initialize(true, false, true), FSAIF_NO_CONTROLLER);
     EXPECT_TRUE(views(QOR_CONTROLLER).empty());
     std::vector<CIMInstance> drives;

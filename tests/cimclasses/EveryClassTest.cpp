@@ -172,10 +172,13 @@ TEST_F(EveryClassTest, AHostInTroubleCanStillBeWalked) {
     does({"pull", "8"});
     does({"fail", "10"});
     const std::string broken = hostFolder.path("/dev/uvo1"), aside = hostFolder.path("/uvo1");
+    const std::string scsiHost = hostFolder.path("/sys/class/scsi_host/host1"), without = hostFolder.path("/host1");
     std::filesystem::rename(broken, aside); // so that it has to be opened anew
+    std::filesystem::rename(scsiHost, without);
     refresh();
     for (const char* request : {"701", "500"}) uvosim::control({"override", aside, request, "errno=5"});
     std::filesystem::rename(aside, broken);
+    std::filesystem::rename(without, scsiHost);
     refresh();
     ASSERT_EQ(valueOf(provider.enumerate(object(smi, "QOR_ControllerComputerSystem")).objects.at(1), "OperationalStatus"), "{6}");
 
@@ -192,7 +195,7 @@ TEST_F(EveryClassTest, AHostInTroubleCanStillBeWalked) {
 // What remains of the host can still be read and walked. Stands last: the controllers do not come back.
 TEST_F(EveryClassTest, AHostWhoseControllersAreGoneHasNothingToShow) {
     const CimObject host = provider.names(object(smi, "QOR_HostComputerSystem")).objects.at(0);
-    for (const char* node : {"/dev/uvo0", "/dev/uvo1"}) std::filesystem::remove(hostFolder.path(node));
+    for (const char* gone : {"/dev", "/sys"}) std::filesystem::remove_all(hostFolder.path(gone));
     EXPECT_FALSE(RirIfEventManager::getInstance().eventUpdateCache(false, true));
     EXPECT_EQ(names(provider.names(object(smi, "QOR_ControllerView"))), "");
     for (const auto* list : {&objects, &associations})

@@ -10,7 +10,17 @@
 namespace {
 
 using namespace std::chrono_literals;
-using Monitor = MonitoredHost;
+class Monitor : public MonitoredHost {
+protected:
+    void takeController() const { move("", "/away"); }
+    void returnController() const { move("/away", ""); }
+
+private:
+    void move(const std::string& from, const std::string& to) const {
+        std::filesystem::create_directories(folder + to);
+        for (const char* part : {"/dev", "/sys"}) std::filesystem::rename(folder + from + part, folder + to + part);
+    }
+};
 
 TEST_F(Monitor, ReportsWhatHappensOnce) {
     const struct {
@@ -50,12 +60,11 @@ TEST_F(Monitor, KeepsEventsUntilASnapshotSucceeds) {
 }
 
 TEST_F(Monitor, PairsControllers) {
-    const std::string node = folder + "/dev/uvo0";
-    std::filesystem::rename(node, folder + "/uvo0");
+    takeController();
     monitor->forceCacheUpdate();
     EXPECT_EQ(cycle(), Texts{"A controller is no longer present"});
     EXPECT_EQ(restart(), Texts{"No controllers were found in this system"});
-    std::filesystem::rename(folder + "/uvo0", node);
+    returnController();
     EXPECT_EQ(restart(), Texts{"A controller was added"});
 
     library->change = [](Adapter& a) { a.serialNumber = "another"; };
@@ -66,12 +75,11 @@ TEST_F(Monitor, PairsControllers) {
 
 TEST_F(Monitor, CountsTheControllersEveryTwentySeconds) {
     cycle();
-    const std::string node = folder + "/dev/uvo0";
-    std::filesystem::rename(node, folder + "/uvo0");
+    takeController();
     EXPECT_EQ(cycle(), Texts());
     monitor->pass(20s);
     EXPECT_EQ(cycle(), Texts{"A controller is no longer present"});
-    std::filesystem::rename(folder + "/uvo0", node);
+    returnController();
     monitor->pass(20s);
     cycle();
     EXPECT_EQ(monitor->getControllerCount(), 1);

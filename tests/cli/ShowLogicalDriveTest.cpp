@@ -80,7 +80,7 @@ TEST_F(ShowLogicalDriveTest, ShowsAMemberThatIsGoneAsMissing) {
     run.library->getSystemConfig();
     const std::string text = shown(printQorSegmentStatus, logicalDrive(0));
     EXPECT_EQ(value(text, "Segment 0"), "Present (Controller:1,Enclosure:0,Slot:0) SN08");
-    EXPECT_EQ(value(text, "Segment 1"), "Missing (Controller:1,Connector:0,Device:1) ");
+    EXPECT_EQ(value(text, "Segment 1"), "Missing"); // its connector is empty
 }
 
 TEST_F(ShowLogicalDriveTest, ShowsTheCacheDevice) {

@@ -247,7 +247,9 @@ TEST_F(Snapshot, ShowsTheTemperatureOfItsTime) {
 
 class EmptyHost : public SimulatedHost {
 protected:
-    EmptyHost() : SimulatedHost("modern", false) { std::filesystem::remove_all(folder + "/dev"); }
+    EmptyHost() : SimulatedHost("modern", false) {
+        for (const char* gone : {"/dev", "/sys"}) std::filesystem::remove_all(folder + gone);
+    }
 };
 
 TEST_F(EmptyHost, HasNoControllers) {

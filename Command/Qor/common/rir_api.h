@@ -40,10 +40,11 @@ RIR_STATUS RirSendReceiveFib(void* handle, void* fib512); // a whole FIB of 512 
 // ---- The controller (controller/info.cpp, controller/properties.cpp, logical/operations.cpp) ----
 
 void RirGetGeneralInformation(void* handle, RIR_GENERAL_INFO* info);
-// With flags 0 the firmware is asked again.
+// With flags 0 the firmware is asked for all that can change, else for the properties only. What the driver fails to read has its last
+// value.
 void RirGetGeneralInformation2(void* handle, RIR_GENERAL_INFO2* info, std::uint32_t flags);
 RIR_STATUS RirGetGeneralInformation2Ex(void* handle, std::uint32_t index, RIR_GENERAL_INFO2* info, std::uint32_t flags);
-RIR_STATUS RirStartGetConfig(void* handle);
+RIR_STATUS RirStartGetConfig(void* handle); // reads all that can change, and the configuration, for the queries that follow
 RIR_STATUS RirGetAdapterOemId(void* handle, std::uint32_t* oemId);
 void RirRefreshSupportedRAIDFeatures(void* handle);
 RIR_STATUS RirSetControllerDeviceCachePolicy(void* handle, int first, int second);

@@ -299,8 +299,9 @@ void deriveFeatures(AdapterFeatures& features, const RIR_GENERAL_INFO2& info, co
 void QorAdapter::readInformation() {
     StorDebugTracer trace(storLibQor, 0x20, "QorAdapter::readInformation()");
     void* const open = getAdapterHandle();
-    if (!ask("RirGetGeneralInformation2Ex()", RirGetGeneralInformation2Ex(open, 0, &info, 0)))
-        RirGetGeneralInformation2(open, &info, 1); // what it said last
+    constexpr std::uint32_t propertiesOnly = 1; // RirStartGetConfig has just read the rest
+    if (!ask("RirGetGeneralInformation2Ex()", RirGetGeneralInformation2Ex(open, 0, &info, propertiesOnly)))
+        RirGetGeneralInformation2(open, &info, propertiesOnly); // what it said last
     const Properties properties(*this);
     if (const auto context = UtilGetContextFromHandle(open)) raid6Options = context->raid6;
 

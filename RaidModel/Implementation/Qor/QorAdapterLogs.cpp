@@ -247,6 +247,7 @@ Ret QorAdapter::upgradeControllerFirmware(const char* fileName, bool, bool oneSh
             mustSucceed("RirCreateUFIfromFile()", RirCreateUFIfromFile(open, fileName, image.data()));
             mustSucceed("RirUpdateFlashImages()", RirUpdateFlashImages(image.data(), write, open, oneShot));
         }
+        RirGetGeneralInformation2(getAdapterHandle(), &info, 0); // what is in the flash now
         readInformation();
     });
 }

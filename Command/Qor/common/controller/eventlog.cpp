@@ -70,7 +70,7 @@ static_assert(sizeof(DeadDriveHead) == 32 && sizeof(StoredEvent) == 144);
 // The controller's event log: a count byte and then the events.
 std::vector<StoredEvent> storedEvents(FSAAPI_CONTEXT& c) {
     constexpr std::uint16_t payloadSize = 480;
-    constexpr std::size_t mostBytes = 16381;
+    constexpr std::size_t mostBytes = 1 + 255 * sizeof(StoredEvent);
     _FIB fib(FIB_EVENT_LOG, payloadSize);
     RirInternalSendReceiveFib(c, fib);
     if (fib.word(0) != ST_OK) throw RIR_STS_BAD_PACKET;
@@ -164,7 +164,7 @@ RIR_STATUS RirGetNvramEventLog(void* handle, void* buffer, std::uint32_t size) {
         room[0] = std::uint8_t(events.size());
         for (std::size_t i = 0; i < events.size(); ++i) {
             RIR_EVENT_LOG_ENTRY entry{events[i].time, {}};
-            ParseAifEventNotifyFib(c, events[i].notification, entry.event);
+            ParseAifEventNotifyFib(c, bytesOf(events[i].notification), entry.event);
             put(room, eventsAt + i * sizeof entry, entry);
         }
     });

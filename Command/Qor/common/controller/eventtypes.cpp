@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <span>
 
 #include "Command/Qor/common/link/context.h"
@@ -48,11 +49,11 @@ struct EventRow {
     u32 notification;
     u32 eventType;
     Layout layout = Layout::none;
-    std::uint8_t bytes = 0;
+    std::uint16_t bytes = 0;
 };
 // clang-format off
 constexpr EventRow eventRows[] = { // `complete` adds to some of them
-    {1, RIR_EM_ADAPTER_TEXT, Layout::copy, 132},
+    {1, RIR_EM_ADAPTER_TEXT, Layout::copy, 320},
     {3, RIR_EM_CONFIG_CHANGE},
     {4, RIR_EM_CONTAINER_CHANGE, Layout::container},
     {5, RIR_EM_DISK_FAILURE, Layout::device},
@@ -179,7 +180,8 @@ constexpr u32 upTo(u32 value, u32 most) { return value <= most ? value : 0; }
 // One notification on its way to becoming an event.
 class Translation {
 public:
-    Translation(FSAAPI_CONTEXT& c, const AifEventNotify& notify, tag_RIR_EVENT& event) : c_(c), notify_(notify), event_(event) {}
+    Translation(FSAAPI_CONTEXT& c, std::span<const std::uint8_t> bytes, tag_RIR_EVENT& event)
+        : c_(c), bytes_(bytes), notify_(take<AifEventNotify>(bytes)), event_(event) {}
 
     bool run() {
         event_ = {};
@@ -189,7 +191,7 @@ public:
         } else {
             event_.eventType = row->eventType;
             fill(*row);
-            if (notify_.type == failoverChange && word(1) > c_.info.highestContainerNumber) return false;
+            if (notify_.type == failoverChange && word(1) > c_.shared(c_.info.highestContainerNumber)) return false;
             complete();
         }
         if (c_.supported(SUPP_EVENT_GROUPS)) setGroup();
@@ -200,14 +202,18 @@ private:
     // Words count as in the notification: 0 is its type, 1 the first argument.
     template <class T = u32>
     T at(std::size_t offset) const {
-        return take<T>(bytesOf(notify_), offset);
+        return take<T>(bytes_, offset);
     }
     u32 word(std::size_t n) const { return at(4 * n); }
     void set(std::size_t offset, u32 value) { event_.details.set(offset, value); }
     void copy(std::size_t from, std::size_t to, std::size_t bytes) {
-        std::copy_n(bytesOf(notify_).subspan(from, bytes).begin(), bytes, event_.details.bytes + to);
+        std::copy_n(bytes_.begin() + from, std::min(bytes, bytes_.size() - from), event_.details.bytes + to);
     }
-    void container(std::size_t offset, u32 number) { event_.details.set(offset, CT_GetStandardID(c_, number)); }
+    const tag_RIR_CONTAINER& idOf(u32 number) { // an event names its drive twice
+        if (!known_ || known_->number != number) known_ = AIF_ContainerId(c_, number);
+        return *known_;
+    }
+    void container(std::size_t offset, u32 number) { event_.details.set(offset, idOf(number)); }
     void device(std::size_t offset, u32 handle) {
         auto id = event_.details.get<RIR_STORAGE_DEVICE>(offset);
         SCSI_GetStandardID(c_, id, handle);
@@ -368,7 +374,7 @@ private:
             SCSI_GetStandardID(c_, id, notify_.object);
             put(object, 0, id);
         }
-        if (group.group == 3) put(object, 0, CT_GetStandardID(c_, notify_.object));
+        if (group.group == 3) put(object, 0, idOf(notify_.object));
     }
 
     // ---- Expanded events: code, priority and data from the first argument on ----
@@ -446,9 +452,9 @@ private:
     // The replaced hot spare served the logical drive with this UID only.
     void dedicatedTo(u32 uid) {
         set(72, 1);
-        const u32 count = CT_GetContainerCount(c_).count;
-        for (u32 number = 0; number < count; ++number) {
-            const tag_RIR_CONTAINER id = CT_GetStandardID(c_, number);
+        const u32 last = c_.shared(c_.info.highestContainerNumber);
+        for (u32 number = 0; number <= last; ++number) {
+            const tag_RIR_CONTAINER id = idOf(number);
             if (id.uid != uid) continue;
             event_.details.set(60, id);
             return;
@@ -456,11 +462,13 @@ private:
     }
 
     FSAAPI_CONTEXT& c_;
-    const AifEventNotify& notify_;
+    const std::span<const std::uint8_t> bytes_;
+    const AifEventNotify notify_;
     tag_RIR_EVENT& event_;
+    std::optional<tag_RIR_CONTAINER> known_;
 };
 } // namespace
 
-bool ParseAifEventNotifyFib(FSAAPI_CONTEXT& c, const AifEventNotify& notify, tag_RIR_EVENT& event) {
-    return Translation(c, notify, event).run();
+bool ParseAifEventNotifyFib(FSAAPI_CONTEXT& c, std::span<const std::uint8_t> notification, tag_RIR_EVENT& event) {
+    return Translation(c, notification, event).run();
 }

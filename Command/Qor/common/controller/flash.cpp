@@ -1,15 +1,17 @@
 // Firmware images: assembling one from its files, checking that it is whole and meant for this controller, and writing it into the
 // controller's flash.
-#include <unistd.h>
+#include <fcntl.h>
 
 #include <algorithm>
 #include <array>
 #include <cctype>
+#include <cerrno>
 #include <cstdio>
 #include <cstring>
-#include <fstream>
 #include <functional>
+#include <memory>
 #include <numeric>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -19,7 +21,7 @@
 #include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/physical/scsi.h"
-#include "storlib/util/HostPath.h"
+#include "storlib/os/HostFile.h"
 
 namespace {
 
@@ -94,18 +96,29 @@ std::string createFilename(std::string name, std::uint32_t disk, const char* ext
     return name + std::string(number, numberLength) + extension;
 }
 
+struct CloseFile {
+    void operator()(std::FILE* file) const { std::fclose(file); }
+};
+using File = std::unique_ptr<std::FILE, CloseFile>;
+
+// Null with errno.
+File openImage(const std::string& name) {
+    const int descriptor = HostFile::open(name, O_RDONLY);
+    return File(descriptor < 0 ? nullptr : fdopen(descriptor, "rb"));
+}
+
 class FileSet {
 public:
     FileSet(const char* baseName, std::span<std::uint8_t> room) : baseName_(baseName), room_(room) {}
 
     void assemble() {
-        std::ifstream file = openFirst();
+        File file = openFirst();
         header_ = readHeader(file);
         if (header_.images > mostImages) throw RIR_STS_FLASH_FILE_CORRUPT;
         put(room_, 0, header_);
         position_ = sizeof header_ + header_.images * sizeof(ImageHeader);
-        if (!file.read(reinterpret_cast<char*>(&room_[sizeof header_]), std::streamsize(position_ - sizeof header_)))
-            throw RIR_STS_FLASH_WRONG_FILE;
+        const std::size_t images = position_ - sizeof header_;
+        if (std::fread(&room_[sizeof header_], 1, images, file.get()) != images) throw RIR_STS_FLASH_WRONG_FILE;
         append(file);
         std::uint32_t disk = 1;
         while (disk < header_.disks && position_ < header_.totalSize) {
@@ -123,13 +136,11 @@ public:
     }
 
 private:
-    std::ifstream open(const std::string& name) const { return std::ifstream(hostPath(name), std::ios::binary); }
-
-    std::ifstream openFirst() const {
+    File openFirst() const {
         constexpr const char* missing = "\n  Unable to find file %s in current directory.\n  Please try again with different directory\n\n";
         for (const char* extension : {".ufi", ".UFI"}) {
             const std::string name = createFilename(baseName_, 1, extension);
-            if (std::ifstream file = open(name)) return file;
+            if (File file = openImage(name)) return file;
             RirDebugPrintf(missing, name.c_str());
             if (extension[1] == 'u') RirDebugPrintf("\n  Trying upper case UFI extension\n");
         }
@@ -137,18 +148,18 @@ private:
     }
 
     // Opens a further file of the set and reads what it has in common with the first.
-    std::ifstream openNext(std::uint32_t disk) const {
-        const auto exists = [](const std::string& name) { return access(hostPath(name).c_str(), F_OK) == 0; };
+    File openNext(std::uint32_t disk) const {
         std::string name = createFilename(baseName_, disk, ".ufi");
-        if (!exists(name)) name = createFilename(baseName_, disk, ".UFI");
-        if (!exists(name)) throw RIR_STS_FILE_UNREADABLE;
-        std::ifstream file = open(name);
+        File file = openImage(name);
+        if (!file && errno == ENOENT) file = openImage(name = createFilename(baseName_, disk, ".UFI"));
+        if (!file && errno == ENOENT) throw RIR_STS_FILE_UNREADABLE;
         if (!file) {
             RirDebugPrintf("\nUnable to find file %s in current directory\n. Please try again with different directory\n", name.c_str());
             throw RIR_STS_FILE_NOT_FOUND;
         }
         const FileHeader header = readHeader(file);
-        if (!file.seekg(std::streamoff(sizeof header + header_.images * sizeof(ImageHeader)))) throw RIR_STS_FILE_UNREADABLE;
+        if (std::fseek(file.get(), long(sizeof header + header_.images * sizeof(ImageHeader)), SEEK_SET) != 0)
+            throw RIR_STS_FILE_UNREADABLE;
         constexpr const char* otherFolder = "Please try again with different directory\n";
         if (std::string_view(header.magic, sizeof header.magic) != magic) {
             RirDebugPrintf("Invalid ZRT data file in current directory\n. %s", otherFolder);
@@ -165,20 +176,19 @@ private:
         return file;
     }
 
-    static FileHeader readHeader(std::ifstream& file) {
+    static FileHeader readHeader(const File& file) {
         FileHeader header;
-        if (!file.read(reinterpret_cast<char*>(&header), sizeof header)) throw RIR_STS_FILE_UNREADABLE;
+        if (std::fread(&header, sizeof header, 1, file.get()) != 1) throw RIR_STS_FILE_UNREADABLE;
         return header;
     }
 
-    void append(std::ifstream& file) {
+    void append(const File& file) {
         RirDebugPrintf("Reading flash image file (Build %4u)\n\n", header_.build);
         const auto room = room_.subspan(position_);
-        file.read(reinterpret_cast<char*>(room.data()), std::streamsize(room.size()));
-        if (file.bad()) throw RIR_STS_FILE_UNREADABLE;
-        position_ += std::size_t(file.gcount());
-        if (!file.eof() && file.peek() != std::ifstream::traits_type::eof())
-            throw RIR_STS_FLASH_FILE_CORRUPT; // more than any controller takes
+        position_ += std::fread(room.data(), 1, room.size(), file.get());
+        const bool more = std::fgetc(file.get()) != EOF;
+        if (std::ferror(file.get())) throw RIR_STS_FILE_UNREADABLE;
+        if (more) throw RIR_STS_FLASH_FILE_CORRUPT; // than any controller takes
     }
 
     const std::string baseName_;
@@ -379,6 +389,8 @@ RIR_STATUS RirUpdateFlashImages(void* buffer, std::uint32_t mode, void* handle, 
         }
         if (mode & writes) checkAge(c, assembled);
         checkLayout(c, assembled);
+        std::optional<CAdapterLockHandler::FirmwareUpdate> alone; // the pieces of two images would mix in the flash
+        if (mode & writes) alone.emplace(c.channel.adapterName);
 
         for (const ImageHeader& image : assembled.images) {
             FlashArea area;

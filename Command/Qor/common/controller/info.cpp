@@ -13,24 +13,15 @@ namespace {
 
 constexpr unsigned controllerModeProperty = 25;
 
-// Asks the firmware again; with flags not 0 for the properties only.
+// Asks the firmware again; with flags not 0 for the properties only. What the driver fails to read keeps its last value.
 void refresh(FSAAPI_CONTEXT& c, std::uint32_t flags) {
-    RIR_STATUS policyStatus = RIR_STS_SUCCESS;
-    if (flags == 0) {
-        RirReadFirmwareInformation(c);
-        c.info.deviceCachePolicy = 0;
-        if (c.feature(FEAT_CONTROLLER_CACHE_POLICY)) {
-            policyStatus = attempt([&] {
-                const DeviceCachePolicy policy = CT_GetControllerDeviceCachePolicy(c);
-                c.info.deviceCachePolicy = 2u * policy.first + policy.second;
-            });
-        }
-    }
+    const RIR_STATUS changed = flags == 0 ? attempt([&] { RirReadWhatCanChange(c); }) : RIR_STS_SUCCESS;
     const RIR_STATUS status = attempt([&] { SendGetDynamicAdapterPropertiesFib(c, c.properties); });
     if (status == RIR_STS_SUCCESS && c.properties.valid(controllerModeProperty)) {
         c.info.controllerMode = lookUp(c.properties.bytes[121], {{0, 3}, {3, 2}, {6, 1}, {8, 4}, {18, 5}}, 0);
     }
-    if (policyStatus == RIR_STS_UX_IOCTL_FAILED || status == RIR_STS_UX_IOCTL_FAILED) throw RIR_STS_UX_IOCTL_FAILED;
+    must(changed);
+    if (status == RIR_STS_UX_IOCTL_FAILED) throw status;
 }
 
 // For a handle that names no open controller: what the host knows of itself.
@@ -43,12 +34,15 @@ RIR_GENERAL_INFO2 hostInformation() {
     return info;
 }
 
-RIR_GENERAL_INFO2 generalInformation(void* handle, std::uint32_t flags) {
+// On a failure `info` gets what the controller said last.
+void generalInformation(void* handle, std::uint32_t flags, RIR_GENERAL_INFO2& info) {
+    info = hostInformation();
     const auto context = UtilGetContextFromHandle(handle);
-    if (!context) return hostInformation();
+    if (!context) return;
     const CMutexObject lock(*context);
-    refresh(*context, flags);
-    return context->info;
+    const RIR_STATUS status = attempt([&] { refresh(*context, flags); });
+    info = context->info;
+    must(status);
 }
 
 // The firmware stamps its log entries with the time that the host tells it.
@@ -66,11 +60,7 @@ void sendHostTime(FSAAPI_CONTEXT& c) {
 
 void RirGetGeneralInformation2(void* handle, RIR_GENERAL_INFO2* info, std::uint32_t flags) {
     const RirApiEntryExit trace("RirGetGeneralInformation2");
-    if (!info) return;
-    if (guarded([&] { *info = generalInformation(handle, flags); }) == RIR_STS_SUCCESS) return;
-    // The controller does not answer: what it said last still holds.
-    const auto context = UtilGetContextFromHandle(handle);
-    *info = context ? context->info : hostInformation();
+    if (info) guarded([&] { generalInformation(handle, flags, *info); });
 }
 
 void RirGetGeneralInformation(void* handle, RIR_GENERAL_INFO* info) {
@@ -83,16 +73,18 @@ void RirGetGeneralInformation(void* handle, RIR_GENERAL_INFO* info) {
 RIR_STATUS RirGetGeneralInformation2Ex(void* handle, std::uint32_t index, RIR_GENERAL_INFO2* info, std::uint32_t flags) {
     return entry<Gate::Read>("RirGetGeneralInformation2Ex", handle, [&](FSAAPI_CONTEXT&) {
         if (!info) throw RIR_STS_BAD_PARAMETER;
-        must(onIndex(handle, index, [&](void* found) { return guarded([&] { *info = generalInformation(found, flags); }); }));
+        must(onIndex(handle, index, [&](void* found) { return guarded([&] { generalInformation(found, flags, *info); }); }));
     });
 }
 
 RIR_STATUS RirStartGetConfig(void* handle) {
     return entry<Gate::Read>("RirStartGetConfig", handle, [](FSAAPI_CONTEXT& c) {
+        const RIR_STATUS changed = attempt([&] { RirReadWhatCanChange(c); });
         const RIR_STATUS status = GetQorIoConfig(c);
         CT_InvalidateCache(c);
         if (status == RIR_STS_UX_IOCTL_FAILED) throw status; // but a drive that cannot be read does not keep the others from being shown
         sendHostTime(c);
+        must(changed);
         if (const auto config = qorIoConfig(c)) must(config->listStatus); // a list that cannot be read is not an empty one
     });
 }
@@ -135,9 +127,7 @@ RIR_STATUS RirSetControllerDeviceCachePolicy(void* handle, int first, int second
 RIR_STATUS RirGetChannelEnumInfo(void* handle, std::uint32_t channel, _tagRIR_CHANNEL_ENUM_INFO* info) {
     return entry<Gate::Read>("RirGetChannelEnumInfo", handle, [&](FSAAPI_CONTEXT& c) {
         if (!info) throw RIR_STS_BAD_PARAMETER;
-        EnhancedGetBusInfo_CSS buses;
-        SCSI_GetBusInfo(c, buses);
-        if (channel >= buses.buses) return RIR_STS_CHANNEL_NOT_FOUND;
+        if (channel >= c.info.busCount) return RIR_STS_CHANNEL_NOT_FOUND;
         *info = {};
         info->rirChannelNumber = channel;
         info->rirMaxSpeedInMbps = 1200;

@@ -127,7 +127,7 @@ RIR_TASK_DESCRIPTOR CB_JobDescToTaskDesc(FSAAPI_CONTEXT& c, const AifJobDesc& jo
     task.device.kind = 1;
     task.container.number = 0xFFFFFFFF;
     if (row.object == On::device) SCSI_GetStandardID(c, task.device, job.object);
-    if (row.object == On::container) task.container = CT_GetStandardID(c, job.object);
+    if (row.object == On::container) task.container = AIF_ContainerId(c, job.object);
     return task;
 }
 

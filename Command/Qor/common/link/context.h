@@ -20,48 +20,16 @@
 
 inline constexpr std::uint32_t ordinaryChannel = 1; // the mode of a bus whose drives can be used for logical drives
 
-struct FSAAPI_CONTEXT : std::enable_shared_from_this<FSAAPI_CONTEXT> {
-    explicit FSAAPI_CONTEXT(RIR_ACCESS access, const std::string& mutexName = {}) : mode(access), mutex(mutexName) {}
-
-    RIR_ACCESS mode;
-    std::uint32_t handle = 0;
-    std::uint32_t callerBuild = 0;
-    FAUX_COMM_CONTEXT channel;
-    CMutexHandle mutex; // the adapter mutex: an entry holds it for its whole body (entry.h)
-    std::atomic<bool> paused = false;
-
-    // What the firmware said when the controller was opened, or last refreshed.
+// What the controller says of itself.
+struct ControllerFacts {
     RIR_GENERAL_INFO2 info{};
-    std::uint32_t refusedOptions = 0;  // adapter options and supplement features that the firmware announces and then
-    std::uint32_t refusedFeatures = 0; // refuses; a refresh clears them again
-    bool jbod = false;                 // the driver shows single drives
+    std::array<std::uint32_t, 2> adapterSerial{}; // as the adapter information gives it: not always the one in `info`
+    std::uint32_t refusedOptions = 0;             // adapter options and supplement features that the firmware announced and then
+    std::uint32_t refusedFeatures = 0;            // refused when the controller was opened; a refresh clears them again
+    bool jbod = false;                            // the driver shows single drives
     std::uint32_t scsiMethod = 0;
     std::array<std::uint32_t, 10> channelMode{}; // of each bus; 0 for none
     Raid6Options raid6{};
-    std::vector<std::uint8_t> connectorMap;
-    QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE properties{};
-
-    // Tests of the three option words; true when one of the bits is set.
-    bool option(std::uint32_t bit) const { return (info.adapterOptions & bit) != 0; }
-    bool feature(std::uint32_t bit) const { return (info.rirSupportedOptions & bit) != 0; }
-    bool supported(std::uint32_t bit) const { return (info.rirSupportedOptions2 & bit) != 0; }
-    std::uint32_t serial() const { return info.serialNumber[0]; }
-    bool writable() const { return mode == RIR_ACC_READ_WRITE || mode == RIR_ACC_LL_READ_WRITE || mode == RIR_ACC_UTILITY; }
-    void* asHandle() const { return reinterpret_cast<void*>(std::uintptr_t{handle}); } // for calls of public entries
-
-    // The state that a source file keeps here: a struct of its own, made at the first call and gone with the context. Its
-    // constructor must not ask for another part. What several threads use needs a lock inside.
-    template <class T>
-    T& part() const {
-        std::lock_guard lock(partsMutex_);
-        auto& found = parts_[typeid(T)];
-        if (!found) found = std::make_shared<T>();
-        return *static_cast<T*>(found.get());
-    }
-
-private:
-    mutable std::mutex partsMutex_;
-    mutable std::map<std::type_index, std::shared_ptr<void>> parts_;
 };
 
 // An immutable value that is replaced whole; readers keep the one they took.
@@ -80,6 +48,46 @@ public:
 private:
     mutable std::mutex mutex_;
     std::shared_ptr<const T> value_;
+};
+
+struct FSAAPI_CONTEXT : std::enable_shared_from_this<FSAAPI_CONTEXT>, ControllerFacts {
+    explicit FSAAPI_CONTEXT(RIR_ACCESS access, const std::string& mutexName = {}) : mode(access), mutex(mutexName) {}
+
+    RIR_ACCESS mode;
+    std::uint32_t handle = 0;
+    std::uint32_t callerBuild = 0;
+    FAUX_COMM_CONTEXT channel;
+    CMutexHandle mutex; // the adapter mutex: an entry holds it for its whole body (entry.h)
+    std::atomic<bool> paused = false;
+
+    Snapshot<ControllerFacts> asOpened; // what further handles take over; nothing when the driver failed to read some of it
+    std::vector<std::uint8_t> connectorMap;
+    QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE properties{};
+
+    // A word of `info` that other threads, which hold no adapter mutex, read while a refresh stores it.
+    static std::atomic_ref<std::uint32_t> shared(const std::uint32_t& word) { return std::atomic_ref(const_cast<std::uint32_t&>(word)); }
+
+    // Tests of the three option words; true when one of the bits is set.
+    bool option(std::uint32_t bit) const { return (shared(info.adapterOptions) & bit) != 0; }
+    bool feature(std::uint32_t bit) const { return (shared(info.rirSupportedOptions) & bit) != 0; }
+    bool supported(std::uint32_t bit) const { return (shared(info.rirSupportedOptions2) & bit) != 0; }
+    std::uint32_t serial() const { return info.serialNumber[0]; }
+    bool writable() const { return mode == RIR_ACC_READ_WRITE || mode == RIR_ACC_LL_READ_WRITE || mode == RIR_ACC_UTILITY; }
+    void* asHandle() const { return reinterpret_cast<void*>(std::uintptr_t{handle}); } // for calls of public entries
+
+    // The state that a source file keeps here: a struct of its own, made at the first call and gone with the context. Its
+    // constructor must not ask for another part. What several threads use needs a lock inside.
+    template <class T>
+    T& part() const {
+        std::lock_guard lock(partsMutex_);
+        auto& found = parts_[typeid(T)];
+        if (!found) found = std::make_shared<T>();
+        return *static_cast<T*>(found.get());
+    }
+
+private:
+    mutable std::mutex partsMutex_;
+    mutable std::map<std::type_index, std::shared_ptr<void>> parts_;
 };
 
 // ---- FIBs (fib.cpp) ----
@@ -105,8 +113,9 @@ bool RevCheckCompatibility(std::uint32_t self, std::uint32_t other, std::uint32_
 
 // Registers the context under a handle and reads everything that later commands test.
 void RirInternalCommonContextInit(FSAAPI_CONTEXT& c, std::uint32_t callerBuild);
-// Reads adapter and supplement information and derives the option words; opening and every refresh do it.
-void RirReadFirmwareInformation(FSAAPI_CONTEXT& c);
+// Reads again all that can change while a controller is open. What the driver fails to read stays as it was; the first failure is thrown
+// when the rest has been read.
+void RirReadWhatCanChange(FSAAPI_CONTEXT& c);
 // Reads the limits of the RAID levels and derives the RAID support mask and the largest member counts.
 void RirReadRaidLimits(FSAAPI_CONTEXT& c);
 

@@ -9,6 +9,7 @@
 #include <cstdio>
 #include <map>
 #include <mutex>
+#include <ranges>
 #include <string>
 #include <utility>
 
@@ -85,6 +86,13 @@ void UtilDeleteHandle(void* handle) {
     std::shared_ptr<FSAAPI_CONTEXT> last; // a context that goes with its entry must not do so under the lock
     std::lock_guard lock(table.mutex);
     if (auto entry = table.contexts.extract(numberOf(handle))) last = std::move(entry.mapped());
+}
+
+std::vector<std::shared_ptr<FSAAPI_CONTEXT>> UtilOpenContexts() {
+    HandleTable& table = handles();
+    std::lock_guard lock(table.mutex);
+    const auto contexts = std::views::values(table.contexts);
+    return {contexts.begin(), contexts.end()};
 }
 
 RirApiEntryExit::RirApiEntryExit(const char* name) : name_(name), on_(traceExists(traceFile)) {

@@ -5,6 +5,7 @@
 #include <memory>
 #include <new>
 #include <type_traits>
+#include <vector>
 
 #include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/rir_api.h"
@@ -18,6 +19,7 @@ enum class Gate { None, Read, ReadPauseOk, Write, WritePauseOk };
 std::uint32_t UtilCreateHandle(std::shared_ptr<FSAAPI_CONTEXT> context);
 std::shared_ptr<FSAAPI_CONTEXT> UtilGetContextFromHandle(void* handle);
 void UtilDeleteHandle(void* handle);
+std::vector<std::shared_ptr<FSAAPI_CONTEXT>> UtilOpenContexts();
 
 // Writes "In" and "Out" lines with the routine's name into the trace file of the API, if that exists.
 class RirApiEntryExit {

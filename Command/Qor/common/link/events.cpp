@@ -33,7 +33,7 @@ bool decode(FSAAPI_CONTEXT& c, const _FIB& fib, tag_RIR_EVENT& event) {
     event = {};
     switch (fib.word(0)) {
         case AifCmdEventNotify:
-            return ParseAifEventNotifyFib(c, take<AifEventNotify>(fib.payload, dataAt), event);
+            return ParseAifEventNotifyFib(c, std::span(fib.payload).subspan(dataAt), event);
         case AifCmdJobProgress:
             event.eventType = RIR_EM_JOB_PROGRESS;
             event.details.set(0, CB_JobPRToTaskInfo(c, take<AifJobProgressReport>(fib.payload, dataAt)));
@@ -177,6 +177,12 @@ void AIF_SendEventToAllClients(FSAAPI_CONTEXT& c, std::uint32_t eventType, const
     std::copy_n(details.bytes, payload.size() - detailsAt, payload.begin() + detailsAt);
     _FIB reply;
     AIF_SendFIB(c, payload, reply);
+}
+
+tag_RIR_CONTAINER AIF_ContainerId(FSAAPI_CONTEXT& c, std::uint32_t number) {
+    std::uint32_t uid = CT_CachedUid(c, number);
+    if (uid == 0) attempt([&] { uid = CT_GetContainerSerialNumber(c, number); });
+    return {number, uid, c.serial()};
 }
 
 void AIF_FileSystemChange(FSAAPI_CONTEXT& c, std::uint32_t number) {

@@ -85,5 +85,8 @@ void AIF_StopThreadProcessing(FSAAPI_CONTEXT& c);
 void AIF_SendEventToAllClients(FSAAPI_CONTEXT& c, std::uint32_t eventType, const RIR_EVENT_DETAILS& details);
 void AIF_FileSystemChange(FSAAPI_CONTEXT& c, std::uint32_t number);
 
-// Turns a firmware notification into an event of the API; false when it is not one.
-bool ParseAifEventNotifyFib(FSAAPI_CONTEXT& c, const AifEventNotify& notify, tag_RIR_EVENT& event);
+// Turns a firmware notification into an event of the API; false when it is not one. A text goes on behind the notification.
+bool ParseAifEventNotifyFib(FSAAPI_CONTEXT& c, std::span<const std::uint8_t> notification, tag_RIR_EVENT& event);
+// The id of a logical drive that an event or a task names. The UID is 0 when the controller does not tell it: the drive may be gone, and
+// no event is lost for that.
+tag_RIR_CONTAINER AIF_ContainerId(FSAAPI_CONTEXT& c, std::uint32_t number);

@@ -1,4 +1,5 @@
-// Reads into a new context everything about the controller that later commands test.
+// What an open controller is: the facts that stay as they are for as long as it runs, and those that can change, which a refresh reads
+// again.
 #include <algorithm>
 #include <cstring>
 #include <optional>
@@ -54,23 +55,24 @@ std::uint32_t oemClass(std::uint32_t oemId) {
     return oemId < std::size(classes) ? classes[oemId] : 2;
 }
 
+// The words that other threads test are stored once, when they are complete.
 void RirInitSupportedOptions(FSAAPI_CONTEXT& c, const _ADAPTER_SUPPLEMENT_INFO_STRUCT* supplement) {
     RIR_GENERAL_INFO2& info = c.info;
-    info.rirSupportedOptions = info.rirSupportedOptions2 = info.optionWordB = info.raidOptions = info.reserved2 = 0;
-    info.raid6Option = 0;
+    std::uint32_t features = 0, supported = 0;
     info.featureMask = 0xF0F9B;
     if (supplement) {
         if (supplement->version > 1) {
-            info.rirSupportedOptions = supplement->features & ~c.refusedFeatures;
-            info.rirSupportedOptions2 = supplement->supportedOptions;
+            features = supplement->features & ~c.refusedFeatures;
+            supported = supplement->supportedOptions;
         }
         if (supplement->version > 6) info.featureMask = supplement->featureMask;
         info.supplementWord156 = supplement->word156;
-        if (c.feature(FEAT_EXTENDED_COMMANDS)) info.raidOptions = 0x4 | 0x8 | 0x10 | 0x20 | 0x40;
-        if (c.feature(FEAT_ONLINE_DIAGNOSTIC)) info.raid6Option = 4;
-        info.optionWordB = 0x20000 | 0x40000;
     }
-    if (c.jbod) info.raidOptions |= jbodOption;
+    info.raidOptions = (features & FEAT_EXTENDED_COMMANDS ? 0x4 | 0x8 | 0x10 | 0x20 | 0x40 : 0) | (c.jbod ? jbodOption : 0);
+    info.raid6Option = features & FEAT_ONLINE_DIAGNOSTIC ? 4 : 0;
+    info.optionWordB = supplement ? 0x20000 | 0x40000 : 0;
+    c.shared(info.rirSupportedOptions) = features;
+    c.shared(info.rirSupportedOptions2) = supported;
 }
 
 // The words that are handed on as they are; each version of the record added some.
@@ -107,41 +109,124 @@ void copySupplement(RIR_GENERAL_INFO2& info, const _ADAPTER_SUPPLEMENT_INFO_STRU
     info.ownInterface = supplement.announcement == ownInterfaceAnnouncement;
 }
 
-void readRevisions(FSAAPI_CONTEXT& c) {
+// What the firmware says first: everything else depends on the options in it.
+struct FirmwareInformation {
+    RirRevision running;
+    _ADAPTER_INFO_STRUCT adapter;
+    std::optional<_ADAPTER_SUPPLEMENT_INFO_STRUCT> supplement;
+};
+
+RirRevision readRevision(FSAAPI_CONTEXT& c) {
     _FIB fib(FIB_CHECK_REVISION, 12);
     fib.word(0, revApi);
     fib.word(1, apiRevision.external);
     fib.word(2, apiRevision.build);
     RirInternalSendReceiveFib(c, fib);
     if (fib.word(0) == 0) throw RIR_STS_FIRMWARE_TOO_NEW;
-    c.info.firmwareRevision = {fib.word(1), fib.word(2)};
-    if (!RevCheckCompatibility(revApi, revFirmware, c.info.firmwareRevision.build)) throw RIR_STS_FIRMWARE_TOO_OLD;
+    const RirRevision running{fib.word(1), fib.word(2)};
+    if (!RevCheckCompatibility(revApi, revFirmware, running.build)) throw RIR_STS_FIRMWARE_TOO_OLD;
+    return running;
 }
+
+FirmwareInformation askFirmware(FSAAPI_CONTEXT& c) {
+    FirmwareInformation now{readRevision(c), ask<_ADAPTER_INFO_STRUCT>(c, FIB_ADAPTER_INFO), {}};
+    if (now.adapter.options & OPT_SUPPLEMENT) now.supplement = ask<_ADAPTER_SUPPLEMENT_INFO_STRUCT>(c, FIB_SUPPLEMENT_INFO);
+    return now;
+}
+
+// ---- What can change ----
 
 void readEnvironment(FSAAPI_CONTEXT& c) {
     if (!c.option(OPT_ENVIRONMENT)) return;
     _FIB fib(FIB_ENVIRONMENT_INFO);
     fib.word(0, 1);
-    if (optional([&] { RirInternalSendReceiveFib(c, fib); }) != RIR_STS_SUCCESS) {
-        c.refusedOptions |= OPT_ENVIRONMENT;
-        c.info.adapterOptions &= ~OPT_ENVIRONMENT;
-        return;
-    }
+    RirInternalSendReceiveFib(c, fib);
     const auto environment = take<AdapterEnvironmentInfo>(fib.payload);
     c.info.temperature = environment.temperature;
     c.info.lowTemperatureLimit = environment.lowLimit;
     c.info.highTemperatureLimit = environment.highLimit;
 }
 
+// A controller that did not answer when it was opened, and does not now, does not know the query, whatever it announces.
+void readEnvironmentAgain(FSAAPI_CONTEXT& c) {
+    const bool answered = c.info.highTemperatureLimit != 0;
+    const RIR_STATUS status = attempt([&] { readEnvironment(c); });
+    if (answered) must(status);
+    if (status == RIR_STS_SUCCESS) return;
+    c.refusedOptions |= OPT_ENVIRONMENT;
+    c.shared(c.info.adapterOptions) &= ~OPT_ENVIRONMENT;
+}
+
 void readAlarm(FSAAPI_CONTEXT& c) {
     constexpr std::uint32_t none = 2;
     constexpr std::uint8_t enabled = 0x2;
-    c.info.alarmState = none;
-    if (!c.option(OPT_ALARM)) return;
     _ALARM_INFO alarm{};
-    CT_AlarmCmdOut(c, CT_ALARM_GET_STATE, alarm);
-    c.info.alarmState = (alarm.state & enabled) != 0;
+    if (c.option(OPT_ALARM)) CT_AlarmCmdOut(c, CT_ALARM_GET_STATE, alarm);
+    c.info.alarmState = !c.option(OPT_ALARM) ? none : (alarm.state & enabled) != 0;
 }
+
+void readContainerCount(FSAAPI_CONTEXT& c) {
+    const ContainerCount count = CT_GetContainerCount(c);
+    c.info.hostVisibleDrives = count.hostVisible;
+    c.info.extendedHostVisibleDrives = count.extended;
+    copyBytes(c.info.extendedLimits, count.data);
+    c.shared(c.info.highestContainerNumber) = count.count - 1;
+}
+
+// Without a drive on any connector there is no map.
+void readConnectorMap(FSAAPI_CONTEXT& c) {
+    if (!c.feature(FEAT_CONNECTOR_MAP)) return c.connectorMap.clear();
+    _FIB fib(FIB_CONNECTOR_MAP);
+    RirInternalSendReceiveFib(c, fib, largeFibSize);
+    const auto head = take<ConnectorMapHead>(fib.payload);
+    const std::size_t size = sizeof head + head.devices * sizeof(ConnectorMapDevice) + head.connectors * sizeof(ConnectorMapConnector);
+    const bool valid = head.valid == 1 && head.devices != 0 && head.connectors != 0 && size <= fib.payload.size();
+    c.connectorMap.assign(fib.payload.begin(), fib.payload.begin() + static_cast<std::ptrdiff_t>(valid ? size : 0));
+}
+
+void readCachePolicy(FSAAPI_CONTEXT& c) {
+    DeviceCachePolicy policy;
+    if (c.feature(FEAT_CONTROLLER_CACHE_POLICY)) optional([&] { policy = CT_GetControllerDeviceCachePolicy(c); });
+    c.info.deviceCachePolicy = 2u * policy.first + policy.second;
+}
+
+void storeFirmwareInformation(FSAAPI_CONTEXT& c, const FirmwareInformation& now) {
+    const _ADAPTER_INFO_STRUCT& adapter = now.adapter;
+    const _ADAPTER_SUPPLEMENT_INFO_STRUCT* const supplement = now.supplement ? &*now.supplement : nullptr;
+    RIR_GENERAL_INFO2& info = c.info;
+    info.firmwareRevision = now.running;
+    copyBytes(c.adapterSerial, adapter.serial);
+    copyBytes(info.flashFirmwareRevision, adapter.firmware);
+    copyBytes(info.bootRevision, adapter.monitor);
+    copyBytes(info.biosRevision, adapter.bios);
+    info.adapterWord60 = adapter.word60;
+    info.adapterWord64 = adapter.word64;
+    info.adapterWord76 = adapter.word76;
+    info.processorKind = processorKind(adapter);
+    info.processorClock = adapter.clock;
+    info.adapterWord24 = adapter.word24;
+    info.installedMemory = adapter.memory;
+    info.cacheMemory = adapter.cacheMemory;
+    info.oemClass = oemClass(adapter.oemId);
+    c.shared(info.adapterOptions) = adapter.options & ~c.refusedOptions;
+    const FibLimits limits = fibLimits(c);
+    info.fibSize = limits.fib;
+    info.payloadSize = limits.payload;
+    info.largestInput = limits.input;
+    info.enclosureLimit = limits.enclosureData;
+
+    _tagRIR_ADAPTER_ENUM_INFO kind{};
+    PopulateOSIndependentPartAdapterEnum(kind, adapter, supplement);
+    info.adapterType = kind.adapterType;
+    copyText(info.adapterTypeText, std::wstring_view(kind.typeText));
+
+    info.supplementByte40 = 0xFFFF;
+    if (supplement) copySupplement(info, *supplement);
+    RirInitSupportedOptions(c, supplement);
+    if (supplement && c.supported(SUPP_WORD_176)) info.supplementWord176 = supplement->word176;
+}
+
+// ---- What stays as it is ----
 
 void readBuses(FSAAPI_CONTEXT& c) {
     EnhancedGetBusInfo_CSS buses{};
@@ -155,7 +240,7 @@ void readBuses(FSAAPI_CONTEXT& c) {
 // The manufacturing serial number where there is one, else the number that the controller itself uses.
 void readSerialNumber(FSAAPI_CONTEXT& c) {
     MiscAdapterStatus status{};
-    optional([&] { CT_GetMiscStatus(c, status); });
+    const RIR_STATUS answer = attempt([&] { CT_GetMiscStatus(c, status); });
     c.info.miscStatusFlag = status.status != 0;
     c.info.constantOne = 1;
     MfgPcbaSN serial{};
@@ -165,27 +250,10 @@ void readSerialNumber(FSAAPI_CONTEXT& c) {
         c.info.longSerialNumber = serial.manufacturing;
         return;
     }
+    if (answer == RIR_STS_UX_IOCTL_FAILED) throw answer; // ids of drives begin with this number
     c.refusedFeatures |= FEAT_MANUFACTURING_SERIAL;
-    c.info.rirSupportedOptions &= ~FEAT_MANUFACTURING_SERIAL;
+    c.shared(c.info.rirSupportedOptions) &= ~FEAT_MANUFACTURING_SERIAL;
     copyBytes(c.info.serialNumber, status.serial);
-}
-
-void readContainerCount(FSAAPI_CONTEXT& c) {
-    const ContainerCount count = CT_GetContainerCount(c);
-    c.info.hostVisibleDrives = count.hostVisible;
-    c.info.extendedHostVisibleDrives = count.extended;
-    copyBytes(c.info.extendedLimits, count.data);
-    c.info.highestContainerNumber = count.count - 1;
-}
-
-void readConnectorMap(FSAAPI_CONTEXT& c) {
-    if (!c.feature(FEAT_CONNECTOR_MAP)) return;
-    _FIB fib(FIB_CONNECTOR_MAP);
-    if (optional([&] { RirInternalSendReceiveFib(c, fib, largeFibSize); }) != RIR_STS_SUCCESS) return;
-    const auto head = take<ConnectorMapHead>(fib.payload);
-    const std::size_t size = sizeof head + head.devices * sizeof(ConnectorMapDevice) + head.connectors * sizeof(ConnectorMapConnector);
-    if (head.valid != 1 || head.devices == 0 || head.connectors == 0 || size > fib.payload.size()) return;
-    c.connectorMap.assign(fib.payload.begin(), fib.payload.begin() + static_cast<std::ptrdiff_t>(size));
 }
 
 void readHostBus(FSAAPI_CONTEXT& c) {
@@ -199,14 +267,6 @@ void readHostBus(FSAAPI_CONTEXT& c) {
     c.info.portBit3 = (byte4 & 0x8) != 0;
     c.info.portBit5 = (byte4 & 0x20) != 0;
     c.info.hostBusKnown = 1;
-}
-
-void setFibSizes(RIR_GENERAL_INFO2& info) {
-    const bool large = info.adapterOptions & OPT_LARGE_FIBS;
-    info.fibSize = large ? largeFibSize : fibSize;
-    info.payloadSize = info.fibSize - fibHeaderSize;
-    info.largestInput = large ? 1984 : 432;
-    info.enclosureLimit = large ? 448 : 432;
 }
 
 // A bit for each RAID level that the controller has.
@@ -254,39 +314,56 @@ void setSizeLimits(RIR_GENERAL_INFO2& info, std::span<const ContainerParameter> 
     for (const ContainerParameter& record : level) smallest = std::min(smallest, static_cast<std::int32_t>(record.word8));
     info.smallestWord8[0] = info.smallestWord8[1] = static_cast<std::uint32_t>(smallest);
 }
+
+bool sameRevision(const RirRevision& one, const RirRevision& other) { return one.external == other.external && one.build == other.build; }
+
+// The answers stay the same until the controller starts with another firmware.
+void readWhatStays(FSAAPI_CONTEXT& c) {
+    RIR_GENERAL_INFO2& info = c.info;
+    bool complete = true;
+    const auto unlessRefused = [&](auto&& query) {
+        if (attempt(query) == RIR_STS_UX_IOCTL_FAILED) complete = false;
+    };
+    if (c.feature(FEAT_EXTENDED_SUPPLEMENT))
+        copyBytes(info.expanderAddresses, ask<std::array<std::uint8_t, sizeof info.expanderAddresses>>(c, FIB_SUPPLEMENT_INFO_EXT));
+    c.scsiMethod = CT_GetScsiMethod(c);
+    RirReadRaidLimits(c);
+    if (info.maxMembers > mostMembers) throw RIR_STS_FIRMWARE_TOO_NEW;
+    must(faos_CheckDriverCompatibility(c.channel, apiRevision, info.miniportDriverRevision));
+    info.fileSystemDriverRevision = info.miniportDriverRevision;
+    unlessRefused([&] { info.rirOemId = CT_GetOemId(c); });
+    readBuses(c);
+    if (c.serial() == 0) readSerialNumber(c); // no firmware changes it
+    faos_GetPCIBusAndSlotInfo(c.channel, &info.pciBus, &info.pciSlot);
+    if (c.feature(FEAT_EXTENDED_COMMANDS)) unlessRefused([&] { RirApiInternalGetRaid6Options(c, c.raid6); });
+    readHostBus(c);
+    if (complete) c.asOpened.set(std::make_shared<ControllerFacts>(c));
+}
+
+// What another handle has read of the same controller: it has the same name, serial number and firmware. Null when there is none.
+std::shared_ptr<const ControllerFacts> knownFacts(const FSAAPI_CONTEXT& c, const FirmwareInformation& now) {
+    for (const auto& other : UtilOpenContexts()) {
+        const auto facts = other->channel.adapterName == c.channel.adapterName ? other->asOpened.get() : nullptr;
+        if (facts && std::ranges::equal(facts->adapterSerial, now.adapter.serial) && facts->adapterSerial[0] != 0 &&
+            sameRevision(facts->info.firmwareRevision, now.running))
+            return facts;
+    }
+    return nullptr;
+}
 } // namespace
 
-void RirReadFirmwareInformation(FSAAPI_CONTEXT& c) {
-    const auto adapter = ask<_ADAPTER_INFO_STRUCT>(c, FIB_ADAPTER_INFO);
-    std::optional<_ADAPTER_SUPPLEMENT_INFO_STRUCT> supplement;
-    if (adapter.options & OPT_SUPPLEMENT) supplement = ask<_ADAPTER_SUPPLEMENT_INFO_STRUCT>(c, FIB_SUPPLEMENT_INFO);
-
-    RIR_GENERAL_INFO2& info = c.info;
-    copyBytes(info.flashFirmwareRevision, adapter.firmware);
-    copyBytes(info.bootRevision, adapter.monitor);
-    copyBytes(info.biosRevision, adapter.bios);
-    info.adapterWord60 = adapter.word60;
-    info.adapterWord64 = adapter.word64;
-    info.adapterWord76 = adapter.word76;
-    info.adapterOptions = adapter.options & ~c.refusedOptions;
-    info.processorKind = processorKind(adapter);
-    info.processorClock = adapter.clock;
-    info.adapterWord24 = adapter.word24;
-    info.installedMemory = adapter.memory;
-    info.cacheMemory = adapter.cacheMemory;
-    info.oemClass = oemClass(adapter.oemId);
-    setFibSizes(info);
-
-    _tagRIR_ADAPTER_ENUM_INFO kind{};
-    PopulateOSIndependentPartAdapterEnum(kind, adapter, supplement ? &*supplement : nullptr);
-    info.adapterType = kind.adapterType;
-    copyText(info.adapterTypeText, std::wstring_view(kind.typeText));
-
-    info.supplementByte40 = 0xFFFF;
-    if (supplement) copySupplement(info, *supplement);
-    RirInitSupportedOptions(c, supplement ? &*supplement : nullptr);
-    if (supplement && c.supported(SUPP_WORD_176)) info.supplementWord176 = supplement->word176;
-    readEnvironment(c);
+void RirReadWhatCanChange(FSAAPI_CONTEXT& c) {
+    const FirmwareInformation now = askFirmware(c);
+    storeFirmwareInformation(c, now);
+    const auto known = c.asOpened.get();
+    RIR_STATUS failure = RIR_STS_SUCCESS;
+    const auto step = [&](void (*read)(FSAAPI_CONTEXT&)) {
+        const RIR_STATUS status = attempt([&] { read(c); });
+        if (failure == RIR_STS_SUCCESS) failure = status;
+    };
+    if (!known || !sameRevision(known->info.firmwareRevision, now.running)) step(readWhatStays);
+    for (const auto read : {readContainerCount, readAlarm, readCachePolicy, readEnvironmentAgain, readConnectorMap}) step(read);
+    must(failure);
 }
 
 void RirReadRaidLimits(FSAAPI_CONTEXT& c) {
@@ -300,38 +377,28 @@ void RirInternalCommonContextInit(FSAAPI_CONTEXT& c, std::uint32_t callerBuild) 
     if (!RevCheckCompatibility(revApi, revApplication, callerBuild)) throw RIR_STS_APPLICATION_TOO_OLD;
     c.handle = UtilCreateHandle(c.shared_from_this());
     c.callerBuild = callerBuild;
+    if (RirIsAdapterPaused(c)) throw RIR_STS_ADAPTER_PAUSED;
+    const FirmwareInformation now = askFirmware(c);
+    const auto known = knownFacts(c, now);
+    if (known) static_cast<ControllerFacts&>(c) = *known;
+
     RIR_GENERAL_INFO2& info = c.info;
     info.apiRevision = apiRevision;
     info.osType = faos_GetOSType();
     info.openMode = c.mode;
-    if (RirIsAdapterPaused(c)) throw RIR_STS_ADAPTER_PAUSED;
-    readRevisions(c);
-
-    must(faos_OsAndDriverSupport64BitLBA(c.channel, &c.jbod));
-    RirReadFirmwareInformation(c);
+    info.controllerMode = 0; // the properties tell it
     info.largestPassthrough[1] = 0x40000;
-    if (c.feature(FEAT_EXTENDED_SUPPLEMENT))
-        copyBytes(info.expanderAddresses, ask<std::array<std::uint8_t, sizeof info.expanderAddresses>>(c, FIB_SUPPLEMENT_INFO_EXT));
-    c.scsiMethod = CT_GetScsiMethod(c);
-    RirReadRaidLimits(c);
-
     info.minLogicalDriveSize = 0xA00000;
-    must(faos_CheckDriverCompatibility(c.channel, apiRevision, info.miniportDriverRevision));
-    info.fileSystemDriverRevision = info.miniportDriverRevision;
-    optional([&] { info.rirOemId = CT_GetOemId(c); });
-    readAlarm(c);
-    readBuses(c);
-    if (info.maxMembers > mostMembers) throw RIR_STS_FIRMWARE_TOO_NEW;
-    readSerialNumber(c);
-    readContainerCount(c);
     info.constantWords[1] = 30;
-    faos_GetPCIBusAndSlotInfo(c.channel, &info.pciBus, &info.pciSlot);
     info.onlineExpansion = static_cast<std::uint32_t>(faos_IsThereOCE());
+    must(faos_OsAndDriverSupport64BitLBA(c.channel, &c.jbod));
+    storeFirmwareInformation(c, now);
+    known ? c.asOpened.set(known) : readWhatStays(c);
 
-    if (c.feature(FEAT_EXTENDED_COMMANDS)) optional([&] { RirApiInternalGetRaid6Options(c, c.raid6); });
-    readConnectorMap(c);
-    readHostBus(c);
-    attempt([&] { GetQorIoConfig(c); });
+    readContainerCount(c);
+    readAlarm(c);
+    attempt([&] { readEnvironment(c); });
+    attempt([&] { readConnectorMap(c); });
 }
 
 extern "C" {

@@ -66,27 +66,25 @@ void faux_FillAdapterInfoStruct(FAUX_COMM_CONTEXT& channel, const std::string& n
     copyText(info.hostName, faos_GetHostName());
 }
 
-// False for a node that is missing, forbidden or no controller. A controller that the driver has and that does not answer is reported
-// by its name alone: callers number controllers in this order, and the next one must not get its number.
+// False when there is no controller. One that does not answer, or whose node is missing or forbidden, is reported by its name alone:
+// callers number controllers in this order, and the next one must not get its number.
 bool faos_GetAdapterInfo(unsigned index, const ScsiHosts& hosts, _tagRIR_ADAPTER_ENUM_INFO& info) {
     const std::string name = RirUxGetDeviceNamePrefix() + std::to_string(index);
     const std::string path = faux_mbFullAdapterName(name);
     FAUX_COMM_CONTEXT channel;
     if (!faux_CheckDeviceNode(path, channel, hosts)) return false;
     const int descriptor = open(hostPath(path).c_str(), O_RDONLY | O_CLOEXEC);
+    const bool forbidden = descriptor < 0 && errno == EACCES;
     if (descriptor < 0) {
-        const int error = errno;
-        if (error != ENOENT)
-            RirUxDbgFilePrintf(DebugModule::DRIVER, 3, "-- failed to open adapter %s, open [ERR:%d:%s]\n", name.c_str(), error,
-                               std::strerror(error));
-        if (error == ENOENT || error == EACCES) return false;
+        RirUxDbgFilePrintf(DebugModule::DRIVER, 3, "-- failed to open adapter %s, open [ERR:%d:%s]\n", name.c_str(), errno,
+                           std::strerror(errno));
     } else {
         channel.attach(descriptor);
         if (attempt([&] { faux_FillAdapterInfoStruct(channel, name, info); }) == RIR_STS_SUCCESS) return true;
     }
     info = {};
     copyText(info.adapterName, FA_mbstowcs(name));
-    return channel.scsiHost != FAUX_COMM_CONTEXT::noScsiHost;
+    return forbidden || channel.scsiHost != FAUX_COMM_CONTEXT::noScsiHost;
 }
 
 RIR_STATUS LocalEnumAdapters(void* context, RirEnumCallback callback) {
@@ -112,8 +110,6 @@ bool isThisMachine(const std::wstring& server) {
 std::uint32_t openController(const std::wstring& adapter, const std::wstring& server, std::uint32_t build, RIR_ACCESS access) {
     const auto context = std::make_shared<FSAAPI_CONTEXT>(access, "OxuWrapperMutex" + FA_wcstombs(adapter));
     if (!faos_OpenChannelToAdapter(context->channel, adapter, access)) throw RIR_STS_NO_SUCH_ADAPTER;
-    _tagRIR_ADAPTER_ENUM_INFO info;
-    faux_FillAdapterInfoStruct(context->channel, context->channel.adapterName, info);
     try {
         RirInternalCommonContextInit(*context, build);
     } catch (...) {

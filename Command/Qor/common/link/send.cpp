@@ -41,7 +41,7 @@ public:
         const std::uint32_t final = first_.word4, total = first_.word3;
         const bool fits = total <= output_.size();
         const bool inlineStart = first_.result == CT_RES_FIRST_PIECE_HERE && final != CT_RES_REFUSED;
-        if (final != CT_RES_REFUSED && fits) takePieces(total, inlineStart ? takeFirstPiece(total) : c_.info.largestInput);
+        if (final != CT_RES_REFUSED && fits) takePieces(total, inlineStart ? takeFirstPiece(total) : limits_.input);
         if (!inlineStart) {
             const _FIB fib = further(CT_STOP_DATA);
             if (fits && fib.word(2) != CT_RES_TRANSFER_ENDED) return completeReply(sentPayload(fib, fibBytes_), fib.word(2), output_);
@@ -73,7 +73,7 @@ private:
 
     _FIB further(Ct command) {
         _FIB fib = request_;
-        fib.size = std::uint16_t(c_.info.payloadSize);
+        fib.size = std::uint16_t(limits_.payload);
         fib.word(0, VM_ContainerConfig);
         fib.word(1, command);
         fib.word(5, first_.word5);
@@ -89,7 +89,8 @@ private:
     const _CONTAINERREPONSE first_;
     const std::span<const std::uint8_t> firstData_;
     const std::span<std::uint8_t> output_;
-    const std::uint32_t fibBytes_ = c_.info.fibSize;
+    const FibLimits limits_ = fibLimits(c_);
+    const std::uint32_t fibBytes_ = limits_.fib;
     std::uint32_t index_ = 0; // of the next piece
 };
 
@@ -110,14 +111,20 @@ CtReply fetch(FSAAPI_CONTEXT& c, const _FIB& request, std::span<const std::uint8
 
 } // namespace
 
+FibLimits fibLimits(const FSAAPI_CONTEXT& c) {
+    if (c.option(OPT_LARGE_FIBS)) return {largeFibSize, largeFibSize - fibHeaderSize, 1984, 448};
+    return {fibSize, fibSize - fibHeaderSize, 432, 432};
+}
+
 CtReply CT_SendReceiveFIB(FSAAPI_CONTEXT& c, std::uint32_t command, Params params, std::span<const std::uint8_t> input,
                           std::span<std::uint8_t> output, VmCommand vmCommand) {
     const RirApiEntryExit trace("CT_SendReceiveFIB");
     if (input.size() > mostInput) throw RIR_STS_BAD_PACKET;
 
-    const bool fitsOrdinary = input.size() <= c.info.largestInput;
-    const std::uint32_t fibBytes = fitsOrdinary ? c.info.fibSize : largeFibSize;
-    _FIB request(FIB_CONTAINER, std::uint16_t(fitsOrdinary ? c.info.payloadSize : (input.size() + 7) / 8 * 8 + 48));
+    const FibLimits limits = fibLimits(c);
+    const bool fitsOrdinary = input.size() <= limits.input;
+    const std::uint32_t fibBytes = fitsOrdinary ? limits.fib : largeFibSize;
+    _FIB request(FIB_CONTAINER, std::uint16_t(fitsOrdinary ? limits.payload : (input.size() + 7) / 8 * 8 + 48));
     const std::uint32_t capacity = std::uint32_t(output.size()) | (c.feature(FEAT_LARGE_REPLIES) ? largeAnswers : 0);
     put(request.payload, 0, std::array{std::uint32_t{vmCommand}, command, params.p0, params.p1, params.p2, noTransfer, 0u, capacity});
     std::copy(input.begin(), input.end(), request.payload.begin() + dataAt);

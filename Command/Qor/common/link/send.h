@@ -63,6 +63,12 @@ struct CtReply {
     std::uint32_t result = 0, w3 = 0, w4 = 0, w5 = 0;
 };
 
+// How much one FIB carries. A controller takes large FIBs, or ordinary ones only.
+struct FibLimits {
+    std::uint32_t fib, payload, input, enclosureData;
+};
+FibLimits fibLimits(const FSAAPI_CONTEXT& c);
+
 // The bytes of a list of records, as `bytesOf` gives those of one record.
 template <class T>
 std::span<std::uint8_t> listBytes(std::vector<T>& list) {

@@ -104,8 +104,7 @@ template <class Change>
 RIR_STATUS replace(FSAAPI_CONTEXT& c, Change&& change) {
     if (!c.supported(SUPP_NEWER_COMMANDS)) return RIR_STS_NOT_SUPPORTED;
     return attempt([&] {
-        const auto present = qorIoConfig(c);
-        auto config = present ? std::make_shared<RirQorIoAdapterConfig>(*present) : std::make_shared<RirQorIoAdapterConfig>();
+        auto config = std::make_shared<RirQorIoAdapterConfig>(*qorIoConfig(c));
         change(*config);
         c.part<ConfigState>().config.set(std::move(config));
     });
@@ -118,7 +117,12 @@ const RirQorIoPhyDevInfo* RirQorIoAdapterConfig::RirGetPhyDevFromHandle(std::uin
     return index < 0 ? nullptr : &phyDevs[index];
 }
 
-std::shared_ptr<const RirQorIoAdapterConfig> qorIoConfig(const FSAAPI_CONTEXT& c) { return c.part<ConfigState>().config.get(); }
+std::shared_ptr<const RirQorIoAdapterConfig> qorIoConfig(FSAAPI_CONTEXT& c) {
+    const auto& present = c.part<ConfigState>().config;
+    if (auto config = present.get()) return config;
+    GetQorIoConfig(c);
+    return present.get();
+}
 
 RIR_STATUS GetQorIoConfig(FSAAPI_CONTEXT& c) {
     const RirApiEntryExit trace("GetQorIoConfig");

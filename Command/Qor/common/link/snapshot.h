@@ -53,8 +53,8 @@ struct RirQorIoAdapterConfig {
     const RirQorIoPhyDevInfo* RirGetPhyDevFromHandle(std::uint32_t handle) const;
 };
 
-// The present snapshot; null on a controller without the newer configuration command set.
-std::shared_ptr<const RirQorIoAdapterConfig> qorIoConfig(const FSAAPI_CONTEXT& c);
+// The present snapshot, read by the first that needs it; null on a controller without the newer configuration command set.
+std::shared_ptr<const RirQorIoAdapterConfig> qorIoConfig(FSAAPI_CONTEXT& c);
 // Builds it anew. Drives that could not be read are left out; the last of their failures is returned.
 RIR_STATUS GetQorIoConfig(FSAAPI_CONTEXT& c);
 // Reads one device or logical drive again; `position` counts from 1 in its vector.
@@ -66,7 +66,7 @@ std::vector<QORIO_SEGMENT64_INFO_S> readSegments(FSAAPI_CONTEXT& c, const QORIO_
 
 // Lists of logical drives. RIR_STS_NOT_SUPPORTED without them.
 enum QORIO_COMMANDS_T : std::uint32_t { QORIO_CMD_GET_LOGDEV_LIST = 0, QORIO_CMD_GET_OFFLINE_LOGDEV_LIST = 1 };
-std::shared_ptr<const CtLists> ctLists(const FSAAPI_CONTEXT& c);             // never null
+std::shared_ptr<const CtLists> ctLists(FSAAPI_CONTEXT& c);                   // never null; read by the first that needs them
 std::uint32_t CT_GetContainerList(FSAAPI_CONTEXT& c, QORIO_COMMANDS_T kind); // the number of entries read
 RIR_STATUS CT_UpdateContainerLists(FSAAPI_CONTEXT& c);
 // The firmware's record of one logical drive, named by its handle or by its number.
@@ -89,7 +89,7 @@ void CT_SetDumpContainerFlag(FSAAPI_CONTEXT& c, std::uint32_t number);
 tag_RIR_CONTAINER CT_GetStandardID(FSAAPI_CONTEXT& c, std::uint32_t number);
 inline std::uint32_t CT_GetInternalID(const tag_RIR_CONTAINER& id) { return id.number; }
 inline std::uint32_t CT_GetInternalUID(const tag_RIR_CONTAINER& id) { return id.uid; }
-std::uint32_t CT_FindCtrNumFromHandle(const FSAAPI_CONTEXT& c, std::uint32_t handle); // or 0xFFFFFFFF
+std::uint32_t CT_FindCtrNumFromHandle(FSAAPI_CONTEXT& c, std::uint32_t handle); // or 0xFFFFFFFF
 
 // Conversions of the firmware's record into the API's, for drives offline and online.
 void CT_ConvertCtrInfo(FSAAPI_CONTEXT& c, const QORIO_LOGDEV_INFO_S& record, RIR_CONTAINER_INFO_EXTND& info);

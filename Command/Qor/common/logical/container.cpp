@@ -163,7 +163,7 @@ void destroy(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id, std::uint32_t type,
     CT_DestroyContainer(c, byUid ? id.uid : id.number, force, byUid);
 }
 
-bool isOffline(const FSAAPI_CONTEXT& c, std::uint32_t number) {
+bool isOffline(FSAAPI_CONTEXT& c, std::uint32_t number) {
     return c.feature(FEAT_LOGDEV_LISTS) && std::ranges::any_of(ctLists(c)->offlineRecords, [&](const QORIO_LOGDEV_INFO_S& record) {
                return record.containerNum == number;
            });

@@ -118,9 +118,10 @@ QORIO_LOGDEV_INFO_S readLogDev(FSAAPI_CONTEXT& c, std::uint32_t handleOrNumber, 
     return record;
 }
 
-std::shared_ptr<const CtLists> ctLists(const FSAAPI_CONTEXT& c) {
+std::shared_ptr<const CtLists> ctLists(FSAAPI_CONTEXT& c) {
     static const auto empty = std::make_shared<const CtLists>();
-    auto lists = c.part<ListState>().lists.get();
+    if (!c.part<ListState>().lists.get()) CT_UpdateContainerLists(c);
+    const auto lists = c.part<ListState>().lists.get();
     return lists ? lists : empty;
 }
 
@@ -203,7 +204,7 @@ const RirQorIoLogDevInfo* logDevOfHandle(const RirQorIoAdapterConfig& config, st
     return device != config.logDevs.end() ? &*device : nullptr;
 }
 
-std::uint32_t CT_FindCtrNumFromHandle(const FSAAPI_CONTEXT& c, std::uint32_t handle) {
+std::uint32_t CT_FindCtrNumFromHandle(FSAAPI_CONTEXT& c, std::uint32_t handle) {
     const auto config = qorIoConfig(c);
     const RirQorIoLogDevInfo* drive = config ? logDevOfHandle(*config, handle) : nullptr;
     return drive ? drive->record.containerNum : none;

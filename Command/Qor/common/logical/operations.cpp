@@ -14,7 +14,7 @@
 
 namespace {
 // The drives of the user that have a hidden number, by the present snapshot.
-std::vector<std::uint32_t> hiddenDrives(const FSAAPI_CONTEXT& c, std::span<const tag_RIR_CONTAINER> wanted) {
+std::vector<std::uint32_t> hiddenDrives(FSAAPI_CONTEXT& c, std::span<const tag_RIR_CONTAINER> wanted) {
     std::vector<std::uint32_t> numbers;
     const auto config = qorIoConfig(c);
     const auto isDrive = [&](std::uint32_t handle) { return logDevOfHandle(*config, handle) != nullptr; };

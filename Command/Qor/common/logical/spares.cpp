@@ -151,7 +151,7 @@ void markCandidates(FSAAPI_CONTEXT& c, bool mark, const std::uint32_t* count, co
     }
 }
 
-void listFromSnapshot(const FSAAPI_CONTEXT& c, std::uint32_t* count, RIR_STORAGE_DEVICE* devices) {
+void listFromSnapshot(FSAAPI_CONTEXT& c, std::uint32_t* count, RIR_STORAGE_DEVICE* devices) {
     const std::uint32_t room = devices ? *count : 0;
     const auto config = qorIoConfig(c);
     if (!config) throw RIR_STS_NOT_SUPPORTED;

@@ -132,8 +132,10 @@ Transfer transferOf(RIR_ENCLOSURE_MGT& request) {
 
 // Looking never needs a controller that is open for writing; pages may also be sent without.
 bool onlyLooks(const RIR_ENCLOSURE_MGT& request) {
-    constexpr std::int32_t lookingCommands[] = {1, 7, 9, 100}, lookingBits = 0x40E0;
-    return request.subCommand & lookingBits || std::ranges::find(lookingCommands, request.command) != std::end(lookingCommands);
+    constexpr std::int32_t lookingCommands[] = {1, 7, 9, 100}, lookingBits = 0x40E0, identifyOn = 0x285, identifyOff = 0x286;
+    const bool identify = request.subCommand == identifyOn || request.subCommand == identifyOff;
+    return (request.subCommand & lookingBits && !identify) ||
+           std::ranges::find(lookingCommands, request.command) != std::end(lookingCommands);
 }
 
 } // namespace

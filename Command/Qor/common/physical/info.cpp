@@ -133,7 +133,7 @@ std::size_t positionOf(const RirQorIoAdapterConfig& config, const RIR_STORAGE_DE
     return std::size_t(found - config.phyDevs.begin());
 }
 
-std::shared_ptr<const RirQorIoAdapterConfig> snapshot(const FSAAPI_CONTEXT& c) {
+std::shared_ptr<const RirQorIoAdapterConfig> snapshot(FSAAPI_CONTEXT& c) {
     auto config = qorIoConfig(c);
     if (!config) throw RIR_STS_NOT_SUPPORTED;
     return config;

@@ -68,7 +68,7 @@ std::vector<std::uint32_t> slicesOf(FSAAPI_CONTEXT& c, std::span<const RIR_STORA
 }
 
 // The caller's list becomes that of the drives with these slices.
-void rewrite(const FSAAPI_CONTEXT& c, const std::vector<std::uint32_t>& slices, RIR_STORAGE_DEVICE* list, std::uint32_t* count) {
+void rewrite(FSAAPI_CONTEXT& c, const std::vector<std::uint32_t>& slices, RIR_STORAGE_DEVICE* list, std::uint32_t* count) {
     *count = std::uint32_t(slices.size());
     RirDebugPrintf("devCount = %d", *count);
     const auto config = qorIoConfig(c);

@@ -135,7 +135,7 @@ std::uint32_t sliceOfDevice(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device)
     return CT_GetSliceFromDriveHandle(c, SCSI_GetInternalID(c, device));
 }
 
-std::uint32_t blockSizeOf(const FSAAPI_CONTEXT& c, std::uint32_t deviceHandle) {
+std::uint32_t blockSizeOf(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle) {
     const auto config = qorIoConfig(c);
     if (!config) return smallBlock;
     const RirQorIoPhyDevInfo* drive = config->RirGetPhyDevFromHandle(deviceHandle);

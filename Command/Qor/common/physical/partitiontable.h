@@ -26,7 +26,7 @@ SliceDetails CT_GetSliceInfo(FSAAPI_CONTEXT& c, std::uint32_t slice);
 std::uint32_t CT_GetSliceFromDriveHandle(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle);
 std::uint32_t sliceOfDevice(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device);
 // The size of the drive's blocks, which its partitions count in.
-std::uint32_t blockSizeOf(const FSAAPI_CONTEXT& c, std::uint32_t deviceHandle);
+std::uint32_t blockSizeOf(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle);
 enum MbrState : std::uint32_t { mbrAbsent = 0, mbrPresent = 1, mbrUnreadable = 2 };
 MbrState CT_MbrExists(FSAAPI_CONTEXT& c, std::uint32_t slice);
 
