@@ -82,7 +82,9 @@ int consoleMain(int count, char** words, Out& out, bool terminal) {
         run.developer = run.debug || marked("-kovan");
     }
     std::string echo;
-    for (const std::string& word : maskedWords(run.words)) echo += word + " ";
+    const std::vector<std::string> masked = maskedWords(run.words);
+    for (const std::string& word : masked) echo += word + " ";
+    for (int i = 0; i < count; ++i) std::ranges::copy(masked[i], words[i]); // every user can read the arguments of a process
     while (run.words.size() >= 2 && (takeOption(run) || takeConsoleOption(run, echo))) {
     }
     run.log.event(echo);

@@ -108,11 +108,7 @@ bool prepare(Run& run) {
         run.out.write("Error, cannot load library.\n");
         return false;
     }
-    if (traits & OneController) {
-        run.library->getSystemConfigForSingleAdapter(ascii2int(run.words[2]) - 1);
-    } else {
-        run.library->getSystemConfig();
-    }
+    ZentFunction::takeSnapshot(run);
     std::uint32_t count = 0;
     if (run.library->getControllerCount(count).getReturn() != retSuccess) count = 0;
     run.out.print("Controllers found: %u\n", count);
@@ -126,7 +122,11 @@ int executeOrShowHelp(Run& run) {
     }
     try {
         Words words(run);
-        return run.command->make(run)->execute(words);
+        const int code = run.command->make(run)->execute(words);
+        const bool succeeds = code == cmdCompleted || (code == cmdLibraryResult && resultOf(run).getReturn() == retSuccess);
+        if (!(run.command->traits & Reports) || !succeeds || run.unread.getReturn() == retSuccess) return code;
+        run.returnCodes = run.unread;
+        return cmdLibraryResult;
     } catch (const Stop& stop) {
         if (stop.code == cmdInvalidArguments) {
             run.out.write("Invalid arguments.\n");

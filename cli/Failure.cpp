@@ -16,6 +16,7 @@ std::string sentenceOf(const Ret& ret) {
         std::string sentence = text;
         if (status == RIR_STS_PASSTHROUGH_TOO_LARGE)
             sentence.replace(sentence.find("%d"), 2, std::to_string(static_cast<std::int32_t>(ret.getUnsignedReturn())));
+        if (status == RIR_STS_UX_IOCTL_FAILED) sentence = sentence.substr(0, sentence.find(" sss")) + "."; // nobody knows its details
         return sentence;
     }
     char message[400] = {};

@@ -1,6 +1,7 @@
 #include "cli/Out.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -33,6 +34,7 @@ void Out::print(const char* format, ...) {
 
 FileOut::FileOut(const std::string& path) : stream(nullptr) {
     const int file = HostFile::open(path, O_WRONLY | O_CREAT | O_TRUNC);
+    if (file >= 0) fchmod(file, 0600);
     if (file >= 0 && !(stream = fdopen(file, "w"))) ::close(file);
 }
 

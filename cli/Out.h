@@ -26,7 +26,8 @@ struct TextOut : Out {
     void cut(std::size_t size) override { text.resize(size < text.size() ? size : text.size()); }
 };
 
-// A host file that is written anew, or a stream that somebody else opened. Writing to a file that could not be opened does nothing.
+// A host file that is written anew and that only its owner can read, or a stream that somebody else opened. Writing to a file that could
+// not be opened does nothing.
 class FileOut : public Out {
 public:
     explicit FileOut(const std::string& path);

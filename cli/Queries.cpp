@@ -2,10 +2,12 @@
 
 #include <algorithm>
 
+#include "RaidModel/Implementation/Qor/QorAdapter.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/Channel.h"
 #include "RaidModel/Interface/HardDrive.h"
 #include "RaidModel/Interface/LogicalDrive.h"
+#include "cli/TextTools.h"
 #include "storlib/util/Features.h"
 #include "storlib/util/Progress.h"
 
@@ -26,8 +28,23 @@ bool isSata(const PhysicalDevice& device) { return device.getInterfaceType() == 
 bool isSas(const PhysicalDevice& device) { return device.getInterfaceType() == channelSAS; }
 bool isMissing(const PhysicalDevice& device) { return device.isMissing(); }
 bool isAsleep(const HardDrive& drive) { return drive.getPMState() == driveReducedSpeed || drive.getPMState() == drivePoweredOff; }
+bool mayBeMounted(const LogicalDrive& logicalDrive) { return same(logicalDrive.getUnixMountPoint(), "empty"); }
+bool isMounted(const LogicalDrive& logicalDrive) {
+    const std::string_view place = logicalDrive.getUnixMountPoint();
+    return place != "none" && place != "unknown" && !mayBeMounted(logicalDrive);
+}
+bool isOpen(const Adapter& adapter) {
+    return !adapter.isInstanceOf(QorAdapter::kClass.name) || static_cast<const QorAdapter&>(adapter).getHandle();
+}
 bool isPreserved(const Adapter& adapter) {
     return adapter.getFeature(featDDRCachePreservation) == 1 && adapter.getDDRCacheState() == ddrCachePreserved;
+}
+
+bool hasTasks(Run& run, Adapter& adapter) {
+    const auto [known, isNew] = run.busy.try_emplace(adapter.getAdapterID(), true);
+    ProgressCollection tasks;
+    if (isNew && adapter.getProgress(tasks).getReturn() == retSuccess) known->second = tasks.getProgressCount() != 0;
+    return known->second;
 }
 
 bool isReconfiguring(const LogicalDrive& logicalDrive) {

@@ -12,16 +12,21 @@ class Adapter;
 class HardDrive;
 class LogicalDrive;
 class PhysicalDevice;
+struct Run;
 
 Addr at(const Adapter& adapter, std::uint32_t logicalDrive);
 Addr at(const Adapter& adapter, DeviceId device);
 
 bool isSata(const PhysicalDevice& device);
 bool isSas(const PhysicalDevice& device);
-bool isMissing(const PhysicalDevice& device); // it only stands for a member that is away
-bool isAsleep(const HardDrive& drive);        // slowed down or powered off
-bool isPreserved(const Adapter& adapter);     // it holds cached data of logical devices that are away
+bool isMissing(const PhysicalDevice& device); // it only stands for a drive that is away
+bool isAsleep(const HardDrive& drive);         // slowed down or powered off
+bool isMounted(const LogicalDrive& logicalDrive);
+bool mayBeMounted(const LogicalDrive& logicalDrive); // the host has no device for it, so nobody can tell
+bool isOpen(const Adapter& adapter);                 // one that could not be opened shows nothing but its name and place
+bool isPreserved(const Adapter& adapter);            // it holds cached data of logical devices that are away
 
+bool hasTasks(Run& run, Adapter& adapter);                                  // asks once; else true when it does not tell
 bool isReconfiguring(const LogicalDrive& logicalDrive);                     // alone or beside a degraded or suboptimal state
 bool initializeInVantixEnable(Adapter& adapter);                            // the controller can take another drive
 bool isDriveInTransistMode(const Adapter& adapter, const HardDrive& drive); // a connector of it changes its mode

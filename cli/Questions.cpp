@@ -1,6 +1,8 @@
 #include "cli/Questions.h"
 
 #include <stdio_ext.h>
+#include <termios.h>
+#include <unistd.h>
 
 #include <cstdio>
 #include <string>
@@ -27,4 +29,18 @@ bool userwarningYesNo(Run& run, const char* question) {
     if (!run.terminal || !run.prompt) return true;
     run.out.print("%sType 'yes', then ENTER to continue or press ENTER to abort: ", question);
     return same(typed(run, 4), "yes\n");
+}
+
+// A terminal hands over whole lines otherwise.
+void waitForAnyKey() {
+    termios usual;
+    const bool isTerminal = tcgetattr(STDIN_FILENO, &usual) == 0;
+    if (isTerminal) {
+        termios single = usual;
+        single.c_lflag &= ~static_cast<tcflag_t>(ICANON | ECHO);
+        tcsetattr(STDIN_FILENO, TCSANOW, &single);
+    }
+    std::getchar();
+    __fpurge(stdin);
+    if (isTerminal) tcsetattr(STDIN_FILENO, TCSANOW, &usual);
 }

@@ -1,6 +1,7 @@
 // The state of one command line. Nothing outlives it.
 #pragma once
 
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -23,7 +24,10 @@ struct Run {
     std::vector<std::string> words; // with the program's name, without the trailing options
     const CommandRow* command = nullptr;
     std::unique_ptr<StorLibPlugin> library = nullptr;
-    std::optional<Ret> returnCodes = {}; // of the library calls: the first failure, else the last result
+    std::vector<RefSystem> earlier = {};     // snapshots from before, for the objects that the command still holds
+    Ret unread = {};                         // why the snapshot shows only a part of the controllers that the command works on
+    std::map<std::uint32_t, bool> busy = {}; // which of them have tasks, as far as somebody asked
+    std::optional<Ret> returnCodes = {};     // of the library calls: the first failure, else the last result
     ZentLog log = {};
     bool prompt = true;                    // cleared by "noprompt"
     bool inputWarningFlag = false;         // the caller takes part in the handshake

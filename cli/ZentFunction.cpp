@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "RaidLib/Targets.h"
 #include "RaidModel/Implementation/Qor/QorAdapter.h"
 #include "cli/Questions.h"
 #include "storlib/util/StorTypes.h"
@@ -11,6 +12,15 @@ RaidObject* ZentFunction::object(const Addr& address) const {
     return system ? system->getObject(address) : nullptr;
 }
 
+Ret ZentFunction::takeSnapshot(Run& run) {
+    run.earlier.emplace_back(run.library->getSystem());
+    run.unread = Ret();
+    run.busy.clear();
+    const std::size_t word = run.command && run.command->traits & ControllerSecond ? 3 : 2;
+    const std::uint32_t number = run.words.size() > word ? ascii2int(run.words[word]) : notANumber;
+    return number == notANumber ? run.library->getSystemConfig() : run.library->getSystemConfigForSingleAdapter(number - 1);
+}
+
 Adapter& ZentFunction::controller(std::uint32_t typed) {
     if (!run.library->getSystem()) {
         print("\nSystem Failure.\n");
@@ -18,6 +28,10 @@ Adapter& ZentFunction::controller(std::uint32_t typed) {
     }
     Adapter* adapter = typed ? find<Adapter>(Addr(typed - 1)) : nullptr;
     if (!adapter) throw Stop{cmdInvalidController};
+    if (run.unread.getReturn() == retSuccess) run.unread = readResult(*adapter);
+    const unsigned needs = run.command->traits;
+    if (needs & NeedsAll || !(needs & Reports || isOpen(*adapter))) needWholeSnapshot(*adapter);
+    if (needs & NeedsLogicalDrives) needAllLogicalDrives(*adapter);
     return *adapter;
 }
 
@@ -26,7 +40,6 @@ LogicalDrive& ZentFunction::logicalDrive(Adapter& adapter, std::uint32_t number,
                                 : bound == Bound::TopLevel ? adapter.getMaxTopLevelLogicalDrives()
                                                            : adapter.getLogicalDriveLimit();
     LogicalDrive* found = number < limit ? find<LogicalDrive>(at(adapter, number)) : nullptr;
-    if (!found) needAllLogicalDrives(adapter);
     if (!found) refuse("Logical device %u does not exist.\n", number);
     return *found;
 }
@@ -59,6 +72,10 @@ Ret ZentFunction::logicalDrivesReadResult(const Adapter& adapter) {
 
 void ZentFunction::needAllLogicalDrives(const Adapter& adapter) {
     if (const Ret read = logicalDrivesReadResult(adapter); read.getReturn() != retSuccess) throw Stop{done(read)};
+}
+
+void ZentFunction::needWholeSnapshot(const Adapter& adapter) {
+    if (const Ret read = readResult(adapter); read.getReturn() != retSuccess) throw Stop{done(read)};
 }
 
 void ZentFunction::needRaidMode(Adapter& adapter) {
@@ -102,7 +119,18 @@ void ZentFunction::refuse(const char* format, ...) {
     va_start(arguments, format);
     run.out.write(formatted(format, arguments));
     va_end(arguments);
-    throw Stop{cmdAborted};
+    if (run.unread.getReturn() == retSuccess) throw Stop{cmdAborted};
+    print("This may be wrong, as not all of the controller could be read.\n");
+    throw Stop{done(run.unread)};
+}
+
+void ZentFunction::already(const char* format, ...) {
+    if (run.unread.getReturn() != retSuccess) throw Stop{done(run.unread)}; // a value that was not read looks like the default
+    va_list arguments;
+    va_start(arguments, format);
+    const std::string text = formatted(format, arguments);
+    va_end(arguments);
+    refuse("%s", text.c_str());
 }
 
 void ZentFunction::invalid(const char* format, ...) {
@@ -121,8 +149,23 @@ void ZentFunction::confirm(const char* question, std::size_t keep) {
             throw Stop{cmdAwaitsCaller};
         }
         if (!askYesNo(run)) throw Stop{cmdAborted};
+        needSameArrangement();
     }
     run.out.cut(keep);
+}
+
+void ZentFunction::needSameArrangement() {
+    if (!run.terminal || !run.prompt) return; // nobody was asked
+    const Ret taken = takeSnapshot(run);
+    for (Adapter* known : each<Adapter>(run.earlier.back().GetSystem(), false)) {
+        Adapter* present = find<Adapter>(known->getAddr());
+        if (!present) throw Stop{done(taken.getReturn() != retSuccess ? taken : Ret(retFailure))};
+        if (readResult(*known).getReturn() == retSuccess) needWholeSnapshot(*present);
+        if (!isArrangedAsBefore(*known, *present))
+            refuse("\nDrives or logical devices of controller %u have changed since the question was asked. Please check and repeat.\n",
+                   present->getAdapterID() + 1);
+        run.unread = readResult(*present);
+    }
 }
 
 int ZentFunction::done(const Ret& ret) {

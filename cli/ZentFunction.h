@@ -24,10 +24,13 @@ public:
     virtual ~ZentFunction() = default;
     virtual int execute(Words&) { throw Stop{cmdInvalidArguments}; } // the whole command; returns a DispatchCode
 
+    // Of the controller that the line names, else of all. Objects of the snapshot before it stay alive.
+    static Ret takeSnapshot(Run& run);
+
 protected:
-    // Finding. The objects die with the next refresh of the snapshot.
-    Adapter& controller(std::uint32_t typed);                                        // counted from 1; stops without one
-    enum class Bound { None, TopLevel, ByMode };                                     // numbers from here on do not exist
+    // Finding.
+    Adapter& controller(std::uint32_t typed);    // counted from 1; stops without one, or when the command needs more than was read of it
+    enum class Bound { None, TopLevel, ByMode }; // numbers from here on do not exist
     LogicalDrive& logicalDrive(Adapter& adapter, std::uint32_t number, Bound bound); // refuses when it does not exist
     template <class T>
     T& device(const Addr& address, const char* otherClass); // refuses: it does not exist, or with this text
@@ -36,10 +39,12 @@ protected:
     std::optional<Progress> runningTask(const Addr& address);         // the first task of the device, while it is in progress
     std::vector<DeviceId> drives(Words& words, const char* repeated); // to the end of the line; one named twice is invalid
 
-    // A snapshot holds what could be read. Who reports on it, or works through all its drives, hands this to `done`.
+    // A snapshot holds what could be read. What a command needs of it stands in its row; for commands whose need depends on their
+    // words there are these. Who works through all drives hands the first to `done`.
     static Ret readResult(const Adapter& adapter);
     static Ret logicalDrivesReadResult(const Adapter& adapter);
     void needAllLogicalDrives(const Adapter& adapter); // 5 with the failure when some of them may be missing from it
+    void needWholeSnapshot(const Adapter& adapter);    // 5 with the failure when anything is
 
     // Guards: each refuses with its own line.
     void needRaidMode(Adapter& adapter);
@@ -51,13 +56,17 @@ protected:
 
     // Talking.
     [[gnu::format(printf, 2, 3)]] void print(const char* format, ...);
-    [[noreturn, gnu::format(printf, 2, 3)]] void refuse(const char* format, ...);  // cmdAborted
+    [[noreturn, gnu::format(printf, 2, 3)]] void refuse(const char* format, ...); // cmdAborted; 5 when unread parts may be the reason
+    [[noreturn, gnu::format(printf, 2, 3)]] void already(const char* format,
+                                                         ...); // likewise, and says nothing of a value that was not read
     [[noreturn, gnu::format(printf, 2, 3)]] void invalid(const char* format, ...); // cmdInvalidArguments
     // The question before something that cannot be undone. When the command goes on, the text after the first `keep` characters is
-    // taken back.
+    // taken back. After an answer there is a new snapshot: objects that the command holds show the controller as it was before, so it
+    // looks up again what somebody else may have changed.
     void confirm(const char* question = "\nAre you sure you want to continue?\n", std::size_t keep = 0);
-    int done(const Ret& ret); // notes the result for cmdLibraryResult
-    int doneInPart() const;   // after a list that was not worked off: aborted without a call, else failed
+    void needSameArrangement(); // after any question: refuses when drives or logical devices are others than those it was about
+    int done(const Ret& ret);   // notes the result for cmdLibraryResult
+    int doneInPart() const;     // after a list that was not worked off: aborted without a call, else failed
 
     Run& run;
 
@@ -74,13 +83,19 @@ T* ZentFunction::find(const Addr& address) {
 template <class T>
 T& ZentFunction::device(const Addr& address, const char* otherClass) {
     if (T* found = find<T>(address)) return *found;
+    if (find<Adapter>(Addr(address.getAdapterID()))) controller(address.getAdapterID() + 1); // its devices may be unread
     refuse("%s", find<PhysicalDevice>(address) ? otherClass : "The device specified does not exist.\n");
 }
 
 enum Trait : unsigned {
-    Hidden = 1,       // left out of the command list
-    RunsAlone = 2,    // without words after the keyword; others show their usage then
-    OneController = 4 // the snapshot holds the controller of the first word only
+    Hidden = 1,           // left out of the command list
+    RunsAlone = 2,        // without words after the keyword; others show their usage then
+    ControllerSecond = 4, // the line names the controller in its second word, not in the first
+
+    // What the command needs of the snapshot. Without one of these it runs when the controller could be opened.
+    Reports = 8,             // nothing: it shows what could be read, and fails when that was not all
+    NeedsLogicalDrives = 16, // all logical devices, as it takes drives without one for free
+    NeedsAll = 32            // everything, as it works out the new state from the present one
 };
 
 struct CommandRow {

@@ -2,11 +2,13 @@
 #include "cli/ZentLog.h"
 
 #include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
-#include <cerrno>
 #include <cstdio>
 #include <filesystem>
+#include <optional>
 #include <system_error>
 
 #include "RaidLib/StorLib.h"
@@ -21,34 +23,44 @@ constexpr int lastCount = 2499;
 
 std::string counterLine(int count) { return formatted("%-*d\n", static_cast<int>(counterWidth), count); }
 
-bool startAnew(const std::string& path) {
-    const std::filesystem::path log = hostPath(path);
-    std::error_code failure;
-    std::filesystem::rename(log, std::filesystem::path(log).replace_extension(".bak"), failure);
-    return HostFile::append(path, counterLine(0)) == 0;
+bool isAt(int file, const std::string& path) {
+    struct stat own, present;
+    return fstat(file, &own) == 0 && stat(hostPath(path).c_str(), &present) == 0 && own.st_dev == present.st_dev &&
+           own.st_ino == present.st_ino;
 }
 
-// Counts one more message.
-bool checkLogSize(const std::string& path) {
-    const int file = HostFile::open(path, O_RDWR);
-    if (file < 0) return errno == ENOENT && HostFile::append(path, counterLine(0)) == 0;
+// Counts one more message in the open log, which nobody else changes meanwhile. Nothing: the log is full.
+std::optional<bool> countOneMore(int file, const std::string& path) {
     char start[16] = {};
     const ssize_t size = pread(file, start, sizeof start - 1, 0);
     int count = 0;
-    bool counted = size > 0 && std::sscanf(start, "%d", &count) == 1 && count >= 0 && count <= lastCount;
-    const bool full = !counted;
+    if (size < 0) return false;
+    if (size > 0 && (std::sscanf(start, "%d", &count) != 1 || count < 0 || count > lastCount)) return {};
     const std::string_view text(start), line = text.substr(0, text.find('\n'));
-    if (!full && line.size() == counterWidth) {
-        const std::string next = counterLine(count + 1);
-        counted = pwrite(file, next.data(), next.size(), 0) == static_cast<ssize_t>(next.size());
-    }
-    close(file);
-    if (full) return startAnew(path);
-    if (line.size() == counterWidth) return counted;
+    const std::string next = counterLine(size ? count + 1 : 0);
+    if (size == 0 || line.size() == counterWidth) return pwrite(file, next.data(), next.size(), 0) == static_cast<ssize_t>(next.size());
     // The line of an older log is too short for a longer number.
     std::string whole;
     if (HostFile::read(path, whole) != 0) return false;
-    return HostFile::replace(path, counterLine(count + 1) + whole.substr(std::min(whole.size(), line.size() + 1))) == 0;
+    return HostFile::replace(path, next + whole.substr(std::min(whole.size(), line.size() + 1))) == 0;
+}
+
+// Counts one more message. A full log is moved out of the way first, by one process only.
+bool checkLogSize(const std::string& path) {
+    for (;;) {
+        const int file = HostFile::open(path, O_RDWR | O_CREAT);
+        if (file < 0) return false;
+        flock(file, LOCK_EX);
+        const bool present = isAt(file, path); // else another process has just moved it
+        const std::optional<bool> counted = present ? countOneMore(file, path) : std::nullopt;
+        std::error_code failure;
+        if (present && !counted) {
+            const std::filesystem::path log = hostPath(path);
+            std::filesystem::rename(log, std::filesystem::path(log).replace_extension(".bak"), failure);
+        }
+        close(file);
+        if (counted || failure) return counted.value_or(false);
+    }
 }
 
 bool logMessage(const std::string& path, std::string_view text) {

@@ -53,7 +53,7 @@ private:
             good = false;
         }
         for (const PhysicalDevice* device : each<PhysicalDevice>(adapter, false)) {
-            if (device->getState() != driveFailed && device->getState() != driveUnsupported) continue;
+            if (isMissing(*device) || (device->getState() != driveFailed && device->getState() != driveUnsupported)) continue;
             print("Physical device %u,%u status: %s.\n", device->getChannelID(), device->getDeviceID(),
                   getPhysicalState(device->getState()));
             good = false;
@@ -115,7 +115,7 @@ extern const CommandRow backupRow{
     " Save the controller's current configuration to a file.\n"
     "\n"
     "    File Name:  Name of the file to save the configuration to.\n",
-    Hidden,
+    Hidden | NeedsAll,
 };
 
 extern const CommandRow restoreRow{
@@ -132,5 +132,5 @@ extern const CommandRow restoreRow{
     "\n"
     "    Filename:  Name of the file to read the configuration from.\n"
     "    noprompt:  Don't prompt for confirmation.\n",
-    Hidden,
+    Hidden | NeedsLogicalDrives,
 };

@@ -9,6 +9,7 @@
 #include "cli/Questions.h"
 #include "cli/commands/LayoutFunction.h"
 #include "cli/display/Texts.h"
+#include "storlib/util/Blocks.h"
 #include "storlib/util/LogicalDriveSpec.h"
 #include "storlib/util/Progress.h"
 #include "storlib/util/StorOs.h"
@@ -136,7 +137,7 @@ private:
         const std::string& text = words.word();
         if (text.size() > longest) invalid("\nLogical device name must be no more than %zu characters\n", longest);
         for (const LogicalDrive* drive : each<LogicalDrive>(&adapter, false))
-            if (same(drive->getName(), text)) refuse("\nThere exists another logical device with that name.\n");
+            if (same(drive->getName(), trim(text))) refuse("\nThere exists another logical device with that name.\n");
         if (!checkNameRange(text))
             invalid("\nOne or more characters in the %s name is invalid.\n", tessel ? "Tessel container" : "logical device");
         name = trim(text);
@@ -144,7 +145,7 @@ private:
     }
 
     std::vector<DeviceId> loadLayout(Words& words, Adapter& adapter) {
-        request.blocks = getSize(words, 2048);
+        request.blocks = getSize(words, smallBlock);
         if (tessel && request.blocks > adapter.getTesselCapacity())
             refuse("The size provided is more than the size supported by the controller\n");
         request.level = getRAIDLevelEnum(words, limits);
@@ -274,6 +275,7 @@ private:
         });
         if (!ssdsOnly || (spec.readCacheSetting == cacheOff && spec.writeCacheSetting == cacheOff)) return;
         print("\nFor arrays with all SSD drives, caching is not recommended. ");
+        if (run.prompt && !run.terminal && !run.inputWarningFlag) return print("\n"); // nobody is asked
         if (run.prompt) {
             print("Disable all cache settings?(Y/N) \n");
             if (!askYesNo(run)) return;
@@ -289,8 +291,8 @@ private:
 
     layout::Plan buildLogicalDriveSpec(Adapter& adapter, const std::vector<DeviceId>& drives) {
         request.drives = drivesOf(adapter, drives);
-        const std::uint32_t blockSize = request.drives[0] ? request.drives[0]->blockSize : 512;
-        if (blockSize == 4096) request.blocks /= 8;
+        const std::uint32_t blockSize = request.drives[0] ? request.drives[0]->blockSize : smallBlock;
+        request.blocks = bytesToBlocks(blocksToBytes(request.blocks, smallBlock), blockSize);
         layout::Policy policy = policyOf(limits);
         policy.raid5Cycle = !tessel;
         layout::Plan plan;
@@ -339,7 +341,7 @@ private:
         checkSegments(drives.size());
         const bool largest = !request.blocks;
         const layout::Plan plan = buildLogicalDriveSpec(adapter, drives);
-        if (largest && plan.segment * drives.size() * (spec.blockSize / 512) > adapter.getTesselCapacity())
+        if (largest && blocksToBytes(plan.segment, spec.blockSize) * drives.size() > blocksToBytes(adapter.getTesselCapacity(), smallBlock))
             refuse("The size provided is more than the size supported by the controller\n");
         spec.isTessel = true;
         return create(adapter);
@@ -357,7 +359,9 @@ private:
         }
         if (run.debug && sync) print("sync set\n");
         const Ret result = run.library->createLogicalDrive(address, spec, verifyWithOs);
-        return done(sync && result.getReturn() == retSuccess ? syncWait(address) : result);
+        if (sync && result.getReturn() == retSuccess && syncWait(address).getReturn() != retSuccess)
+            print("The logical device was created, but its initialization could not be followed. Check it by GETSTATUS.\n");
+        return done(result);
     }
 
     // Until no initialisation runs on the controller, or it has failed to tell several times in a row.
@@ -368,7 +372,7 @@ private:
         };
         for (int failures = 0;;) {
             bool runs = false;
-            run.library->getSystemConfig();
+            run.library->getSystemConfigForSingleAdapter(address.getAdapterID());
             Adapter* adapter = find<Adapter>(address);
             if (run.debug && !adapter) print("no adapter?!?\n");
             Ret read = adapter ? logicalDrivesReadResult(*adapter) : Ret(retFailure);
@@ -425,7 +429,7 @@ private:
 
     // Whether one of them may be mounted.
     bool searchRaidVolumeLogicalDrives(Adapter& adapter, const std::vector<std::uint32_t>& members) {
-        bool mayBeMounted = false;
+        bool anyMayBeMounted = false;
         EnumRaidLevel level = raidLevelUnset;
         for (const std::uint32_t member : members) {
             const LogicalDrive& drive = logicalDrive(adapter, member, Bound::None);
@@ -434,17 +438,13 @@ private:
                 refuse("Only RAID0, RAID1 or RAID5 levels allowed in a raid volume\n");
             if (drive.getRaidLevel() != level) refuse("The logical devices specified have different raid levels.\n");
             if (isReconfiguring(drive)) refuse("Reconfiguring logical devices cannot be altered.\n");
-            const std::string mountPoint = drive.getUnixMountPoint();
-            if (mountPoint == "empty") {
-                mayBeMounted = true;
-            } else if (mountPoint != "none" && mountPoint != "unknown") {
-                refuse("Logical device #%u is mounted on %s and cannot be altered.\n", member, mountPoint.c_str());
-            }
+            if (isMounted(drive)) refuse("Logical device #%u is mounted on %s and cannot be altered.\n", member, drive.getUnixMountPoint());
+            anyMayBeMounted |= mayBeMounted(drive);
             if (const auto task = runningTask(drive.getAddr()))
                 refuse("\nCannot create a raid volume.  Logical device #%u has task %s running.\n", member,
                        getTaskType(task->getType(), drive.getAddr()));
         }
-        return mayBeMounted;
+        return anyMayBeMounted;
     }
 
     int executeJBOD(Words& words, Adapter& adapter) {
@@ -555,4 +555,5 @@ extern const CommandRow createRow{
     "\n"
     "     * default parameter in MOST circumstances\n"
     "\n",
+    NeedsLogicalDrives,
 };

@@ -93,22 +93,18 @@ private:
         for (const std::uint32_t id : ids) print("Could not delete logical device %u.\n", id);
     }
 
-    static bool isMounted(const std::string& mountPoint) {
-        return mountPoint != "none" && mountPoint != "unknown" && mountPoint != "empty"; // empty: nobody can tell
-    }
     static bool isInUse(const LogicalDrive& drive) {
-        return isReconfiguring(drive) || isMounted(drive.getUnixMountPoint()) || drive.getHasPartition() != partitionNo;
+        return isReconfiguring(drive) || isMounted(drive) || drive.getHasPartition() != partitionNo;
     }
 
     // When not, a line has said why.
     bool canGo(const Adapter& adapter, std::uint32_t id, const LogicalDrive* drive) {
-        const char* mountPoint = drive ? drive->getUnixMountPoint() : "";
         if (!drive || id >= adapter.getLogicalDriveLimit())
             passOver(formatted("Logical device %u does not exist.\n", id));
         else if (isReconfiguring(*drive))
             passOver(formatted("Logical device %u is reconfiguring and cannot be deleted.\n", id));
-        else if (isMounted(mountPoint))
-            passOver(formatted("Logical device %u is mounted on %s and cannot be deleted.\n", id, mountPoint));
+        else if (isMounted(*drive))
+            passOver(formatted("Logical device %u is mounted on %s and cannot be deleted.\n", id, drive->getUnixMountPoint()));
         else
             return true;
         return false;
@@ -118,7 +114,7 @@ private:
     bool agreedToDelete(const LogicalDrive& drive) {
         const std::uint32_t id = drive.getLogicalDriveID();
         const bool partitioned = drive.getHasPartition() != partitionNo;
-        if (std::string_view(drive.getUnixMountPoint()) == "empty") {
+        if (mayBeMounted(drive)) {
             print("WARNING: logical device %u may %s.\n", id, partitioned ? "contain a partition or mounted" : "be mounted");
             print("All data in logical device %u will be lost and all application data that is currently live will be disrupted.\n", id);
             confirm("Are you sure to delete the logical device?\n", refusalsEnd);
@@ -126,6 +122,7 @@ private:
                 print("Not Deleting: logical device %u (\"%s\")\n", id, drive.getName());
                 return false;
             }
+            needSameArrangement();
         } else {
             if (partitioned && drive.getState() != logicalFailed) print("WARNING: logical device %u may contain a partition.\n", id);
             print("All data in logical device %u will be lost.\n", id);
@@ -197,6 +194,7 @@ private:
 
     bool deleted(const Ret& result) {
         done(result);
+        if (run.terminal && run.prompt) takeSnapshot(run); // the next question is about the controller as it is now
         return result.getReturn() == retSuccess;
     }
 

@@ -1,10 +1,10 @@
 // The small commands on drives: UNINIT, IDENTIFY, RESCAN, ATAPASSWORD and SETVMCREDENTIAL.
 #include <algorithm>
-#include <cstdio>
 #include <string>
 #include <vector>
 
 #include "RaidModel/Interface/Chunk.h"
+#include "cli/Questions.h"
 #include "cli/ZentFunction.h"
 
 namespace {
@@ -22,9 +22,9 @@ struct Uninit : ZentFunction {
         words.end();
 
         if (adapter.getFunctionalMode() == modeHBA) refuse("Uninitialize task is not allowed on HBA Connector.\n");
-        needAllLogicalDrives(adapter);
         if (all)
-            for (const HardDrive* drive : each<HardDrive>(&adapter, true)) ids.push_back({drive->getChannelID(), drive->getDeviceID()});
+            for (const HardDrive* drive : each<HardDrive>(&adapter, true))
+                if (!isMissing(*drive)) ids.push_back({drive->getChannelID(), drive->getDeviceID()});
         AddrCollection drives;
         bool someOnHbaConnector = false;
         for (const DeviceId& id : ids) {
@@ -63,7 +63,7 @@ struct Identify : ZentFunction {
                 print("WARNING: The device(s) will be blinking until STOP command is issued. \n");
             } else {
                 print("The specified device(s) is/are blinking.\nPress any key to stop the blinking.\n");
-                waitForKey();
+                waitForAnswer();
             }
             if (!blinks) print("One or more devices could not be identified.\n");
             if (adapter.getFeature(featFWRawBlink) == 0) print("Only devices managed by an enclosure processor may be identified\n");
@@ -87,7 +87,7 @@ private:
 
     void findDrives(Adapter& adapter) {
         if (target == all) {
-            for (const HardDrive* drive : each<HardDrive>(&adapter, true)) drives.addAddr(drive->getAddr());
+            for (const HardDrive* drive : each<HardDrive>(&adapter, true)) add(drive);
         } else if (target == logical) {
             const LogicalDrive& drive = logicalDrive(adapter, logicalNumber, Bound::ByMode);
             if (drive.getState() == logicalFailed)
@@ -102,8 +102,11 @@ private:
     }
 
     void addMembers(const LogicalDrive& drive) {
-        for (const Chunk* chunk : drive.hardDriveChunks)
-            if (const HardDrive* member = chunk->getProviderHardDrive()) drives.addAddr(member->getAddr());
+        for (const Chunk* chunk : drive.hardDriveChunks) add(chunk->getProviderHardDrive());
+    }
+
+    void add(const HardDrive* drive) {
+        if (drive && !isMissing(*drive)) drives.addAddr(drive->getAddr());
     }
 
     bool identifyAll(EnumIdentifyOption option) {
@@ -117,9 +120,9 @@ private:
     }
 
     // A caller without a terminal gets the text now and ends the blinking by its next line.
-    void waitForKey() {
+    void waitForAnswer() {
         if (run.terminal) {
-            std::getchar();
+            waitForAnyKey();
         } else if (run.inputWarningFlag) {
             run.outputWarningFlag = warningBlinking;
             throw Stop{cmdAwaitsCaller};
@@ -147,7 +150,7 @@ struct Rescan : ZentFunction {
         Adapter& adapter = controller(number);
         if (status) {
             if (adapter.rescanMarker <= rescanRunning) print("Rescan is %sin progress.\n", adapter.rescanMarker ? "" : "not ");
-            return cmdCompleted;
+            return done(run.unread);
         }
         if (adapter.rescanMarker == rescanRunning) refuse("\n A rescan is already in progress. ");
         print(" Rescan started in the background and can take upto 10 mins to complete.\n");
@@ -191,6 +194,7 @@ extern const CommandRow uninitRow{
     " Controller#         : It is the controller id.\n"
     " Channel# DRIVE#     : The Channel and device id of the device which will be uninitialized.\n"
     " ALL                 : Uninitializes all the physical devices.\n",
+    NeedsLogicalDrives,
 };
 
 extern const CommandRow identifyRow{

@@ -52,7 +52,7 @@ struct GetConfig : ZentFunction {
         } else if (section == connectors) {
             refuse("CN option is not allowed in this controller.\n");
         }
-        return done(readResult(adapter));
+        return cmdCompleted;
     }
 };
 
@@ -141,7 +141,7 @@ extern const CommandRow getConfigRow{
     "            MC  : Tessel 3.0 information only\n"
     "            CN  : Connector information for Vantix only\n"
     "            AL  : All information (optional)\n",
-    OneController,
+    Reports,
 };
 
 extern const CommandRow getXMLRow{

@@ -19,9 +19,10 @@ struct GetLogs : ZentFunction {
             refuse("\nLogical device %u does not exist.\n", logicalDrive);
         if (!ppi && type == logAllCacheStatistics && each<LogicalDrive>(&adapter, false).empty()) refuse("\nNo logical devices found.\n");
         if (clear && ppi) return done(run.library->clearPPITable(adapter.getAddr()));
+        if (clear && channel != kUnset) checkDrive(adapter);
         if (clear)
             return done(
-                run.library->clearControllerLog(adapter.getAddr(), type, channel, device, static_cast<EnumDeviceLogErrorCounter>(counter)));
+                run.library->clearControllerLog(adapter.getAddr(), type, channel, target, static_cast<EnumDeviceLogErrorCounter>(counter)));
         return show(adapter);
     }
 
@@ -57,11 +58,18 @@ private:
         counter = *typed;
         if (const auto first = words.maybeNumber()) {
             channel = *first;
-            device = words.number();
+            target = words.number();
         } else {
             words.choice({"ALL"});
             counter += counterSmart; // on every drive
         }
+    }
+
+    // The firmware takes the place 0,0 for all drives.
+    void checkDrive(Adapter& adapter) {
+        constexpr const char* notSupported = "The requested feature is not supported on this device.\n";
+        device<HardDrive>(at(adapter, {channel, target}), notSupported);
+        if (channel == 0 && target == 0) refuse("%s", notSupported);
     }
 
     int show(Adapter& adapter) {
@@ -95,7 +103,7 @@ private:
     }
 
     EnumLogTypeRequest type = logDeviceErrors;
-    std::uint32_t number = 0, logicalDrive = 0, channel = kUnset, device = kUnset, counter = counterAll;
+    std::uint32_t number = 0, logicalDrive = 0, channel = kUnset, target = kUnset, counter = counterAll;
     bool clear = false, ppi = false, tabular = false;
 };
 

@@ -16,6 +16,14 @@ struct GetStatus : ZentFunction {
         words.end();
 
         Adapter& adapter = controller(typed);
+        const bool any = hasTasks(run, adapter) && displayTasks(adapter);
+        if (run.returnCodes) return cmdLibraryResult;
+        if (!any && run.unread.getReturn() == retSuccess) Fields{run.out, 1, 35}("Current operation", "None");
+        return cmdCompleted;
+    }
+
+private:
+    bool displayTasks(Adapter& adapter) {
         bool any = false;
         for (LogicalDrive* drive : each<LogicalDrive>(&adapter, true)) {
             if (drive->getLogicalDriveID() >= adapter.getLogicalDriveLimit() && !drive->getIsTessel()) continue;
@@ -24,12 +32,9 @@ struct GetStatus : ZentFunction {
         for (HardDrive* drive : each<HardDrive>(&adapter, true))
             for (const Progress& task : tasksOf(drive->getAddr()))
                 if (task.getLogicalDrive() == kUnset) any |= displayProgress(task); // the others came with their logical device
-        done(readResult(adapter));
-        if (!any && run.returnCodes->getReturn() == retSuccess) Fields{run.out, 1, 35}("Current operation", "None");
-        return cmdLibraryResult;
+        return any;
     }
 
-private:
     std::vector<Progress> tasksOf(const Addr& address) {
         ProgressCollection tasks;
         const Ret result = run.library->getTasks(address, tasks);
@@ -75,7 +80,7 @@ struct GetVersions : ZentFunction {
             return cmdCompleted;
         }
         words.end();
-        for (Adapter* adapter : each<Adapter>(run.library->getSystem(), false)) display(*adapter);
+        for (const Adapter* adapter : each<Adapter>(run.library->getSystem(), false)) display(controller(adapter->getAdapterID() + 1));
         return cmdCompleted;
     }
 
@@ -84,6 +89,10 @@ private:
         const Fields line{run.out, 0, 40};
         const auto version = [&](const char* label, const char* text, std::uint32_t build) { line(label, "%s (%u)", text, build); };
         print("Controller #%d\n==============\n", adapter.getAdapterID() + 1);
+        if (!isOpen(adapter)) {
+            line("Controller Status", "%s", getAdapterStatus(adapter.getAdapterStatus()));
+            return print("\n");
+        }
         version("Firmware", adapter.getFirmwareVersion(), adapter.getFwBuildNum());
         if (adapter.isInstanceOf(QorAdapter::kClass.name))
             if (const std::uint32_t staged = static_cast<const QorAdapter&>(adapter).getStagedBuildNum())
@@ -112,6 +121,7 @@ extern const CommandRow getStatusRow{
     " ===================================================================================\n"
     "\n"
     " Displays the status of any background task that is currently running.\n",
+    Reports,
 };
 
 extern const CommandRow getVersionsRow{
@@ -125,5 +135,5 @@ extern const CommandRow getVersionsRow{
     "\n"
     "    [Controller#] optional parameter to print version information about\n"
     "    only the specified controller.\n",
-    RunsAlone,
+    RunsAlone | Reports,
 };

@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "RaidModel/Implementation/Qor/QorLayout.h"
+#include "storlib/util/Blocks.h"
 
 std::int32_t LayoutFunction::value(Words& words, std::initializer_list<const char*> values, const char* refusal) {
     const auto found = std::ranges::find_if(values, [&](const char* one) { return words.take(one); });
@@ -29,11 +30,11 @@ std::uint32_t LayoutFunction::getLegs(Words& words) {
     return legs;
 }
 
-std::uint64_t LayoutFunction::getSize(Words& words, std::uint32_t blocksInMegabyte) {
+std::uint64_t LayoutFunction::getSize(Words& words, std::uint32_t blockSize) {
     if (words.take("MAX")) return 0;
     const std::uint64_t megabytes = words.number();
     if (!megabytes) throw Stop{cmdInvalidArguments};
-    return megabytes * blocksInMegabyte;
+    return megabytesToBlocks(megabytes, blockSize);
 }
 
 EnumRaidLevel LayoutFunction::getRAIDLevelEnum(Words& words, const layout::Limits& limits) {
@@ -97,7 +98,8 @@ std::vector<std::optional<layout::Drive>> LayoutFunction::drivesOf(Adapter& adap
 
 void LayoutFunction::debugLayout(const layout::Request& request, const layout::Plan& plan) {
     if (!run.debug) return;
-    const auto megabytes = [](std::uint64_t blocks) { return static_cast<std::uint32_t>(blocks / 2048); };
+    const std::uint32_t blockSize = request.drives.empty() || !request.drives[0] ? smallBlock : request.drives[0]->blockSize;
+    const auto megabytes = [&](std::uint64_t blocks) { return static_cast<std::uint32_t>(blocksToMegabytes(blocks, blockSize)); };
     const layout::Cycle& cycle = plan.cycle;
     if (cycle.data)
         print("cycle size=%u,table row=%u,%u,%u\n", (cycle.parity + cycle.data) * request.stripe * 1024, cycle.drives, cycle.parity,

@@ -19,7 +19,7 @@ protected:
     EnumPriorityLevel getPriority(Words& words);
     std::uint32_t getStripeSize(Words& words);
     std::uint32_t getLegs(Words& words);
-    std::uint64_t getSize(Words& words, std::uint32_t blocksInMegabyte);        // in blocks; 0: as large as possible
+    std::uint64_t getSize(Words& words, std::uint32_t blockSize);               // in blocks; 0: as large as possible
     EnumRaidLevel getRAIDLevelEnum(Words& words, const layout::Limits& limits); // 6 and 60 mean the best kind that the controller has
     std::vector<DeviceId> getDrives(Words& words);                              // at least one
 

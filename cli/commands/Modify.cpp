@@ -9,6 +9,7 @@
 #include "cli/commands/LayoutFunction.h"
 #include "cli/display/Texts.h"
 #include "storlib/layout/Change.h"
+#include "storlib/util/Blocks.h"
 #include "storlib/util/LogicalDriveSpec.h"
 #include "storlib/util/Progress.h"
 
@@ -41,13 +42,13 @@ public:
     }
 
 private:
-    std::uint32_t megabytes(std::uint64_t blocks) const { return static_cast<std::uint32_t>(blocks / blocksInMegabyte); }
+    std::uint32_t megabytes(std::uint64_t blocks) const { return static_cast<std::uint32_t>(blocksToMegabytes(blocks, blockSize)); }
 
     void loadTarget(Words& words, Adapter& adapter, const LogicalDrive& drive) {
         if (limits.has(featDefaultLDTaskPriority)) priority = adapter.getDefaultLDTaskPriority();
-        blocksInMegabyte = drive.getBlockSize() == 4096 ? 256 : 2048;
+        blockSize = drive.getBlockSize();
         std::optional<std::uint32_t> stripe = loadOptions(words, adapter);
-        target.blocks = getSize(words, blocksInMegabyte);
+        target.blocks = getSize(words, blockSize);
         target.level = getRAIDLevelEnum(words, limits);
         const std::vector<DeviceId> drives = getDrives(words);
 
@@ -84,7 +85,7 @@ private:
 
     bool changesNothing(const LogicalDrive& drive, std::optional<std::uint32_t> stripe, const std::vector<DeviceId>& drives) const {
         // Sizes are typed in whole megabytes, and on drives with 512-byte blocks 10 MB more still mean the present size.
-        const std::uint64_t slack = blocksInMegabyte == 2048 ? 20480 : 0;
+        const std::uint64_t slack = blockSize == largeBlock ? 0 : megabytesToBlocks(10, blockSize);
         const bool sameSize =
             target.blocks && (megabytes(target.blocks) == megabytes(source.blocks) || target.blocks == source.blocks + slack);
         const bool sameStripe = !stripe || source.level == raidLevel1 || *stripe == source.stripe;
@@ -209,7 +210,7 @@ private:
     layout::Limits limits;
     layout::Source source;
     layout::Request target;
-    std::uint32_t blocksInMegabyte = 2048;
+    std::uint32_t blockSize = smallBlock;
     EnumPriorityLevel priority = priorityHigh;
     bool stripeGiven = false;
 };
@@ -240,6 +241,7 @@ extern const CommandRow modifyRow{
     "                     Use MAX to set size to all available space.\n"
     "    Raid#:           Raid level for the new logical device.\n"
     "                     0, 1, 10, 5, 5EE, 6, and SIMPLE_VOLUME are supported.\n"
-    "\n"
+    "                                                                          \n"
     "               Note: For RAID1->SV, CHANNEL# & DRIVE# parameters are ignored.\n",
+    NeedsLogicalDrives,
 };

@@ -152,7 +152,7 @@ struct SetPerform : PerformanceFunction {
         needFeature(adapter, featPerformanceMode);
         needModes(adapter.getSupportedPerformanceModes() >> mode & 1);
         notPreserved(adapter, "SetPerform operation is not allowed because the controller is in the preserved state.\n");
-        if (mode == adapter.getPerformanceMode()) refuse("Controller %d is already configured for %s.\n", number, getPerfModeString(mode));
+        if (mode == adapter.getPerformanceMode()) already("Controller %d is already configured for %s.\n", number, getPerfModeString(mode));
         return done(run.library->setPerformanceMode(adapter.getAddr(), mode));
     }
 };

@@ -65,7 +65,7 @@ private:
     }
 
     int expander(Words& words, std::uint32_t number) {
-        const std::uint32_t id = words.number();
+        const std::uint32_t typed = words.number();
         const bool all = words.take("ALL");
         const auto phy = static_cast<unsigned char>(all ? 0 : words.number());
         words.end();
@@ -73,8 +73,9 @@ private:
         Adapter& adapter = controller(number);
         const Ret found = findExpanders(adapter);
         if (found.getReturn() != retSuccess) return done(found);
-        if (id >= adapter.getNumberOfExpanders()) refuse("\nInvalid Expander ID in the Command\n");
-        const Ret result = all ? printExpanderPhyLogs(run, run.out, adapter, id) : printExpanderPhyLog(run, run.out, adapter, id, phy);
+        const auto id = expanderOf(adapter, typed);
+        if (!id) refuse("\nInvalid Expander ID in the Command\n");
+        const Ret result = all ? printExpanderPhyLogs(run, run.out, adapter, *id) : printExpanderPhyLog(run, run.out, adapter, *id, phy);
         return result.getReturn() == retSuccess ? cmdCompleted : result.getReturn() == retFailure ? cmdFailed : done(result);
     }
 
@@ -93,14 +94,15 @@ private:
     }
 
     int allDrives(Adapter& adapter) {
-        const auto drives = each<HardDrive>(&adapter, true);
+        auto drives = each<HardDrive>(&adapter, true);
+        std::erase_if(drives, [](const HardDrive* drive) { return isMissing(*drive); });
         if (drives.empty()) refuse("No physical devices connected to controller %u\n", adapter.getAdapterID() + 1);
         print("\n");
         for (HardDrive* drive : drives) {
             if (drive->getState() != driveFailed) askToSpinUp(*drive, "", drive == drives.front() ? 0 : run.out.size());
             done(printDrivePhyLog(run.out, *drive));
         }
-        return cmdLibraryResult;
+        return done(run.unread);
     }
 
     void askToSpinUp(const HardDrive& drive, const char* before, std::size_t keep) {
@@ -153,6 +155,13 @@ Ret findExpanders(Adapter& adapter) {
     Ret refusal;
     refusal.setApiError(static_cast<std::uint32_t>(-1));
     return refusal;
+}
+
+std::optional<std::uint32_t> expanderOf(const Adapter& adapter, std::uint32_t typed) {
+    const auto expanders = adapter.getExpanderListInfo();
+    for (const auto field : {&_Expander_Info::expanderID, &_Expander_Info::deviceID})
+        if (const auto found = std::ranges::find(expanders, typed, field); found != expanders.end()) return (*found)->expanderID;
+    return {};
 }
 
 Ret printExpanderPhyLogs(Run& run, Out& out, Adapter& adapter, std::uint32_t expander) {

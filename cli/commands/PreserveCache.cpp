@@ -43,7 +43,7 @@ private:
         notPreserved(
             adapter,
             "\nCannot change the controller cache preservation feature because the controller is already in the preserved state.\n");
-        if (adapter.IsDDRCachePreservationEnabled() == on) refuse("\nController cache preservation is already %s\n", enabled(on));
+        if (adapter.IsDDRCachePreservationEnabled() == on) already("\nController cache preservation is already %s\n", enabled(on));
         const Ret ret = run.library->setDDRCachePreservation(adapter.getAddr(), on);
         if (ret.getReturn() == retSuccess) print("\nController cache preservation changed to %s\n", enabled(on));
         return done(ret);
@@ -75,9 +75,8 @@ private:
             if (number && section->getPreservedContainerNumber() != *number) continue;
             found = true;
             print("\n");
-            if (run.prompt)
-                print("Do you want to clear the controller cache for logical drive %d?", section->getPreservedContainerNumber());
-            confirm("\n");
+            confirm(formatted("Do you want to clear the controller cache for logical drive %d?\n", section->getPreservedContainerNumber())
+                        .c_str());
             cleared = clearPreservedCache(run.out, *section) && cleared;
         }
         if (!found) print("Cache of logical device number %d is not in preserved state\n", *number);

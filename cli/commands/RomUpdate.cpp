@@ -1,15 +1,18 @@
 // ROMUPDATE, SEEPROM and CPLD update a controller, RESET restarts it.
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <algorithm>
-#include <fstream>
 #include <optional>
 #include <string>
 #include <vector>
 
+#include "RaidModel/Implementation/Qor/QorAdapter.h"
 #include "cli/Engine.h"
 #include "cli/Failure.h"
 #include "cli/ZentFunction.h"
+#include "storlib/os/HostFile.h"
 #include "storlib/os/rir_status.h"
-#include "storlib/util/HostPath.h"
 
 namespace {
 
@@ -70,8 +73,12 @@ private:
         const auto spelled = [&](std::string (*letters)(std::string)) {
             return typed.substr(0, folder) + letters(typed.substr(folder, end - folder)) + typed.substr(end);
         };
-        for (const std::string& name : {typed, spelled(toUpper), spelled(toLower)})
-            if (std::ifstream(hostPath(name))) return name;
+        for (const std::string& name : {typed, spelled(toUpper), spelled(toLower)}) {
+            const int file = HostFile::open(name, O_RDONLY);
+            if (file < 0) continue;
+            close(file);
+            return name;
+        }
         refuse("%s does not exist.\n", typed.c_str());
     }
 
@@ -82,7 +89,7 @@ private:
             return;
         }
         print("Updating %s %d firmware...", "controller", number);
-        const std::string action = actionOf(adapter);
+        const std::string before = version(adapter.getBiosVersion(), adapter.getBiosBuildNum());
         const Ret result = run.library->upgradeControllerFirmware(adapter.getAddr(), image.c_str(), skip, oneShot);
         run.returnCodes = result; // each controller has an event of its own
         if (result.getReturn() == retSuccess) {
@@ -98,16 +105,22 @@ private:
             print("Failed\n%s\n", getErrorMessage(run, result).c_str());
         }
         print("\n");
-        writeEventLogEntry(run, cmdLibraryResult, action);
+        writeEventLogEntry(run, cmdLibraryResult,
+                           "Update: BIOS, " + ("Old version: " + before).substr(0, 32) + ", " +
+                               ("New version: " + versionNow(adapter.getAddr())).substr(0, 32));
     }
 
-    std::string actionOf(const Adapter& adapter) const {
-        constexpr std::size_t longest = 32;
-        const char* version = adapter.getBiosVersion();
-        const std::uint32_t present = adapter.getBiosBuildNum(), next = newBuild.value_or(adapter.getFwBootBuildNum());
-        const std::string before = present ? formatted("%s (%d)", version, present) : *version ? version : "Unknown";
-        const std::string after = next ? std::to_string(next) : "Unknown";
-        return "Update: BIOS, " + ("Old version: " + before).substr(0, longest) + ", " + ("New version: " + after).substr(0, longest);
+    static std::string version(const char* text, std::uint32_t build) {
+        return build ? formatted("%s (%u)", text, build) : *text ? text : "Unknown";
+    }
+
+    // What the controller starts next time.
+    std::string versionNow(const Addr& address) {
+        takeSnapshot(run);
+        const auto* adapter = find<QorAdapter>(address);
+        if (!adapter) return "Unknown";
+        if (const std::uint32_t staged = adapter->getStagedBuildNum()) return version(adapter->getStagedVersion(), staged);
+        return version(adapter->getFirmwareBootVersion(), adapter->getFwBootBuildNum());
     }
 
     std::optional<std::uint32_t> newBuild;

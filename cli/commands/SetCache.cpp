@@ -48,7 +48,7 @@ private:
         const bool reads = word < 3;
         if (reads && !adapter.getFeature(featReadCacheChangeable)) refuse("Controller does not support read cache changes.\n");
         if (mode == (reads ? target.getReadCacheSetting() : target.getWriteCacheSetting()))
-            refuse("Write Cache mode is already set to %s.\n", reads ? "read" : "write");
+            already("%s Cache mode is already set to %s.\n", reads ? "Read" : "Write", toLower(run.words[5]).c_str());
         if (!reads) {
             if (mode == cacheOn)
                 confirm(
@@ -74,8 +74,8 @@ private:
         needDriveCache(adapter, number);
         needFeature(adapter, featGlobalPhysicalDevicesWriteCachePolicy);
         if (policy == adapter.getGlobalPhysicalDevicesWriteCachePolicy())
-            refuse("\nController Global Physical Devices Cache policy is already %s\n",
-                   getStringForGlobalPhysicalDevicesWriteCachePolicy(policy));
+            already("\nController Global Physical Devices Cache policy is already %s\n",
+                    getStringForGlobalPhysicalDevicesWriteCachePolicy(policy));
         constexpr const char* warnings[] = {"WARNING: Performance could be impacted if write-back caching is disabled on a drive.\n",
                                             "WARNING: Data loss can happen on power outage if write-back caching is enabled on a drive.\n",
                                             "WARNING: The Cache mode will be set to Drive-specific.\n"};
@@ -101,6 +101,7 @@ private:
         if (!sas && !sata) return setDrive(number, words);
 
         Adapter& adapter = controller(number);
+        needWholeSnapshot(adapter); // the request carries the modes of both kinds
         needDriveSpecific(adapter, number);
         leaveOutKnown(sas, adapter.getSasHDCacheMode(), "SAS", number);
         leaveOutKnown(sata, adapter.getSataHDCacheMode(), "SATA", number);
@@ -124,7 +125,7 @@ private:
         if (current == driveCacheNotSupported)
             print("Controller #%d does not support setting global %s device cache.\n", number, kind);
         else
-            print("Write Cache mode is already set to %s.\n", kind);
+            print("Write Cache mode is already set to %s for %s devices.\n", current == driveWriteBack ? "wb" : "wt", kind);
         print("The selected parameter will be ignored.\n");
         wanted.reset();
     }
@@ -141,7 +142,7 @@ private:
         if (!drive.getWriteCacheEnableSupported()) refuse("Write cache not supported on this device.\n");
         if ((adapter.getFeature(featTesselSupport) || adapter.getFeature(featTessel3Supported)) && drive.IsTesselAssigned())
             refuse("Disk specified cannot be used as it is assigned to Tessel pool\n");
-        if (drive.getWriteCacheEnable() == mode) refuse("Write Cache mode is already set to %s.\n", mode == driveWriteBack ? "wb" : "wt");
+        if (drive.getWriteCacheEnable() == mode) already("Write Cache mode is already set to %s.\n", mode == driveWriteBack ? "wb" : "wt");
         print("%s", mode == driveWriteBack ? "WARNING: Data loss can happen on power outage if write-back caching is enabled on a drive.\n"
                                            : "WARNING: Performance could be impacted if write-back caching is disabled on a drive.\n");
         confirm("\n");

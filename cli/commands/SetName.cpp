@@ -23,7 +23,7 @@ struct SetName : ZentFunction {
 
         Adapter& adapter = controller(controllerNumber);
         for (const LogicalDrive* other : each<LogicalDrive>(&adapter, false))
-            if (other->getLogicalDriveID() != number && same(other->getName(), name))
+            if (other->getLogicalDriveID() != number && same(trim(other->getName()), trim(name)))
                 invalid("\nThere exists another logical device with that name.\n");
         words.end();
 
@@ -52,7 +52,7 @@ struct SetPriority : ZentFunction {
         if (task) return setTask(adapter, static_cast<std::int32_t>(*task), priority);
         needFeature(adapter, featDefaultLDTaskPriority);
         if (adapter.getDefaultLDTaskPriority() == priority)
-            refuse("The controller global priority is already set to %s.\n", getTaskPriority(priority));
+            already("The controller global priority is already set to %s.\n", getTaskPriority(priority));
         return done(run.library->setDefaultLDTaskPriority(adapter.getAddr(), priority, current));
     }
 

@@ -144,7 +144,7 @@ private:
         const Addr address = target.getAddr();
         const int code = done(run.library->setPMLogicalDriveTimers(address, standby, off, check));
         if (run.returnCodes->getReturn() != retSuccess) return code;
-        const Ret read = run.library->getSystemConfig();
+        const Ret read = takeSnapshot(run);
         const LogicalDrive* changed = find<LogicalDrive>(address);
         if (!changed) return done(read);
         return !changed->getPMEnabled() ? done(run.library->setPMLogicalDriveEnabled(address, true)) : code;

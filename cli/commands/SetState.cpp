@@ -7,6 +7,7 @@
 #include "RaidModel/Interface/Chunk.h"
 #include "cli/ZentFunction.h"
 #include "cli/display/Texts.h"
+#include "storlib/util/Blocks.h"
 #include "storlib/util/Progress.h"
 
 namespace {
@@ -104,6 +105,7 @@ private:
     }
 
     int makeSpare(Adapter& adapter, HardDrive& drive) {
+        needAllLogicalDrives(adapter); // a member of an unread one looks ready
         ProgressCollection tasks;
         if (run.library->getTasks(address, tasks) != Ret()) throw Stop{cmdAborted};
         if (tasks.getProgressCount() && tasks.getProgress(0).getType() != taskNone &&
@@ -116,7 +118,7 @@ private:
         if (extended && adapter.getLimit(limitSpares) == std::ssize(spares)) tooManySpares();
         if (extended && protectedDrives.size() > 1 && adapter.getLimit(limitPooledSpares) == 0)
             refuse("Pooled spare feature is not supported on this controller.\n");
-        if (drive.getBlockSize() == 4096 && !adapter.getFeature(feat4KSupport))
+        if (drive.getBlockSize() == largeBlock && !adapter.getFeature(feat4KSupport))
             refuse("The controller does not support operation on a physical device with 4K block size. \n");
         return protectedDrives.empty() ? makeGlobalSpare(adapter, drive, spares) : makeDedicatedSpare(adapter, drive, spares);
     }

@@ -30,7 +30,7 @@ struct SlotConfig : ZentFunction {
             if (map) printEnclosureMap(*enclosure, drives);
         }
         if (!map) printSlot(adapter, drives, id, slot);
-        return cmdCompleted;
+        return done(run.unread);
     }
 
 private:

@@ -7,6 +7,7 @@
 #include "RaidModel/Implementation/Qor/QorHelpers.h"
 #include "cli/ZentFunction.h"
 #include "cli/display/Show.h"
+#include "storlib/util/Blocks.h"
 #include "storlib/util/SCSICommand.h"
 
 namespace {
@@ -71,7 +72,7 @@ private:
         const bool sas = isSas(*drive);
         const std::string serial = drive->getSerialNumber();
         const std::uint32_t blockSize = drive->getBlockSize();
-        const unsigned long long bytes = drive->getSize() * (blockSize ? blockSize : 512);
+        const unsigned long long bytes = blocksToBytes(drive->getSize(), blockSize);
         print("Physical Device Information:\n----------------------------\n");
         line("Channel", "%u", drive->getChannelID());
         line("Device", "%u", drive->getDeviceID());
@@ -269,4 +270,5 @@ extern const CommandRow getSmartStatsRow{
     "\n"
     " Obtains SMART statistics of all the hard drives attached to the controller.\n"
     " tabular : Displays the specified log in tabular (vs XML) format.\n",
+    Reports,
 };

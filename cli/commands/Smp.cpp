@@ -1,6 +1,4 @@
 // SMP sends a management request to an expander.
-#include <algorithm>
-
 #include "cli/ZentFunction.h"
 #include "cli/display/Show.h"
 #include "storlib/util/SMPCommand.h"
@@ -16,18 +14,17 @@ struct Smp : ZentFunction {
         const Ret found = findExpanders(adapter);
         if (found.getReturn() != retSuccess) return done(found);
 
+        if (adapter.getExpanderListInfo().empty()) refuse("\nNo expanders connected to the controller.\n");
+        const auto expander = expanderOf(adapter, typedExpander);
+        if (!expander) refuse("\nInvalid Expander ID in the Command\n");
+
         int result = cmdCompleted;
         for (std::size_t i = 0; i < phys.size(); ++i) {
             if (i > 0 && rawhex) print("\n");
-            const auto expanders = adapter.getExpanderListInfo();
-            if (expanders.empty()) refuse("\nNo expanders connected to the controller.\n");
-            if (std::ranges::find(expanders, expander, &_Expander_Info::expanderID) == expanders.end())
-                refuse("\nInvalid Expander ID in the Command\n");
-
             SMPCommand command;
             command.initSMPCommand(function, requestLength);
             command.setphyID(static_cast<unsigned char>(phys[i]));
-            const Ret sent = adapter.smpPassThrough(function, expander, command);
+            const Ret sent = adapter.smpPassThrough(function, *expander, command);
             if (sent.getReturn() != retSuccess) return done(sent);
 
             const Buffer& response = command.getResponseData();
@@ -45,7 +42,7 @@ private:
     void loadArguments(Words& words) {
         words.count(5, 9);
         number = words.number();
-        expander = words.number();
+        typedExpander = words.number();
         const std::size_t request = words.choice({"RGR", "RMR", "DR", "RPELR"});
         constexpr unsigned char functions[] = {smpReportGeneral, smpReportManufacturer, smpDiscover, smpReportPhyErrorLog};
         function = functions[request];
@@ -58,7 +55,7 @@ private:
         rawhex = !ascii;
     }
 
-    std::uint32_t number = 0, expander = 0, requestLength = 4;
+    std::uint32_t number = 0, typedExpander = 0, requestLength = 4;
     unsigned char function = smpReportGeneral;
     std::vector<std::uint32_t> phys{0};
     bool rawhex = false, ascii = false;

@@ -43,21 +43,13 @@ const std::vector<Source>& sources() {
     return rows;
 }
 
-// False also for a link, which could lead the files to another place.
+// False also for a link, and for a folder in which another user could put one: they could lead the files to another place.
 bool makeFolder(const std::string& folder) {
     const std::string path = hostPath(folder);
     struct stat state {};
-    mkdir(path.c_str(), 0775);
-    return lstat(path.c_str(), &state) == 0 && S_ISDIR(state.st_mode);
-}
-
-void copyFile(const std::string& from, const std::string& to) {
-    const int source = HostFile::open(from, O_RDONLY);
-    if (source < 0) return;
-    FileOut target(to);
-    char piece[65536];
-    for (ssize_t count; (count = ::read(source, piece, sizeof piece)) > 0;) target.write({piece, static_cast<std::size_t>(count)});
-    ::close(source);
+    mkdir(path.c_str(), 0755);
+    return lstat(path.c_str(), &state) == 0 && S_ISDIR(state.st_mode) && state.st_uid == geteuid() &&
+           !(state.st_mode & (S_IWGRP | S_IWOTH));
 }
 
 // What stands between the quotes after this text; empty without it.
@@ -132,7 +124,8 @@ private:
 
     void collect(const std::string& keyword, const std::vector<std::uint32_t>& controllers) {
         folder = archive + "/" + keyword + "/";
-        if (!makeFolder(folder.substr(0, folder.size() - 1))) return;
+        section = keyword;
+        if (!makeFolder(archive + "/" + keyword)) return print("Cannot create/access the specified directory.\n");
         const auto source = std::ranges::find(sources(), keyword, &Source::keyword);
         if (source != sources().end()) return copySource(*source);
         for (const std::uint32_t id : controllers) {
@@ -145,7 +138,7 @@ private:
 
     void copySource(const Source& source) {
         const std::string from = source.installed ? installPath : run.log.logFilePath;
-        for (const char* name : source.names) copyFile(from + name, folder + name);
+        for (const char* name : source.names) copyFile(from + name, name);
         if (same(source.keyword, "Storlib")) saveConfiguration();
         if (!source.secondFolder) return;
         const std::string second = std::string(installPath) + source.secondFolder;
@@ -153,18 +146,37 @@ private:
         for (fs::directory_iterator file(hostPath(second), failure), end; !failure && file != end; file.increment(failure)) {
             const std::string name = file->path().filename();
             if (std::ranges::any_of(source.parts, [&](const char* part) { return name.find(part) != std::string::npos; }))
-                copyFile(second + name, folder + name);
+                copyFile(second + name, name);
         }
     }
 
-    void tellFailure(const std::string& file, const char* keyword) {
-        print("There was an error in capturing %s %s log file.\n", file.c_str(), keyword);
+    void tellFailure(const std::string& file) { print("There was an error in capturing %s %s log file.\n", file.c_str(), section.c_str()); }
+
+    // Makes a file of the archive. One that a full disk cuts is told as a failure.
+    template <class Body>
+    void save(const std::string& name, Body&& body) {
+        FileOut file(folder + name);
+        if (!file.isOpen()) return print("File Pointer cannot be obtained for log File %s.\n", (folder + name).c_str());
+        body(file);
+        if (!file.close()) tellFailure(name);
+    }
+    void saveText(const std::string& name, std::string_view text) {
+        save(name, [&](Out& out) { out.write(text); });
+    }
+    void copyFile(const std::string& from, const std::string& name) {
+        const int source = HostFile::open(from, O_RDONLY);
+        if (source < 0) return;
+        save(name, [&](Out& out) {
+            char piece[65536];
+            for (ssize_t count; (count = ::read(source, piece, sizeof piece)) > 0;) out.write({piece, static_cast<std::size_t>(count)});
+        });
+        ::close(source);
     }
 
     void saveConfiguration() {
         char* text = nullptr;
-        if (run.library->getSystemConfig(&text).getReturn() != retSuccess) tellFailure("qorconfig.xml", "Storlib");
-        if (text) FileOut(folder + "qorconfig.xml").write(text); // the archive of a sick controller is the one that is needed
+        if (run.library->getSystemConfig(&text).getReturn() != retSuccess) tellFailure("qorconfig.xml");
+        if (text) saveText("qorconfig.xml", text); // the archive of a sick controller is the one that is needed
         run.library->freeBuffer(text);
     }
 
@@ -178,30 +190,31 @@ private:
         for (const auto& [type, name] : logs) {
             std::string text;
             if (fetchLog(run, adapter.getAddr(), type, text).getReturn() == retSuccess)
-                saveLog(adapter, type, text, folder + title + name);
+                saveLog(adapter, type, text, title + name);
             else
-                tellFailure(title + name, "Firmware");
+                tellFailure(title + name);
         }
         saveSmartStats(adapter);
-        report("Config.txt", [&](Out& out) { reportConfiguration(out, adapter); });
-        if (readResult(adapter).getReturn() != retSuccess) tellFailure(title + "Config.txt", "Firmware");
-        report("Phy_log.txt", [&](Out& out) { reportPhys(out, adapter); });
+        save(title + "Config.txt", [&](Out& out) { reportConfiguration(out, adapter); });
+        if (readResult(adapter).getReturn() != retSuccess) tellFailure(title + "Config.txt");
+        save(title + "Phy_log.txt", [&](Out& out) { reportPhys(out, adapter); });
         savePerformanceMode(adapter);
     }
 
-    void saveLog(const Adapter& adapter, EnumLogTypeRequest type, const std::string& text, const std::string& path) {
+    void saveLog(const Adapter& adapter, EnumLogTypeRequest type, const std::string& text, const std::string& name) {
         if (type == logMonitor) { // the document names the files that hold the log
-            if (adapter.getFeature(featSmartHistoryLog) != 1) return copyFile(quotedAfter(text, text.rfind('=')), path);
-            copyFile(quotedAfter(text, text.find("textFileName=")), path);
-            return copyFile(quotedAfter(text, text.find("csvFileName=")), folder + title + "Monitor_log.csv");
+            if (adapter.getFeature(featSmartHistoryLog) != 1) return copyFile(quotedAfter(text, text.rfind('=')), name);
+            copyFile(quotedAfter(text, text.find("textFileName=")), name);
+            return copyFile(quotedAfter(text, text.find("csvFileName=")), title + "Monitor_log.csv");
         }
-        FileOut file(path);
-        if (type == logUART)
-            file.write(uartText(text).value_or(""));
-        else if (type == logDeviceErrors || type == logEvents)
-            file.write(text);
-        else
-            printXML(file, text);
+        save(name, [&](Out& out) {
+            if (type == logUART)
+                out.write(uartText(text).value_or(""));
+            else if (type == logDeviceErrors || type == logEvents)
+                out.write(text);
+            else
+                printXML(out, text);
+        });
     }
 
     void saveSmartStats(const Adapter& adapter) {
@@ -209,20 +222,7 @@ private:
         fetchSmartStats(run, adapter.getAddr(), false, sata);
         fetchSmartStats(run, adapter.getAddr(), true, sas);
         if (sata.empty() && sas.empty()) return;
-        FileOut(folder + title + "SmartStats.xml")
-            .write(sata.empty()  ? sas
-                   : sas.empty() ? sata
-                                 : mergeSmartStats(sata.c_str(), sas.c_str()));
-    }
-
-    template <class Body>
-    void report(const char* name, Body&& body) {
-        const std::string path = folder + title + name;
-        FileOut file(path);
-        if (file.isOpen())
-            body(file);
-        else
-            print("File Pointer cannot be obtained for log File %s.\n", path.c_str());
+        saveText(title + "SmartStats.xml", sata.empty() ? sas : sas.empty() ? sata : mergeSmartStats(sata.c_str(), sas.c_str()));
     }
 
     void reportConfiguration(Out& out, Adapter& adapter) {
@@ -251,7 +251,8 @@ private:
             printExpanderPhyLogs(run, out, adapter, expander);
         }
         out.write(rule + "Drive Logs" + rule);
-        const auto drives = each<HardDrive>(&adapter, true);
+        auto drives = each<HardDrive>(&adapter, true);
+        std::erase_if(drives, [](const HardDrive* drive) { return isMissing(*drive); });
         if (drives.empty()) out.print("No physical devices connected to controller %u\n", adapter.getAdapterID() + 1);
         for (HardDrive* drive : drives) printDrivePhyLog(out, *drive);
     }
@@ -277,12 +278,14 @@ private:
             if (size <= 0 || static_cast<std::uint32_t>(size) > room) return;
             if (run.library->getControllerInternalLogData(address, log, data.data(), room).getReturn() != retSuccess) return;
             if (type != 0 && type != 1) continue;
-            FileOut(folder + title + safeName(name) + (type == 0 ? ".bin" : ".txt"))
-                .write({reinterpret_cast<const char*>(data.data()), static_cast<std::size_t>(size)});
+            saveText(title + safeName(name) + (type == 0 ? ".bin" : ".txt"),
+                     {reinterpret_cast<const char*>(data.data()), static_cast<std::size_t>(size)});
         }
     }
 
-    std::string archive, folder, title; // the folder of the source and the start of the file names of the controller in work
+    std::string archive;
+    std::string section, folder; // of the source in work
+    std::string title;           // how the names of the files of the controller in work begin
 };
 
 } // namespace

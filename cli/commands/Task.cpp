@@ -98,13 +98,11 @@ private:
         }
         if (!same(name, "clear")) refuseName();
         refuseFailed(drive, name.c_str());
-        const std::string mountPoint = drive.getUnixMountPoint();
-        if (mountPoint != "none" && mountPoint != "unknown")
-            refuse("The selected logical device is mounted on %s and cannot be altered.\n", mountPoint.c_str());
-        if (drive.getHasPartition() != partitionNo) {
-            print("The logical device %u may contain a partition.\n", id);
-            confirm();
-        }
+        if (isMounted(drive)) refuse("The selected logical device is mounted on %s and cannot be altered.\n", drive.getUnixMountPoint());
+        const bool partitioned = drive.getHasPartition() != partitionNo;
+        if (partitioned) print("The logical device %u may contain a partition.\n", id);
+        if (mayBeMounted(drive)) print("The logical device %u may be mounted.\n", id);
+        if (partitioned || mayBeMounted(drive)) confirm();
         print("WARNING: All data on this logical device will be lost during the clear process.\n");
         confirm();
         return done(run.library->initializeLogicalDrive(address, initClear, priorityMedium));
@@ -157,9 +155,8 @@ private:
         const std::string* password = same(name, "secureerase") && words.more() ? &words.word() : nullptr;
         words.end();
 
-        Adapter* found = find<Adapter>(Addr(number - 1));
-        if (!found) refuse("The device specified does not exist.\n");
-        Adapter& adapter = *found;
+        if (!find<Adapter>(Addr(number - 1))) refuse("The device specified does not exist.\n");
+        Adapter& adapter = controller(number);
         const auto task = std::ranges::find_if(driveTasks, [&](const DriveTask& row) { return same(name, row.word); });
         if (prepares && adapter.getFeature(featVantixSupport) == 1 && !initializeInVantixEnable(adapter))
             refuse("%s task is not allowed for more than 32 drives on a vantix device.\n", task->title);
@@ -259,12 +256,14 @@ private:
         const bool back = same(task.word, "uninitialize");
         checkMode(adapter, back);
         AddrCollection drives;
-        bool someNotReady = false;
+        bool someNotReady = false, someInUse = false;
         for (const HardDrive* drive : each<HardDrive>(&adapter, true)) {
-            if (drive->getTaskInProgress()) continue;
+            if (isMissing(*drive) || drive->getTaskInProgress()) continue;
             const bool raw = drive->getState() == driveRaw && !isDriveInTransistMode(adapter, *drive);
-            if (force || raw || drive->getState() == driveReady) {
+            const bool free = raw || drive->getState() == driveReady;
+            if (force || free) {
                 drives.addAddr(drive->getAddr());
+                someInUse |= !free;
             } else {
                 someNotReady = true;
             }
@@ -273,6 +272,10 @@ private:
             print(
                 "One or more device(s) are not in READY or RAW state.\n"
                 "Initialize task can only be performed on a READY or RAW device(s).\n");
+            confirm();
+        }
+        if (someInUse) {
+            print("WARNING: One or more device(s) are in use. All data on them and on their logical devices will be lost.\n");
             confirm();
         }
         if (drives.empty()) refuse("%s task can only be performed on a READY or RAW device.\n", task.title);
@@ -341,7 +344,7 @@ private:
         if (same(name, "verify_fix") || same(name, "verify")) return verify(tessel, address);
         if (!coherency) refuseName();
         checkScrubbed(adapter, tessel);
-        if (adapter.isTesselBgCheckEnabled()) refuse("The coherency check for Tesel is already running");
+        if (adapter.isTesselBgCheckEnabled()) already("The coherency check for Tesel is already running");
         askForLongProcess("Coherency check", "Tessel");
         return done(once ? adapter.StartTesselCoherencyCheck() : adapter.setTesselBgCheck(true));
     }
@@ -409,4 +412,5 @@ extern const CommandRow taskRow{
     "                     initialize\n"
     "                     secureerase\n"
     "    Password       : Password is used for ata secure erase task\n",
+    ControllerSecond,
 };

@@ -121,6 +121,7 @@ private:
         words.end();
 
         Adapter& adapter = cachingController();
+        if (add) needAllLogicalDrives(adapter); // a member of an unread one looks ready
         if (adapter.getFeature(featTessel3Supported) == 1) refuse("\nOperation is not supported for the current Tessel version.\n");
         for (const DeviceId& id : list)
             if (run.debug) print("Disk %d,%d scheduled for Tessel pool operation\n", id.channel, id.device);
@@ -199,7 +200,7 @@ private:
         words.end();
         Adapter& adapter = cachingController();
         needSetting(adapter, adapter.getFeature(featTesselFlushAndFetchRate));
-        if (rate == adapter.getTesselFlushAndFetchRate()) refuse("The flush and fetch rate input value is same as the existing one\n");
+        if (rate == adapter.getTesselFlushAndFetchRate()) already("The flush and fetch rate input value is same as the existing one\n");
         return done(run.library->setTesselFlushAndFetchRate(adapter.getAddr(), rate));
     }
 
@@ -213,7 +214,8 @@ private:
         if (adapter.getFeature(featTessel3Supported) != 1 && !both)
             refuse("The requested operation is allowed only if both Tessel read cache and Tessel write cache are enabled.\n");
         needSetting(adapter, true);
-        if (threshold == adapter.getDirtyPageThresholdValue()) refuse("The dirty page threshold input value is same as the existing one\n");
+        if (threshold == adapter.getDirtyPageThresholdValue())
+            already("The dirty page threshold input value is same as the existing one\n");
         return done(run.library->setDirtyPageThresholdValue(adapter.getAddr(), threshold));
     }
 
@@ -235,9 +237,9 @@ private:
         needTessel(adapter);
         const LogicalDrive& tessel = tesselDevice(adapter);
         if (TesselWBCValidation(adapter) == tesselReady) refuse("Tessel container is redundant,this operation will have no effect\n");
-        if (on && tessel.getTesselWCNonRedundant() == tesselOn) refuse("The Non-redundant Write caching for Tessel is already enabled\n");
+        if (on && tessel.getTesselWCNonRedundant() == tesselOn) already("The Non-redundant Write caching for Tessel is already enabled\n");
         if (!on && tessel.getTesselWCNonRedundant() == tesselOff)
-            refuse("The Non-redundant Write caching for Tessel is already disabled\n");
+            already("The Non-redundant Write caching for Tessel is already disabled\n");
         return done(run.library->setTesselWrite(adapter.getAddr(), on));
     }
 

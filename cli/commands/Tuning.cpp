@@ -59,7 +59,7 @@ private:
         words.end();
         Adapter& adapter = tunableController();
         if (adapter.getErrorTunableProfileID() == wanted)
-            refuse("The error tunable profile is already in the requested profile. (%s)\n", getErrorTunableProfileString(wanted));
+            already("The error tunable profile is already in the requested profile. (%s)\n", getErrorTunableProfileString(wanted));
         return done(run.library->setErrorTunableProfile(adapter.getAddr(), wanted));
     }
 

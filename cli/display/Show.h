@@ -97,6 +97,7 @@ void printTesselSection(Run& run, Out& out, Adapter& adapter);
 // PhyErrorLog.cpp: reads which expanders there are, for the list in the controller object; all PHYs of one expander, retFailure when it
 // refuses; one of several drives by its interface type, with the line for another one, a failed drive or a failure.
 Ret findExpanders(Adapter& adapter);
+std::optional<std::uint32_t> expanderOf(const Adapter& adapter, std::uint32_t typed); // by its ID, else by the device number in reports
 Ret printExpanderPhyLogs(Run& run, Out& out, Adapter& adapter, std::uint32_t expander);
 Ret printDrivePhyLog(Out& out, HardDrive& drive);
 

@@ -8,6 +8,7 @@
 #include "cli/TextTools.h"
 #include "cli/display/Show.h"
 #include "cli/display/Texts.h"
+#include "storlib/util/Blocks.h"
 
 namespace {
 
@@ -41,9 +42,8 @@ void printStayAwake(const Fields& line, const Adapter& adapter, bool hba) {
 
 void printDeviceCounts(const Fields& line, Adapter& adapter, bool hba) {
     if (!hba) {
-        line("Defunct disk drive count", "%d", static_cast<int>(std::ranges::count_if(adapter.hardDrives, [](const HardDrive* drive) {
-                 return drive->getState() == driveFailed && !isMissing(*drive);
-             })));
+        line("Defunct disk drive count", "%d",
+             static_cast<int>(std::ranges::count(adapter.hardDrives, int{driveFailed}, &HardDrive::getState)));
     }
     int all = 0, failed = 0, degraded = 0;
     for (const LogicalDrive* drive : each<LogicalDrive>(&adapter, false)) {
@@ -92,7 +92,7 @@ void printTesselProperties(const Fields& line, const Adapter& adapter) {
     show(pool, "SSDs assigned to Tessel pool", formatted("%d", adapter.getNumTesselAssignedDrives()));
     show(pool, "Maximum SSDs allowed in Tessel pool", formatted("%d", adapter.getMaxNumTesselAssignedDrives()));
     show(adapter.iSTesselReadCachePoolSizeSupported(), "Tessel Read Cache Pool Size",
-         formatted("%.3f GB", static_cast<double>(adapter.getTesselReadCachePoolSize()) * 512 / (1 << 30)));
+         formatted("%.3f GB", static_cast<double>(blocksToBytes(adapter.getTesselReadCachePoolSize(), smallBlock)) / (1 << 30)));
     show(tessel3 || adapter.getFeature(featTesselFlushAndFetchRate), "Tessel flush and fetch rate",
          formatted("%d", adapter.getTesselFlushAndFetchRate()));
     show(tessel3 || adapter.getFeature(featTesselRWFactor), "Tessel Read, Write Balance Factor",

@@ -14,19 +14,20 @@
 #include "cli/display/Show.h"
 #include "cli/display/Texts.h"
 #include "storlib/os/rir_status.h"
+#include "storlib/util/Blocks.h"
 #include "storlib/util/Progress.h"
 
 namespace {
 
 std::uint64_t megabytes(const LogicalDrive& drive, std::uint64_t blocks) {
-    return drive.getBlockSize() == 512 ? blocks / 2048 : drive.getBlockSize() == 4096 ? blocks / 256 : blocks;
+    return drive.getBlockSize() ? blocksToMegabytes(blocks, drive.getBlockSize()) : blocks;
 }
 
 // The state and the first task: "Optimal ( Rebuild : 45 % )".
-std::string statusText(LogicalDrive& drive) {
+std::string statusText(Run& run, LogicalDrive& drive) {
     std::string text = getLogicalState(drive.getState(), drive.getSubState());
     ProgressCollection tasks;
-    drive.getProgress(tasks);
+    if (hasTasks(run, *drive.getAdapter())) drive.getProgress(tasks);
     if (tasks.getProgressCount() == 0) return text;
     const Progress& task = tasks.getProgress(0);
     text = formatted("%s ( %s", text.c_str(), getTaskType(task.getType(), drive.getAddr()));
@@ -188,7 +189,7 @@ void printLogicalDrive(Run& run, Out& out, LogicalDrive& drive) {
     if (run.debug && drive.getArray()) line("Pool", "%d", drive.getArray()->getArrayID());
     line("RAID level", "%s", getRAIDLevelString(level));
     if (drive.getUniqueID()) line("Unique Identifier", "%08X", drive.getUniqueID());
-    line("Status of logical device", "%s", statusText(drive).c_str());
+    line("Status of logical device", "%s", statusText(run, drive).c_str());
     if (drive.isCreatedWithNoInit()) {
         line("Additional details", "Quick initialized");
     } else if (drive.isCreatedWithNoBuild()) {
@@ -226,7 +227,7 @@ void printTessel(Run& run, Out& out, LogicalDrive& tessel) {
     line("RAID level", "%s", getRAIDLevelString(tessel.getRaidLevel()));
     line("Background Coherency Check", "%s", getCoherencyCheckStatus(&tessel));
     line("Status of Tessel", "%s", getLogicalState(tessel.getState(), tessel.getSubState()));
-    line("Size", "%s MB", u64ToString(isLive(tessel) ? tessel.getDataSpace() / 2048 : tessel.getDataSpace()).c_str());
+    line("Size", "%s MB", u64ToString(isLive(tessel) ? megabytes(tessel, tessel.getDataSpace()) : tessel.getDataSpace()).c_str());
     printStripe(line, tessel);
     line("Tessel write cache status", "%s",
          tessel.getTesselWriteCacheSetting() == tesselOn ? "On"

@@ -4,6 +4,7 @@
 #include <initializer_list>
 
 #include "cli/Out.h"
+#include "storlib/util/Blocks.h"
 #include "storlib/util/ModelEnums.h"
 #include "storlib/util/StorTypes.h"
 
@@ -123,7 +124,7 @@ const char* getDeviceType(int value) {
                  {deviceEnclosure, "Enclosure services device"}},
                 "Unknown");
 }
-const char* getBlockSizeString(std::uint32_t bytes) { return bytes == 512 ? "512 Bytes" : bytes == 4096 ? "4K" : "Unknown"; }
+const char* getBlockSizeString(std::uint32_t bytes) { return bytes == smallBlock ? "512 Bytes" : bytes == largeBlock ? "4K" : "Unknown"; }
 const char* getRAIDLevelString(int value) {
     return pick(value,
                 {"0",

@@ -1,22 +1,52 @@
 // The tool as a program: the option words at the end of the line, its logs and its exit status.
+#include <unistd.h>
+
 #include "cli/Console.h"
 #include "tests/cli/CommandLine.h"
 
 namespace {
 
+// A person at a terminal: the answer to each question comes after something else has happened on the host.
+struct Asked : TextOut {
+    ~Asked() override {
+        if (usual >= 0) dup2(usual, STDIN_FILENO), close(usual), close(keys);
+    }
+    void sitDown(std::function<void()> before) {
+        int ends[2];
+        ASSERT_EQ(pipe(ends), 0);
+        usual = dup(STDIN_FILENO);
+        dup2(ends[0], STDIN_FILENO);
+        close(ends[0]);
+        keys = ends[1];
+        meanwhile = std::move(before);
+    }
+    void write(std::string_view more) override {
+        TextOut::write(more);
+        if (keys < 0 || !more.ends_with("to abort: ")) return;
+        ++questions;
+        meanwhile();
+        const std::string_view answer = more.find("Type 'yes'") == more.npos ? "y\n" : "yes\n";
+        EXPECT_EQ(::write(keys, answer.data(), answer.size()), std::ssize(answer));
+    }
+    std::function<void()> meanwhile;
+    int keys = -1, usual = -1, questions = 0;
+};
+
 class ConsoleTest : public CommandLine {
 protected:
-    int program(std::vector<std::string> words, const char* name = "qorconf") {
+    int program(std::vector<std::string> words, const char* name = "qorconf", bool terminal = false) {
         words.insert(words.begin(), name);
+        arguments = std::move(words);
         std::vector<char*> pointers;
-        for (std::string& word : words) pointers.push_back(word.data());
+        for (std::string& word : arguments) pointers.push_back(word.data());
         out.text.clear();
-        return consoleMain(static_cast<int>(pointers.size()), pointers.data(), out);
+        return consoleMain(static_cast<int>(pointers.size()), pointers.data(), out, terminal);
     }
     bool logged(const std::string& text, const std::string& file = "/var/log/ZentEvt.log") {
         return read(file).find(text) != std::string::npos;
     }
-    TextOut out;
+    Asked out;
+    std::vector<std::string> arguments; // as other users see them afterwards
 };
 
 TEST_F(ConsoleTest, ReadsOptionsInAnyOrder) {
@@ -48,6 +78,29 @@ TEST_F(ConsoleTest, KeepsPasswordsOutOfTheLogs) {
     EXPECT_TRUE(logged("qorconf ataPassword 9 SET *********** 0 10"));
     EXPECT_TRUE(logged("SecureErase ******"));
     EXPECT_FALSE(logged("sesame"));
+    EXPECT_EQ(arguments[5], "******");
+}
+
+TEST_F(ConsoleTest, ActsOnWhatThePersonWasAskedAbout) {
+    const std::vector<std::string> clear = {"TASK", "START", "1", "DEVICE", "0", "14", "clear"};
+    out.sitDown([&] { EXPECT_EQ(line("CREATE 1 LOGICALDRIVE 100 0 0 14 0 15").value, 0); });
+    EXPECT_EQ(program(clear, "qorconf", true), 2) << out.text;
+    EXPECT_NE(out.text.find("have changed since the question was asked"), std::string::npos) << out.text;
+    EXPECT_EQ(line("TASK STOP 1 DEVICE 0 14").value, 2); // there is none
+
+    ASSERT_EQ(line("DELETE 1 LOGICALDRIVE 3").value, 0);
+    out.meanwhile = [] {};
+    EXPECT_EQ(program(clear, "qorconf", true), 0) << out.text;
+}
+
+TEST_F(ConsoleTest, GoesOnAfterItsOwnChanges) {
+    uvosim::control({"new", folder + "/other", "small"});
+    uvosim::useRoot(folder + "/other");
+    ASSERT_EQ(line("CREATE 1 LOGICALDRIVE 100 0 0 8 0 9").value, 0);
+    out.sitDown([] {});
+    EXPECT_EQ(program({"DELETE", "1", "LOGICALDRIVE", "ALL"}, "qorconf", true), 0) << out.text;
+    EXPECT_EQ(out.questions, 4) << out.text;
+    EXPECT_FALSE(uvosim::controller().ld[0].use || uvosim::controller().ld[1].use);
 }
 
 } // namespace

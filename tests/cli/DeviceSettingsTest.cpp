@@ -76,11 +76,11 @@ TEST_F(DeviceSettingsTest, ForcesALogicalDeviceOnline) {
 
 TEST_F(DeviceSettingsTest, ChangesCaches) {
     expectChanges({
-        {"SETCACHE 1 LOGICALDRIVE 0 wb", "Write Cache mode is already set to write.\n"},
-        {"SETCACHE 1 LOGICALDRIVE 0 wbb", "Write Cache mode is already set to write.\n"},
-        {"SETCACHE 1 LOGICALDRIVE 0 wt", "Write Cache mode is already set to write.\n"},
-        {"SETCACHE 1 LOGICALDRIVE 0 roff", "Write Cache mode is already set to read.\n"},
-        {"SETCACHE 1 LOGICALDRIVE 0 ron", "Write Cache mode is already set to read.\n"},
+        {"SETCACHE 1 LOGICALDRIVE 0 wb", "Write Cache mode is already set to wb.\n"},
+        {"SETCACHE 1 LOGICALDRIVE 0 wbb", "Write Cache mode is already set to wbb.\n"},
+        {"SETCACHE 1 LOGICALDRIVE 0 wt", "Write Cache mode is already set to wt.\n"},
+        {"SETCACHE 1 LOGICALDRIVE 0 roff", "Read Cache mode is already set to roff.\n"},
+        {"SETCACHE 1 LOGICALDRIVE 0 ron", "Read Cache mode is already set to ron.\n"},
         {"SETCACHE 1 DEVICEALL disable", "\nController Global Physical Devices Cache policy is already Disabled\n"},
         {"SETCACHE 1 DEVICEALL drivespecific", "\nController Global Physical Devices Cache policy is already Drive Specific\n"},
         {"SETCACHE 1 DEVICE 0 8 wb", "Write Cache mode is already set to wb.\n"},
@@ -92,7 +92,7 @@ TEST_F(DeviceSettingsTest, ChangesCaches) {
     EXPECT_EQ(line("SETCACHE 1 DEVICEALL drivespecific").value, 0); // the line before ended this policy
     expectRefusals({
         {"SETCACHE 1 DEVICE SAS wb SATA wb", 2,
-         "Write Cache mode is already set to SATA.\nThe selected parameter will be ignored.\n"
+         "Write Cache mode is already set to wb for SATA devices.\nThe selected parameter will be ignored.\n"
          "No new supported cache settings have been specified.\n"},
     });
     EXPECT_EQ(line("SETCACHE 1 LOGICALDRIVE 0 clearcache").value, 0);

@@ -80,7 +80,9 @@ TEST_F(DriveCommands, AreGivenBackAndPrepared) {
     EXPECT_EQ(kindOf(14), uvosim::PhyDev::initialised);
 
     // Nothing happens to any drive before the question about those that are in use.
-    expectRefusals({{"TASK START 1 DEVICE ALL initialize", 0, "One or more device(s) are not in READY or RAW state.\n"}}, true);
+    expectRefusals({{"TASK START 1 DEVICE ALL initialize", 0, "One or more device(s) are not in READY or RAW state.\n"},
+                    {"TASK START 1 DEVICE ALL initialize force", 0, "WARNING: One or more device(s) are in use."}},
+                   true);
     EXPECT_EQ(line("TASK START 1 DEVICE ALL initialize").text,
               "Initializing Channel 0, Device 14.\nInitializing Channel 0, Device 15.\n2 device(s) initialized.\n"
               "\nCommand completed successfully.\n");
@@ -110,6 +112,10 @@ TEST_F(DriveCommands, Blink) {
 
     EXPECT_EQ(line("IDENTIFY 1 ALL START").value, 0);
     EXPECT_EQ(blinking().size(), 12u);
+    EXPECT_EQ(line("IDENTIFY 1 ALL STOP").value, 0);
+    does({"pull", "12"}); // finding the others is what the command is for
+    EXPECT_EQ(line("IDENTIFY 1 LOGICALDRIVE 1 START").value, 0);
+    EXPECT_EQ(blinking(), (Targets{10, 11}));
     expectRefusals({{"IDENTIFY 1 DEVICE 0,14 0,15", 3, "Usage"},
                     {"IDENTIFY 1 DEVICE 0 14 PAUSE", 3, "Usage"},
                     {"IDENTIFY 1 DEVICE STOP 0 14", 3, "Usage"},

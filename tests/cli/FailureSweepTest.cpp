@@ -186,15 +186,45 @@ TEST_F(SickController, IsShownAndRepairedAsFarAsItCanBeRead) {
     const Answer report = line("GETCONFIG 1");
     EXPECT_EQ(report.value, 1);
     EXPECT_NE(report.text.find("Device #11"), std::string::npos);
-    for (const char* repair :
-         {"RESCAN 1", "SETSTATE 1 DEVICE 0 14 HSP", "TASK START 1 DEVICE 0 15 initialize force", "DELETE 1 LOGICALDRIVE 1"})
+    EXPECT_EQ(line("SETSTATE 1 DEVICE 0 10 HSP").value, 1); // a member, which looks free
+    for (const char* repair : {"RESCAN 1", "TASK START 1 DEVICE 0 15 initialize force", "DELETE 1 LOGICALDRIVE 1"})
         EXPECT_EQ(line(repair).value, 0) << repair;
 }
 
-TEST_F(SickController, DoesNotEndTheWaitForATaskAsASuccess) {
+TEST_F(SickController, IsToldApartFromAFailedCreationByTheWaitForItsTask) {
     does({"override", "500/2/229", "skip=6", "errno=EIO"}); // two opens and a snapshot read both lists before the creation
-    EXPECT_EQ(line("CREATE 1 LOGICALDRIVE METHOD clear SYNC 1000 1 0 14 0 15").value, 1);
+    const Answer created = line("CREATE 1 LOGICALDRIVE METHOD clear SYNC 1000 1 0 14 0 15");
+    EXPECT_EQ(created.value, 0);
+    EXPECT_NE(created.text.find("its initialization could not be followed"), std::string::npos) << created.text;
     EXPECT_TRUE(uvosim::controller().ld[3].use);
+}
+
+// What was not read has a default, which must not pass for the controller's own value.
+TEST_F(SickController, IsNotToldToHaveASettingThatWasNotRead) {
+    const struct {
+        const char *request, *line;
+    } cases[] = {
+        {"500/2/169", "FAILOVER 1 ON"}, // off until now
+        {"500/2/239", "SETCACHE 1 DEVICEALL disable"},
+        {"704", "FAILOVER 1 off"}, // the controller cannot be opened
+        {"704", "SETNCQ 1 disable"},
+        {"704", "RESCAN 1 status"},
+        {"704", "SETNAME 1 LOGICALDRIVE 0 x"},
+        {"704", "SMARTSTATS 1 0 8"},
+        {"704", "ATAPASSWORD 1 SET x 0 8"},
+        {"704", "GETVERSION"},
+        {"704", "GETSMARTSTATS 1"},
+        {"500/2/248", "GETSMARTSTATS 1"},
+        {"500/2/248", "PHYERRORLOG 1 DEVICE ALL"},
+        {"500/2/248", "SETCONNECTORMODE 1 0 1"},
+    };
+    for (const auto& row : cases) {
+        does({"override", row.request, "times=1000", row.request[0] == '7' ? "w0=1" : "errno=5"});
+        const Answer answer = line(row.line);
+        EXPECT_EQ(answer.value, 1) << row.line << answer.text;
+        EXPECT_EQ(answer.text.find("already"), std::string::npos) << answer.text;
+        answersAgain();
+    }
 }
 
 TEST_F(SickController, IsNotOneWhoseLogicalDriveWentAwayWhileItWasRead) {

@@ -27,7 +27,8 @@ TEST_F(FirmwareCommands, RomUpdateFindsAndWritesTheImage) {
         EXPECT_THAT(answer.text,
                     HasSubstr("Updating controller 1 firmware...Succeeded\nA new software image has been applied to controller 1.\n"));
     }
-    EXPECT_THAT(read("/var/log/ZentEvt.log"), HasSubstr("Update: BIOS, Old version: 7.2-0 (25000), New version: 24999, Status: success"));
+    EXPECT_THAT(read("/var/log/ZentEvt.log"),
+                HasSubstr("Update: BIOS, Old version: 7.2-0 (25000), New version: 7.2-0 (25001), Status: success"));
 
     write("/tmp/fw01.ufi", Firmware{.images = firmware.images, .subDevice = 77}.assembled());
     const Answer unfit = line("ROMUPDATE all /tmp/fw");

@@ -59,6 +59,17 @@ TEST_F(ReportsOfASmallControllerTest, RefusesSectionsThatItCannotHave) {
     check({"SLOTCONFIG", 2, {"There are no enclosures attached to controller# 1\n"}, {}}, line("SLOTCONFIG 1 0 MAP"));
 }
 
+// Requests decide how long a command takes.
+TEST_F(ReportsTest, AskOnceForTasksWhenThereAreNone) {
+    constexpr std::uint32_t jobList = 700;
+    line("GETVERSION 1");
+    const std::size_t ofSnapshot = sent(jobList).size();
+    for (const char* report : {"GETSTATUS 1", "GETCONFIG 1"}) {
+        line(report);
+        EXPECT_EQ(sent(jobList).size(), ofSnapshot + 1) << report;
+    }
+}
+
 TEST_F(ReportsTest, PrintsTheDocument) {
     check({"GETXML", 0, {"<System", "</System>\n"}, {}}, line("GETXML"));
     check({"GETXML anything", 0, {"<System"}, {}}, line("GETXML anything"));

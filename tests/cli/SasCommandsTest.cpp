@@ -120,6 +120,7 @@ TEST_F(SasCommands, ReportErrorCountersOfPhys) {
         {"PHYERRORLOG 1 EXPANDER 1 257", 0, "Invalid DWORD Count                         : 101\n"},
         {"PHYERRORLOG 1 EXPANDER 0 99", 1, "The PHY Identifier does not exist\n"},
         {"PHYERRORLOG 1 EXPANDER 0 all", 0, "PHY Identifier                              : 11\n"},
+        {"PHYERRORLOG 1 EXPANDER 30 all", 0, "PHY Identifier                              : 11\n"}, // as GETCONFIG names it
         {"PHYERRORLOG 1 EXPANDER 2 ALL", 2, "\nInvalid Expander ID in the Command\n"},
         {"PHYERRORLOG 1 DEVICE ALL x", 3, "Invalid arguments."},
         {"PHYERRORLOG 1 DEVICE 0,10", 3, "Invalid arguments."},

@@ -95,11 +95,16 @@ TEST_F(SupportArchive, GoesOnWithoutWhatCannotBeRead) {
     answers("500/21/2", "errno=5"); // the error counters of drives
     fs::create_directories(folder + "/data/Support");
     fs::create_directory_symlink(folder + "/usr", folder + "/data/Support/CIM"); // planted
-    const Answer answer = line("SAVESUPPORTARCHIVE /data CIM Firmware");
+    fs::create_directories(folder + "/data/Support/Agent");
+    fs::permissions(folder + "/data/Support/Agent", fs::perms::all); // another user could exchange what is in it
+    write("/usr/Halbrun/RaidEvtA.log", "");
+    const Answer answer = line("SAVESUPPORTARCHIVE /data CIM Firmware Agent");
     EXPECT_EQ(answer.value, 0);
     EXPECT_NE(answer.text.find("There was an error in capturing Controller 1 Device_log.txt Firmware log file.\n"), std::string::npos)
         << answer.text;
-    EXPECT_FALSE(exists("/usr/messages"));
+    EXPECT_FALSE(exists("/usr/messages") || exists("/data/Support/Agent/RaidEvtA.log"));
+    EXPECT_EQ(fs::status(folder + "/data/Support/Firmware/Controller 1 Config.txt").permissions(),
+              fs::perms::owner_read | fs::perms::owner_write);
     EXPECT_TRUE(exists("/data/Support/Firmware/Controller 1 Config.txt"));
 }
 

@@ -36,6 +36,10 @@ TEST(ZentLogTest, CountsMessagesAndStartsAnew) {
         EXPECT_EQ(std::stoi(hostFolder.read(log)), 0);
         EXPECT_EQ(messages(log), "new\n");
     }
+    hostFolder.write(log, ""); // what a full disk left of it is no reason to lose the backup
+    logs.event("new");
+    EXPECT_EQ(messages(log), "new\n");
+    EXPECT_EQ(hostFolder.read(backup), "no number\n");
 }
 
 TEST(ZentLogTest, WritesNothingWithoutLogs) {

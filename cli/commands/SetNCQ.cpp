@@ -1,0 +1,35 @@
+// SETNCQ switches the command queues of SATA drives.
+#include "cli/ZentFunction.h"
+
+namespace {
+
+struct SetNCQ : ZentFunction {
+    using ZentFunction::ZentFunction;
+
+    int execute(Words& words) override {
+        const std::uint32_t number = words.number();
+        const bool on = words.choice({"DISABLE", "ENABLE"});
+        words.end();
+
+        Adapter& adapter = controller(number);
+        needRaidMode(adapter);
+        if (adapter.isSataNCQEnabled() == on) already("NCQ is already %s for controller %d.\n", on ? "enabled" : "disabled", number);
+        print("\nWARNING : NCQ setting changes will be reflected only after next power cycle.\n");
+        return done(run.library->setSataNCQ(adapter.getAddr(), on));
+    }
+};
+
+} // namespace
+
+extern const CommandRow setNCQRow{
+    "SETNCQ",
+    make<SetNCQ>,
+    " SETNCQ                  | toggles the controller NCQ status\n",
+    " Usage: SETNCQ <Controller#> <NCQ mode> [nologs]\n"
+    " ===================================================================================\n"
+    "\n"
+    " Sets the controller's Native Command Queuing setting\n"
+    "\n"
+    "    NCQ modes: Enable  - Enables NCQ\n"
+    "               Disable - Disables NCQ\n",
+};
