@@ -1,16 +1,21 @@
-// Taking a snapshot until it can be believed.
+// Which snapshot counts, controller by controller.
 #include "RaidLib/Snapshots.h"
 
 #include <algorithm>
-#include <optional>
 #include <set>
 #include <sstream>
 #include <string>
+#include <string_view>
+#include <tuple>
+#include <utility>
+#include <vector>
 
-#include "RaidModel/Interface/Adapter.h"
+#include "Command/Qor/common/rir_api.h"
+#include "RaidModel/Implementation/Qor/QorAdapter.h"
+#include "RaidModel/Implementation/Qor/QorHelpers.h"
 #include "RaidModel/Interface/FilterCollection.h"
+#include "RaidModel/Interface/HardDrive.h"
 #include "RaidModel/Interface/LogicalDrive.h"
-#include "RaidModel/Interface/PhysicalDevice.h"
 #include "RaidModel/Interface/System.h"
 #include "storlib/os/rir_base.h"
 
@@ -19,51 +24,135 @@ namespace {
 // What there is, and in which state; nothing that changes by itself, as temperatures and the progress of tasks do.
 using Outline = std::set<std::string>;
 
-Outline outline(System& system, std::uint32_t controller = kUnset) {
+Outline outline(QorAdapter& controller) {
     Outline lines;
-    for (Adapter* adapter : system.getAdapters()) {
-        if (controller != kUnset && adapter->getAdapterID() != controller) continue;
-        const auto add = [&](const auto&... facts) {
-            std::ostringstream line;
-            line << adapter->getAdapterID();
-            ((line << ' ' << facts), ...);
-            lines.insert(line.str());
-        };
-        add(adapter->getSerialNumString(), adapter->getAdapterStatus());
-        for (const PhysicalDevice* device : each<PhysicalDevice>(adapter, false))
-            add("device", device->getChannelID(), device->getDeviceID(), device->getSerialNumber(), device->getState(),
-                device->getChildCount());
-        for (const LogicalDrive* drive : each<LogicalDrive>(adapter, false))
-            add("logical drive", drive->getLogicalDriveID(), drive->getUniqueID(), drive->getState());
-    }
+    const auto add = [&](const auto&... facts) {
+        std::ostringstream line;
+        ((line << ' ' << facts), ...);
+        lines.insert(line.str());
+    };
+    for (const HardDrive* drive : each<HardDrive>(&controller, false))
+        add("hard drive", drive->getChannelID(), drive->getDeviceID(), drive->getSerialNumber(), drive->getState());
+    for (const LogicalDrive* drive : each<LogicalDrive>(&controller, false))
+        add("logical drive", drive->getLogicalDriveID(), drive->getUniqueID(), drive->getState());
     return lines;
 }
 
-bool allAccessible(System& system) {
-    return std::ranges::none_of(system.getAdapters(), [](const Adapter* one) { return one->getAdapterStatus() == controllerInaccessible; });
+// What the last read of a controller showed, where it left gaps.
+struct PartialView : Serializable {
+    explicit PartialView(Outline shown) : shown(std::move(shown)) {}
+    const Outline shown;
+};
+
+// The snapshots from which this one has controllers.
+struct Sources : Serializable {
+    std::vector<RefSystem> snapshots;
+};
+
+// The same controller in another snapshot. One that does not answer has no serial number.
+QorAdapter* twinIn(System* snapshot, const QorAdapter& controller) {
+    const auto serial = [](const QorAdapter& one) { return std::pair(one.getSerialNum0(), one.getSerialNum1()); };
+    if (snapshot)
+        for (QorAdapter* twin : each<QorAdapter>(snapshot, false))
+            if (std::string_view(twin->getAdapterName()) == controller.getAdapterName() &&
+                twin->getAdapterID() == controller.getAdapterID() &&
+                (!answers(*twin) || !answers(controller) || serial(*twin) == serial(controller)))
+                return twin;
+    return nullptr;
 }
+
+// Shows a controller of another snapshot in the place of one of this. It stays a part of the other, which lives as long as this one.
+QorAdapter* show(System& snapshot, QorAdapter& known, QorAdapter& replaced) {
+    const std::vector<RaidObject*> children = snapshot.getChildren();
+    const auto place = std::ranges::find(children, static_cast<RaidObject*>(&replaced)) - children.begin();
+    snapshot.deleteChild(&replaced);
+    auto* const source = static_cast<System*>(known.getParent());
+    snapshot.addChild(&known, static_cast<std::uint32_t>(place));
+    known.setParent(source);
+    if (!snapshot.getAttachment()) snapshot.attach(new Sources);
+    static_cast<Sources*>(snapshot.getAttachment())->snapshots.emplace_back(source);
+    return &known;
+}
+
+// Reads this one controller once more. Null: it does not answer. The snapshot that has it lives as long as the trial.
+QorAdapter* lookAgain(StorLib& library, SnapshotTrial& trial, const QorAdapter& controller) {
+    trial.take([&] { return library.getSystemConfigForSingleAdapter(controller.getAdapterID()); });
+    QorAdapter* const again = library.getSystem() == trial.earlier() ? nullptr : twinIn(library.getSystem(), controller);
+    return again && answers(*again) ? again : nullptr;
+}
+
+// Driver names and serial numbers; a controller that does not answer has no number.
+using Host = std::set<std::tuple<std::string, std::uint32_t, std::uint32_t>>;
 
 } // namespace
 
-bool wasAnswered(const Ret& result) { return result.getReturn() == retSuccess || result.getAPIReturn() == RIR_STS_NO_SUCH_ADAPTER; }
+bool answers(const Adapter& controller) { return controller.getAdapterStatus() == controllerOptimal; }
 
-bool SnapshotTrial::take(const std::function<Ret()>& call, std::uint32_t controller) {
-    constexpr int attempts = 3; // a bad one, and two that agree
-    std::optional<Outline> known;
-    if (m_earlier.GetSystem()) known = outline(*m_earlier.GetSystem(), controller);
-    for (int attempt = 0; attempt < attempts; ++attempt) {
-        m_library.setSystem(m_earlier); // whose open controllers, with the events that wait in them, the new one takes over
-        if (!wasAnswered(call()) || !allAccessible(*m_library.getSystem())) return false;
-        const Outline found = outline(*m_library.getSystem(), controller);
-        if (found == known) return true;
-        known = found;
-    }
-    return false;
+bool isReadWhole(const Adapter& controller) {
+    const auto* live = dynamic_cast<const QorAdapter*>(&controller);
+    return answers(controller) && (!live || live->getReadResult().getReturn() == retSuccess);
 }
 
-bool renewSnapshot(StorLib& library) {
-    SnapshotTrial trial(library);
-    const bool believed = trial.take([&] { return library.getSystemConfig(); });
-    if (believed || !trial.earlier() || std::ranges::includes(outline(*library.getSystem()), outline(*trial.earlier()))) trial.accept();
-    return believed;
+bool hasAllLogicalDrives(const Adapter& controller) {
+    const auto* live = dynamic_cast<const QorAdapter*>(&controller);
+    return answers(controller) && (!live || live->getLogicalDrivesReadResult().getReturn() == retSuccess);
+}
+
+Renewal renewSnapshot(StorLib& library) {
+    const RefSystem earlier(library.getSystem());
+    const Ret result = library.getSystemConfig();
+    System* const present = library.getSystem();
+    const bool hostWasRead = result.getReturn() == retSuccess || result.getAPIReturn() == RIR_STS_NO_SUCH_ADAPTER;
+    if (present == earlier.GetSystem() || (!hostWasRead && present->getNumAdapters() == 0)) {
+        library.setSystem(earlier);
+        return Renewal::failed;
+    }
+
+    Renewal renewal = Renewal::settled;
+    for (QorAdapter* controller : each<QorAdapter>(present, false)) {
+        if (isReadWhole(*controller)) continue;
+        QorAdapter* known = twinIn(earlier, *controller);
+        if (!known || isReadWhole(*known)) { // a single request that fails is no news
+            SnapshotTrial trial(library);
+            if (QorAdapter* const again = lookAgain(library, trial, *controller)) controller = show(*present, *again, *controller);
+        }
+        if (!answers(*controller) || isReadWhole(*controller)) continue;
+
+        if (known && !answers(*known)) known = nullptr;
+        const auto* last = known ? static_cast<const PartialView*>(known->getAttachment()) : nullptr;
+        Outline shown = outline(*controller);
+        const bool isNew = !last || last->shown != shown;
+        if (isNew) renewal = Renewal::unsettled;
+        const auto tellsNothing = [&] { return isReadWhole(*known) && std::ranges::includes(outline(*known), shown); };
+        if (known && (isNew || tellsNothing())) controller = show(*present, *known, *controller);
+        controller->attach(new PartialView(std::move(shown)));
+    }
+    return renewal;
+}
+
+bool isHostAsBefore(StorLib& library, System* snapshot) {
+    Host before, now;
+    const auto add = [](RIR_STATUS status, _tagRIR_ADAPTER_ENUM_INFO* info, void* host) {
+        if (status == RIR_STS_SUCCESS && info)
+            static_cast<Host*>(host)->emplace(narrow(info->adapterName), info->serialNumber[0], info->serialNumber[1]);
+        return RIR_STS_SUCCESS;
+    };
+    const RIR_STATUS status = RirEnumAdaptersA("", "", &now, add);
+    const std::vector<QorAdapter*> controllers = each<QorAdapter>(snapshot, false);
+    for (const QorAdapter* known : controllers) before.emplace(known->getAdapterName(), known->getSerialNum0(), known->getSerialNum1());
+    if (now != before) return status != RIR_STS_SUCCESS && status != RIR_STS_NO_SUCH_ADAPTER;
+    return std::ranges::none_of(controllers, [&](const QorAdapter* known) {
+        const bool isSilent = !answers(*known), hasGaps = known->getAttachment();
+        if (isSilent ? !known->getSerialNum0() : !hasGaps) return false;
+        SnapshotTrial trial(library);
+        const QorAdapter* now = lookAgain(library, trial, *known); // one may tell its number and still not open
+        return now && (isSilent || isReadWhole(*now));
+    });
+}
+
+bool SnapshotTrial::take(const std::function<Ret()>& call, bool (*suffices)(const Adapter&)) {
+    call();
+    if (m_library.getSystem() == m_earlier.GetSystem()) return false;
+    const std::vector<Adapter*> controllers = m_library.getSystem()->getAdapters();
+    return !controllers.empty() && std::ranges::all_of(controllers, [&](const Adapter* one) { return suffices(*one); });
 }

@@ -1,38 +1,46 @@
-// Snapshots that can be believed. The library makes each new one its current one, however little the controllers answered, and what it
-// could not read then looks as if it were gone. All of this runs under the storage library's guard.
+// The snapshot that counts. The library makes each new one its current one, however little the controllers answered, and what it could
+// not read then looks as if it were gone. Here each controller is judged by itself, so that none is doubted for the sake of another:
+//   one that was read whole counts as it is now;
+//   one that does not answer counts at once, and shows its state;
+//   of one that was read with gaps counts what was known before, until a second look shows the same news again.
+// All of this runs under the storage library's guard.
 #pragma once
 
-#include <cstdint>
 #include <functional>
 
 #include "RaidLib/StorLib.h"
-#include "storlib/util/StorTypes.h"
 
-bool wasAnswered(const Ret& result); // success, or that the host has no controller
+class Adapter;
 
-// A block in which the library may take new snapshots. At its end the one from before is current again, unless the new one is accepted.
+bool answers(const Adapter& controller);             // else its state is all that is known of it
+bool isReadWhole(const Adapter& controller);         // it answers, and the snapshot has all of it
+bool hasAllLogicalDrives(const Adapter& controller); // it answers, and no space is in use that looks free
+
+enum class Renewal {
+    failed,    // there is no new snapshot; the present one stays
+    unsettled, // there is one, but a controller should be read again soon
+    settled,
+};
+Renewal renewSnapshot(StorLib& library); // of all controllers
+
+// Whether controllers have come, gone, fallen silent or begun to answer since the snapshot was taken, or can be read whole again. Those
+// that were are sent three requests at most.
+bool isHostAsBefore(StorLib& library, System* snapshot);
+
+// A block in which the library may take snapshots that only serve a moment. At its end the one from before is current again.
 class SnapshotTrial {
 public:
     explicit SnapshotTrial(StorLib& library) : m_library(library), m_earlier(library.getSystem()) {}
-    ~SnapshotTrial() {
-        if (!m_accepted) m_library.setSystem(m_earlier);
-    }
+    ~SnapshotTrial() { m_library.setSystem(m_earlier); }
     SnapshotTrial(const SnapshotTrial&) = delete;
     SnapshotTrial& operator=(const SnapshotTrial&) = delete;
 
-    // Takes a snapshot by this call of the library, of all controllers or of one. One that shows other controllers, devices or logical
-    // drives than before, or other states of them, is taken again until two agree. False: they never did, or a controller could not be
-    // read.
-    bool take(const std::function<Ret()>& call, std::uint32_t controller = kUnset);
-    void accept() { m_accepted = true; }
+    // Takes one by this call of the library, of all controllers or of one. False: there is none, or what was read does not suffice.
+    bool take(const std::function<Ret()>& call, bool (*suffices)(const Adapter&) = isReadWhole);
 
     System* earlier() const { return m_earlier; } // null: there was none
 
 private:
     StorLib& m_library;
     const RefSystem m_earlier;
-    bool m_accepted = false;
 };
-
-// False: the new snapshot could not be believed. It then serves only where it loses nothing that the present one has.
-bool renewSnapshot(StorLib& library);

@@ -114,7 +114,7 @@ Ret StorLibPlugin::getEvents(const Addr& addrIN, std::uint32_t start, char** xml
         if (!xmlINOUT) badParam("xmlINOUT == NULL");
         std::string text;
         const Ret result = o.getEvents(start, text);
-        if (result.getReturn() == retSuccess) handOver(xmlINOUT, text);
+        handOver(xmlINOUT, text); // a failure may come behind events that were read
         return result;
     });
 }

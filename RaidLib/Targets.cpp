@@ -40,7 +40,12 @@ LogicalDrives logicalDrivesOf(Adapter& adapter) {
 
 } // namespace
 
-bool isSame(const Adapter& known, const Adapter& present) { return !std::strcmp(known.getSerialNumString(), present.getSerialNumString()); }
+std::string identityOf(const Adapter& controller) {
+    const std::string serial = controller.getSerialNumString();
+    return serial.empty() || serial == "0" ? "#" + std::to_string(controller.getAdapterID()) : serial;
+}
+
+bool isSame(const Adapter& known, const Adapter& present) { return identityOf(known) == identityOf(present); }
 
 bool isSame(const LogicalDrive& known, const LogicalDrive& present) { return known.getUniqueID() == present.getUniqueID(); }
 

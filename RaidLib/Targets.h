@@ -2,9 +2,14 @@
 // this program or another one; so what was seen in an earlier snapshot is held against one that was taken just now.
 #pragma once
 
+#include <string>
+
 class Adapter;
 class HardDrive;
 class LogicalDrive;
+
+// By which a controller is known when its number changes: the serial number, or the number itself where there is none.
+std::string identityOf(const Adapter& controller);
 
 bool isSame(const Adapter& known, const Adapter& present);
 bool isSame(const LogicalDrive& known, const LogicalDrive& present);

@@ -416,7 +416,7 @@ void readHostBusInfo(const Adapter& a, View& v) {
 
 } // namespace
 
-void updateAdapterinfo(u32 controller, View& view, bool skipSettings, bool jobsOnly, bool refreshVantix) {
+void updateAdapterinfo(u32 controller, View& view, bool jobsOnly, bool refreshVantix) {
     QorRIRInterface& interface = QorRIRInterface::getInstance();
     auto* const adapter = dynamic_cast<QorAdapter*>(interface.getAdapter(controller));
     if (!jobsOnly) setInfoFromRirEnum(controller, adapter, view);
@@ -432,7 +432,7 @@ void updateAdapterinfo(u32 controller, View& view, bool skipSettings, bool jobsO
         updateBatteryProperties(*adapter, view);
         readHostBusInfo(*adapter, view);
         view.add<u16>("CSNoOfReadyDrives", each<HardDrive>(adapter, false).size());
-        if (!skipSettings) updateAssociatedStorageSettings(*adapter);
+        updateAssociatedStorageSettings(*adapter);
         updatePhysicalDevice(*adapter);
         updateVirtualDisk(*adapter);
     }

@@ -27,7 +27,7 @@ void FSAIF_PutSignature() {
 }
 
 void removeDevices(QorCacheManager& cache) {
-    for (const int type : {0, 2, 1, 3, 4, 6, 7, 8, 9, 10, 11, 13, 5}) cache.deleteObjectInstance(_eQORObjectType(type), {});
+    for (const int type : {0, 2, 1, 3, 4, 6, 7, 8, 9, 10, 11, 13, 5, 15}) cache.deleteObjectInstance(_eQORObjectType(type), {});
     std::vector<CIMInstance> none;
     for (const auto type : {QOR_PHYSICAL_DEVICE, QOR_CONTROLLER}) cache.swapObjectInstance(type, none); // there, though empty
 }
@@ -73,8 +73,8 @@ _FSAIF_Return QorRIRInterface::initialize(bool refresh, bool jobsOnly, bool newS
     const std::scoped_lock guard(storlibGuard);
     if (!refresh) attach(QORRaidEventMonitor::getInstance().getQorLib());
     if (!m_storLib) return FSAIF_NO_LIBRARY;
-    if ((newSnapshot || !m_storLib->getSystem()) && !renewSnapshot(*m_storLib))
-        RirIfEventManager::getInstance().tryAgain(uPollEvent::whole); // until then the present snapshot serves
+    if ((newSnapshot || !m_storLib->getSystem()) && renewSnapshot(*m_storLib) != Renewal::settled)
+        RirIfEventManager::getInstance().tryAgain(uPollEvent::whole);
     build(!refresh ? Build::first : jobsOnly ? Build::jobs : Build::devices);
     if (m_numControllers == 0) {
         WyxLogMsg(2, "[OXUIF] No Controllers Found!");
@@ -93,7 +93,7 @@ _FSAIF_Return QorRIRInterface::refreshSmartProperties() {
 }
 
 void QorRIRInterface::build(Build kind) {
-    const bool jobsOnly = kind == Build::jobs, keepSettings = jobsOnly || kind == Build::devices;
+    const bool jobsOnly = kind == Build::jobs;
     const bool refreshVantix = kind == Build::smart && m_vantixEnabled;
     CacheBuild build;
     QorCacheManager& cache = QorCacheManager::getInstance(true);
@@ -102,16 +102,14 @@ void QorRIRInterface::build(Build kind) {
         cache.flushCache();
     } else {
         if (!jobsOnly) removeDevices(cache);
-        if (!keepSettings) cache.deleteObjectInstance(QOR_FIXED_SETTING, {});
         cache.deleteObjectInstance(QOR_JOB, {});
     }
 
-    // The count leaves out a controller that does not answer; only a snapshot can tell that one is gone.
-    m_numControllers = std::max(countControllers(*m_storLib).value_or(m_numControllers), m_storLib->getNumAdapters());
+    m_numControllers = m_storLib->getNumAdapters();
     m_vantixEnabled = false;
     for (std::uint32_t i = 0; i < m_numControllers; ++i) {
         View view;
-        updateAdapterinfo(i, view, keepSettings, jobsOnly, refreshVantix);
+        updateAdapterinfo(i, view, jobsOnly, refreshVantix);
         const Adapter* adapter = getAdapter(i);
         m_vantixEnabled = adapter && adapter->getFeature(featVantixSupport) != 0;
         if (!jobsOnly) cache.addObjInstance(QOR_CONTROLLER, view);

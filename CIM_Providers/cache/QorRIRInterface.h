@@ -25,10 +25,10 @@ public:
     static QorRIRInterface& getInstance(); // never destroyed
     static std::recursive_mutex& getStorlibGuard();
 
-    // Builds the instance cache. A first build takes the library from the monitor and renews everything; a refresh keeps the settings,
-    // with jobsOnly all but the jobs. 0: there are controllers; 9: there are none; 21: there is no library.
+    // Builds the instance cache. A first build takes the library from the monitor and renews everything; a refresh keeps the settings
+    // that clients generated, with jobsOnly all but the jobs. 0: there are controllers; 9: there are none; 21: there is no library.
     _FSAIF_Return initialize(bool refresh = false, bool jobsOnly = false, bool newSnapshot = false);
-    _FSAIF_Return refreshSmartProperties(); // all but generated settings, with newly read device properties
+    _FSAIF_Return refreshSmartProperties(); // like a refresh, with newly read device properties
     _FSAIF_Return terminate();              // called with no lock held; ends every thread behind it
 
     // Runs the routine of this name; 1 when there is none.
@@ -51,7 +51,7 @@ public:
 
     std::uint32_t controllerCount() const { return m_numControllers; }
 
-    // Until the first build that found a controller. The events of that time are dropped.
+    // Until the first build that found a controller. The events of that time wait.
     static inline std::atomic<bool> notInitialized = true;
 
 private:

@@ -22,7 +22,7 @@ struct CimState {
 };
 
 // The view of one controller; the views of everything below it are stored. With jobsOnly those of its tasks alone.
-void updateAdapterinfo(std::uint32_t controller, View& view, bool skipSettings, bool jobsOnly, bool refreshVantix);
+void updateAdapterinfo(std::uint32_t controller, View& view, bool jobsOnly, bool refreshVantix);
 
 void updatePhysicalDevice(Adapter& adapter);
 void updateEnclosureInformation(SES2EnclosureDevice& enclosure, View& view); // stores the views of the elements itself

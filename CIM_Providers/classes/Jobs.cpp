@@ -6,6 +6,7 @@
 #include "CIM_Providers/framework/CachedPlugin.h"
 #include "CIM_Providers/framework/OwnAssociation.h"
 #include "CIM_Providers/framework/PluginsManager.h"
+#include "CIM_Providers/monitor/QORRaidEventMonitor.h"
 
 namespace qor::cim::fwf {
 
@@ -58,21 +59,24 @@ void received(_eQOREventType event, const Properties& changed) {
     endedJobs().add(std::move(job));
 }
 
-// A controller says no more of a task than how far it had come.
+// Where the monitor did not hear how a task ended, its last news must do.
 void completed(const CIMObjectPath& request, Instances& out) {
     constexpr std::uint16_t nearlyDone = 94;
+    const auto monitor = QORRaidEventMonitor::getInstance().getMonitor();
     for (const CIMInstance& ended : endedJobs().all()) {
         const Raw job(ended);
         const std::uint16_t percent = job.u16("PercentComplete").value_or(0);
+        const bool succeeded =
+            (monitor ? monitor->hasSucceeded(job.text("InstanceID").value_or("")) : std::nullopt).value_or(percent > nearlyDone);
         Built built({request.getHostName(), request.getNameSpace(), "QOR_CompletedJob"});
         for (const char* name : {"InstanceID", "Name"}) built.key(name, job.text(name).value_or(""));
         for (const char* name : {"TypeAndSubTypeOfOperation", "DeviceTypeAndID"}) built.copy<std::string>(name, job, name);
         built.copy<std::vector<std::uint16_t>>("OperationalStatus", job, "OperationalStatus");
-        built.add<std::string>("JobStatus", percent > nearlyDone ? "Completed" : "Failed");
+        built.add<std::string>("JobStatus", succeeded ? "Completed" : "Failed");
         if (const auto start = job.text("StartTime")) built.add<DateAndTime>("StartTime", DateAndTime(*start));
         built.copy<std::uint64_t>("LastTimeOfModification", job, "LastTimeOfModification");
         built.copy<bool>("DeleteOnCompletion", job, "DeleteOnCompletion");
-        built.add<std::uint16_t>("PercentComplete", percent > nearlyDone ? 100 : percent);
+        built.add<std::uint16_t>("PercentComplete", succeeded ? 100 : percent);
         built.copy<std::uint16_t>("LocalOrUtcTime", job, "LocalOrUtcTime");
         out.push_back(built.instance());
     }

@@ -120,7 +120,8 @@ bool RirIfEventManager::forceCacheUpdate(uPollEvent& event, int interval) {
     const bool due = std::time(nullptr) - m_lastRefreshTime >= interval && interface.hasLibrary();
     for (std::uint32_t i = 0; due && i < interface.controllerCount(); ++i) {
         StorEventCollection list(0, 8, 0);
-        if (Adapter* adapter = interface.getAdapter(i)) adapter->getEvents(list);
+        Adapter* const adapter = interface.getAdapter(i);
+        if (adapter && adapter->getEvents(list).getAPIReturn() == RIR_STS_EVENTS_LOST) event.flags |= uPollEvent::whole;
         for (std::uint32_t n = 0; n < list.events.NumEntries(); ++n) {
             const auto code = static_cast<std::uint32_t>(list.events[static_cast<std::int32_t>(n)].eventCode);
             if (code == RIR_EM_JOB_PROGRESS)

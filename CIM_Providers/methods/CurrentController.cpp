@@ -23,8 +23,8 @@ void CurrentController::needSame(const Addr& address) const {
     throw FSAIF_INVALID_OBJECT_REF;
 }
 
-CurrentController::CurrentController(std::uint32_t controller) : m_trial(library()) {
-    if (!m_trial.take([&] { return library().getSystemConfigForSingleAdapter(controller); }, controller)) {
+CurrentController::CurrentController(std::uint32_t controller, bool (*suffices)(const Adapter&)) : m_trial(library()) {
+    if (!m_trial.take([&] { return library().getSystemConfigForSingleAdapter(controller); }, suffices)) {
         WyxLogMsg(2, "[OXUIF] Failed to read the configuration of controller %u", controller);
         throw FSAIF_FW_FAILURE;
     }

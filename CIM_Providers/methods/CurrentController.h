@@ -9,12 +9,13 @@
 #include "RaidLib/Snapshots.h"
 #include "storlib/util/Addr.h"
 
-// Throws 6 when the controller cannot be read, 10 when the number is another controller's now.
+// Throws 6 when the controller cannot be read, 10 when the number is another controller's now. For an operation on one target an
+// enclosure, say, may stay unread.
 class CurrentController {
 public:
-    explicit CurrentController(std::uint32_t controller);
-    explicit CurrentController(const _vdiskIdf& target) : CurrentController(target.controller) { needSame(target); }
-    explicit CurrentController(const _pdiskIdf& target) : CurrentController(target.controller) { needSame(target); }
+    explicit CurrentController(std::uint32_t controller, bool (*suffices)(const Adapter&) = isReadWhole);
+    explicit CurrentController(const _vdiskIdf& target) : CurrentController(target.controller, hasAllLogicalDrives) { needSame(target); }
+    explicit CurrentController(const _pdiskIdf& target) : CurrentController(target.controller, hasAllLogicalDrives) { needSame(target); }
 
     // Each throws 10. What only one of the two snapshots has passes.
     void needSame(const _vdiskIdf& drive) const; // when it is another logical drive

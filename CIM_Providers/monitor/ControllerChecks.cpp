@@ -1,9 +1,10 @@
 // The state of a controller, and what changed between two snapshots of it.
 #include <algorithm>
 
-#include "CIM_Providers/monitor/BaseRaidMonitor.h"
-#include "CIM_Providers/monitor/ObjectsBelow.h"
+#include "CIM_Providers/monitor/RirRaidMonitor.h"
+#include "RaidLib/Snapshots.h"
 #include "RaidModel/Interface/Adapter.h"
+#include "RaidModel/Interface/FilterCollection.h"
 #include "RaidModel/Interface/LogicalDrive.h"
 
 namespace {
@@ -43,26 +44,26 @@ const char* getWriteCachePolicyString(int policy) {
 
 } // namespace
 
-bool BaseRaidMonitor::isBatteryCacheInstalled(const Adapter* adapter) {
+bool RirRaidMonitor::isBatteryCacheInstalled(const Adapter* adapter) {
     const int status = adapter->getBatStatus();
     return status >= 0 && status <= 9 && (0x3e4 >> status & 1);
 }
 
-bool BaseRaidMonitor::batteryStatusChangedToNormal(int newStatus, int oldStatus) {
+bool RirRaidMonitor::batteryStatusChangedToNormal(int newStatus, int oldStatus) {
     const auto normal = [](int status) { return status == batteryOptimal || status == batteryCharging; };
     return normal(newStatus) && !normal(oldStatus);
 }
 
-bool BaseRaidMonitor::isAdapterOverTemparature(const Adapter* adapter) {
+bool RirRaidMonitor::isAdapterOverTemparature(const Adapter* adapter) {
     return adapter->getFeature(featHeatSensor) && adapter->heatSensorTemperature >= adapter->heatSensorThresholdHi;
 }
 
-bool BaseRaidMonitor::checkBadStripes(const Adapter* adapter) {
-    return std::ranges::any_of(objectsBelow<LogicalDrive>(adapter),
+bool RirRaidMonitor::checkBadStripes(Adapter* adapter) {
+    return std::ranges::any_of(each<LogicalDrive>(adapter, false),
                                [](const LogicalDrive* drive) { return static_cast<std::int32_t>(drive->getBadBlockCount()) > 0; });
 }
 
-void BaseRaidMonitor::checkAdapter(NRMEventCollection& events, Adapter* adapter) {
+void RirRaidMonitor::checkAdapter(NRMEventCollection& events, Adapter* adapter) {
     if (!adapter) return logDebugMsg(debugError, "ERROR: BaseRaidMonitor::checkAdapter adapterIN is NULL!!!\n");
     logDebugMsg(debugTrace, "\tEntering checkAdapter(&ecIN, %d)\n", adapter->getAdapterID());
     Args arguments = {getEventID(adapter)};
@@ -88,7 +89,11 @@ void BaseRaidMonitor::checkAdapter(NRMEventCollection& events, Adapter* adapter)
     if (checkBadStripes(adapter)) report(Event("agentEventWrnBadStripes").withAction("raWrnBadStripes"));
 }
 
-BaseRaidMonitor::Comparison BaseRaidMonitor::compareAdapter(NRMEventCollection& events, Adapter* newAdapter, Adapter* oldAdapter) {
+bool RirRaidMonitor::areWhole(const Adapter* newAdapter, const Adapter* oldAdapter) {
+    return isReadWhole(*newAdapter) && isReadWhole(*oldAdapter);
+}
+
+RirRaidMonitor::Comparison RirRaidMonitor::compareAdapter(NRMEventCollection& events, Adapter* newAdapter, Adapter* oldAdapter) {
     if (!newAdapter) {
         logDebugMsg(debugError, "ERROR: BaseRaidMonitor::compareAdapter newAdapterIN is NULL!!!\n");
         return isNotOptimal;
@@ -111,6 +116,7 @@ BaseRaidMonitor::Comparison BaseRaidMonitor::compareAdapter(NRMEventCollection& 
         }
     }
 
+    if (!areWhole(newAdapter, oldAdapter)) return status == controllerOptimal ? isOptimal : isNotOptimal;
     compareModes(events, newAdapter, oldAdapter);
     compareSettings(events, newAdapter, oldAdapter);
     compareBattery(events, newAdapter, oldAdapter);
@@ -119,10 +125,12 @@ BaseRaidMonitor::Comparison BaseRaidMonitor::compareAdapter(NRMEventCollection& 
     compareTesselCache(events, newAdapter, oldAdapter);
     compareReadings(events, newAdapter, oldAdapter);
     compareDevicePolicies(events, newAdapter, oldAdapter);
-    return status == controllerOptimal ? isOptimal : isNotOptimal;
+    if (newAdapter->IsCopyBackEnabled() != oldAdapter->IsCopyBackEnabled())
+        report(newAdapter->IsCopyBackEnabled() ? Event("agentEventInfEnCopyBackMode") : Event("agentEventInfDisCopyBackMode"));
+    return isOptimal;
 }
 
-void BaseRaidMonitor::compareModes(NRMEventCollection& events, Adapter* now, Adapter* old) {
+void RirRaidMonitor::compareModes(NRMEventCollection& events, Adapter* now, Adapter* old) {
     const auto report = [&](Event event) { raiseOnController(events, event, now); };
 
     static constexpr Choice kPerformanceModes[] = {{0, "agentEventInfPerformanceModeDynamic"},
@@ -150,7 +158,7 @@ void BaseRaidMonitor::compareModes(NRMEventCollection& events, Adapter* now, Ada
     }
 }
 
-void BaseRaidMonitor::compareSettings(NRMEventCollection& events, Adapter* now, Adapter* old) {
+void RirRaidMonitor::compareSettings(NRMEventCollection& events, Adapter* now, Adapter* old) {
     const auto report = [&](Event event) { raiseOnController(events, event, now); };
     const auto changed = [&](auto field) { return (*now).*field != (*old).*field; };
     const auto compareFlag = [&](const Flag& flag) {
@@ -188,7 +196,7 @@ void BaseRaidMonitor::compareSettings(NRMEventCollection& events, Adapter* now, 
         compareNumber(&AdapterData::dirtyPageThresholdValue, "agentEventInfTesselDirtyPageThreshold");
 }
 
-void BaseRaidMonitor::compareBattery(NRMEventCollection& events, Adapter* now, Adapter* old) {
+void RirRaidMonitor::compareBattery(NRMEventCollection& events, Adapter* now, Adapter* old) {
     const auto report = [&](Event event) { raiseOnController(events, event, now); };
 
     if (now->blbuPresent && now->blbuStatus != old->blbuStatus) {
@@ -213,7 +221,7 @@ void BaseRaidMonitor::compareBattery(NRMEventCollection& events, Adapter* now, A
     }
 }
 
-void BaseRaidMonitor::compareFlashBackup(NRMEventCollection& events, Adapter* now, Adapter* old) {
+void RirRaidMonitor::compareFlashBackup(NRMEventCollection& events, Adapter* now, Adapter* old) {
     if (!now->getFeature(featSuperCapManager)) return;
     const auto compareStatus = [&](std::int32_t AdapterData::*field, Event event) {
         if (now->*field == old->*field) return;
@@ -228,13 +236,13 @@ void BaseRaidMonitor::compareFlashBackup(NRMEventCollection& events, Adapter* no
     compareStatus(&AdapterData::buFuelStatus, "agentEventInfKVR700FuelStsChange");
 }
 
-std::string BaseRaidMonitor::getTesselFlushAndFetchRateInString(const Adapter* adapter) {
+std::string RirRaidMonitor::getTesselFlushAndFetchRateInString(const Adapter* adapter) {
     const std::uint32_t rate = adapter->getTesselFlushAndFetchRate();
     if (!rate) return {};
     return catalogue.get(rate <= 50 ? "flushAndFetchRateLow" : rate <= 100 ? "flushAndFetchRateMedium" : "flushAndFetchRateHigh");
 }
 
-void BaseRaidMonitor::compareTesselCache(NRMEventCollection& events, Adapter* now, Adapter* old) {
+void RirRaidMonitor::compareTesselCache(NRMEventCollection& events, Adapter* now, Adapter* old) {
     const bool tessel3 = now->getFeature(featTessel3Supported);
 
     if ((now->getFeature(featTesselFlushAndFetchRate) || tessel3) && now->tesselFlushAndFetchRate != old->tesselFlushAndFetchRate) {
@@ -250,7 +258,7 @@ void BaseRaidMonitor::compareTesselCache(NRMEventCollection& events, Adapter* no
             now);
 }
 
-void BaseRaidMonitor::compareReadings(NRMEventCollection& events, Adapter* now, Adapter* old) {
+void RirRaidMonitor::compareReadings(NRMEventCollection& events, Adapter* now, Adapter* old) {
     if (now->rescanMarker != old->rescanMarker && now->rescanMarker) // it goes back to 0 when the rescan has ended
         raise(events, "agentEventInfRescanStarted", sourceOnly(now), {getEventID(now)});
     if (now->heatSensorTemperature != old->heatSensorTemperature)
@@ -258,7 +266,7 @@ void BaseRaidMonitor::compareReadings(NRMEventCollection& events, Adapter* now, 
               {number(old->heatSensorTemperature), number(now->heatSensorTemperature), getEventID(now)});
 }
 
-void BaseRaidMonitor::compareDevicePolicies(NRMEventCollection& events, Adapter* now, Adapter* old) {
+void RirRaidMonitor::compareDevicePolicies(NRMEventCollection& events, Adapter* now, Adapter* old) {
     if (now->getFeature(featGlobalPhysicalDevicesWriteCachePolicy) &&
         now->globalPhysicalDevicesWriteCachePolicy != old->globalPhysicalDevicesWriteCachePolicy)
         raise(events, "agentEventInfControllerPhysicalDevicesWriteCachePolicyChanged", onController(now),

@@ -17,6 +17,14 @@ HardDrive* driveOf(Adapter* controller, const RirEventNRM& event) {
 
 std::string number(std::int32_t value) { return std::to_string(value); }
 
+// Sub codes, by the kind of event.
+enum EnclosureEvent { enclosureTemperature = 6 };
+enum SmartEvent { smartTemperature = 3, smartSettings = 5 };
+enum ExpandedGroup { scsiGroup = 2, containerGroup, clusterGroup };
+enum GeneralUpdate { heatSensor = 3 };
+enum FirmwareUpdate { updateStarted = 1, wasDowngraded = 6, hardwareNotSupported = 11 };
+enum BackupModule { selfTestFailed = 9 };
+
 const char* getConnectorMode(int mode) { return mode == 15 ? "RAID" : mode == 0 ? "HBA" : "Unknown"; }
 
 } // namespace
@@ -27,6 +35,8 @@ bool RirRaidMonitor::configNeedsRefresh(const Events& events) {
         switch (event.eventCode) {
             case RIR_EM_CONFIG_CHANGE:
             case RIR_EM_DISK_FAILURE:
+            case RIR_EM_JBOD_ADD:
+            case RIR_EM_JBOD_DELETE:
             case RIR_EM_CONTAINER_CHANGE:
             case RIR_EM_DRIVE_LETTER_CHANGE:
             case RIR_EM_FILE_SYSTEM_CHANGE:
@@ -52,13 +62,13 @@ bool RirRaidMonitor::configNeedsRefresh(const Events& events) {
             case RIR_EM_SSD_CONTAINER_WBC_OFFLINE:
                 return true;
             case RIR_EM_ENCLOSURE_MANAGEMENT:
-                return subCode != 6;
-            case RIR_EM_JOB_PROGRESS: // neither running nor in an unknown state
-                return event.taskState != 0 && event.taskState != 5;
+                return subCode != enclosureTemperature;
+            case RIR_EM_JOB_PROGRESS:
+                return event.taskState != stateRunning && event.taskState != stateNone;
             case RIR_EM_SMART:
-                return subCode != 5;
+                return subCode != smartSettings;
             case RIR_EM_EXPANDED_EVENT:
-                return subCode == 3 || subCode == 4 || (subCode == 2 && event.subTypeCode == 0x10);
+                return subCode == containerGroup || subCode == clusterGroup || (subCode == scsiGroup && event.subTypeCode == 0x10);
             default:
                 return false;
         }
@@ -114,7 +124,7 @@ void RirRaidMonitor::PassThroughEventsNeedRefresh(NRMEventCollection& queue, Ada
             case RIR_EM_KVR700_BU_MGR_EVENT:
                 if (const Event known = ofSubCode(kBackupModule, subCode)) {
                     NRMEvent about = onController(controller);
-                    if (subCode == 9) about.source = about.component = ""; // a failed self test names neither
+                    if (subCode == selfTestFailed) about.source = about.component = ""; // a failed self test names neither
                     raise(queue, known, about, {getEventID(controller)});
                 }
                 break;
@@ -129,8 +139,8 @@ void RirRaidMonitor::PassThroughEventsNeedRefresh(NRMEventCollection& queue, Ada
                 raise(queue, known, onDrive(controller, drive), arguments);
                 break;
             }
-            case RIR_EM_SMART: // 3: the temperature changed
-                if (HardDrive* drive = subCode == 3 ? driveOf(controller, event) : nullptr)
+            case RIR_EM_SMART:
+                if (HardDrive* drive = subCode == smartTemperature ? driveOf(controller, event) : nullptr)
                     raise(queue, "agentEventInfDriveTemperature", onDrive(controller, drive), {getEventID(drive)});
                 break;
             case RIR_EM_HBA_CONN_MODE_CHANGE:
@@ -150,8 +160,8 @@ void RirRaidMonitor::checkTranslateEvents(NRMEventCollection& queue, Adapter* co
         const int subCode = event.taskFunctionCode;
         const auto report = [&](Event known, const NRMEvent& about) { raise(queue, known, about, {getEventID(controller)}); };
         switch (event.eventCode) {
-            case RIR_EM_GENERAL_UPDATE_EVENT: // 3: the heat sensor
-                if (subCode == 3)
+            case RIR_EM_GENERAL_UPDATE_EVENT:
+                if (subCode == heatSensor)
                     report(event.overheat == 1 ? Event("agentEventWrnControllerOvertemp") : Event("agentEventInfControllerTempNormal"),
                            onController(controller));
                 break;
@@ -162,9 +172,9 @@ void RirRaidMonitor::checkTranslateEvents(NRMEventCollection& queue, Adapter* co
                 translateCacheVerification(queue, controller, event);
                 break;
             case RIR_EM_FW_UPDATE:
-                if (subCode == 1) report("fwPassUpdateStart", onNothing());
-                if (subCode == 6) report("fwDowngrade", onNothing());
-                if (subCode == 11) report("fwHwNotSupported", onNothing());
+                if (subCode == updateStarted) report("fwPassUpdateStart", onNothing());
+                if (subCode == wasDowngraded) report("fwDowngrade", onNothing());
+                if (subCode == hardwareNotSupported) report("fwHwNotSupported", onNothing());
                 break;
             case RIR_WC_RUNTIME_CHANGE:
                 if (event.status == 0) report("wcRuntimeEnableEvent", onNothing());

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <type_traits>
 
-#include "CIM_Providers/monitor/BaseRaidMonitor.h"
-#include "CIM_Providers/monitor/ObjectsBelow.h"
+#include "CIM_Providers/monitor/RirRaidMonitor.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/Channel.h"
 #include "RaidModel/Interface/Enclosure.h"
+#include "RaidModel/Interface/FilterCollection.h"
 #include "RaidModel/Interface/SES2EnclosureDevice.h"
 
 namespace {
@@ -56,7 +56,7 @@ Kind* findEnclosure(const Kind* enclosure, Adapter* adapter) {
 
 } // namespace
 
-SESElement* BaseRaidMonitor::getSESElement(const std::vector<RaidObject*>& elements, const SESElement* wanted) {
+SESElement* RirRaidMonitor::getSESElement(const std::vector<RaidObject*>& elements, const SESElement* wanted) {
     for (RaidObject* object : elements)
         if (auto* element = static_cast<SESElement*>(object);
             wanted && element->getType() == wanted->getType() && element->getDescriptor() == wanted->getDescriptor())
@@ -64,21 +64,21 @@ SESElement* BaseRaidMonitor::getSESElement(const std::vector<RaidObject*>& eleme
     return nullptr;
 }
 
-void BaseRaidMonitor::checkSafte(NRMEventCollection& events, Adapter* adapter) {
+void RirRaidMonitor::checkSafte(NRMEventCollection& events, Adapter* adapter) {
     if (!adapter) return logDebugMsg(debugError, "ERROR: BaseRaidMonitor::checkSafte adapterIN is NULL!!!\n");
     logDebugMsg(debugTrace, "\tEntering checkSafte(&ecIN, %d)\n", adapter->getAdapterID());
-    for (Enclosure* enclosure : objectsBelow<Enclosure>(adapter)) {
+    for (Enclosure* enclosure : each<Enclosure>(adapter, false)) {
         if (enclosure->isSafteDataValid())
             checkEnclosure(events, adapter, enclosure);
         else
             logDebugMsg(debugError, "ERROR: BaseRaidMonitor::checkSafte enclosure SafteData is invalid!!!\n");
     }
-    for (SES2EnclosureDevice* enclosure : objectsBelow<SES2EnclosureDevice>(adapter)) checkEnclosure(events, adapter, enclosure);
+    for (SES2EnclosureDevice* enclosure : each<SES2EnclosureDevice>(adapter, false)) checkEnclosure(events, adapter, enclosure);
 }
 
 // An enclosure that was not there before is compared with one in which everything works.
 template <class Kind>
-void BaseRaidMonitor::checkEnclosure(NRMEventCollection& events, Adapter* adapter, Kind* enclosure) {
+void RirRaidMonitor::checkEnclosure(NRMEventCollection& events, Adapter* adapter, Kind* enclosure) {
     logDebugMsg(debugTrace, "\t\tEntering checkSafte(&ecIN, %d, %d)\n", enclosure->getChannelID(), enclosure->getDeviceID());
     for (std::uint16_t i = 0; i < enclosure->getFanCount(); ++i)
         reportItem(events, kFanEvents[operational][fanState(enclosure, i)], onFan(adapter, enclosure, i), enclosure, i);
@@ -88,12 +88,12 @@ void BaseRaidMonitor::checkEnclosure(NRMEventCollection& events, Adapter* adapte
     if (enclosure->isTempOutOfRange()) raise(events, "agentEventErrTempFail", onEnclosure(adapter, enclosure), {getEnclosureID(enclosure)});
 }
 
-void BaseRaidMonitor::reportItem(NRMEventCollection& events, Event event, const NRMEvent& about, const PhysicalDevice* enclosure,
-                                 std::uint32_t item) {
+void RirRaidMonitor::reportItem(NRMEventCollection& events, Event event, const NRMEvent& about, const PhysicalDevice* enclosure,
+                                std::uint32_t item) {
     if (event) raise(events, event, about, {getEnclosureID(enclosure), std::to_string(item + 1)});
 }
 
-void BaseRaidMonitor::compareSafte(NRMEventCollection& events, Adapter* newAdapter, Adapter* oldAdapter) {
+void RirRaidMonitor::compareSafte(NRMEventCollection& events, Adapter* newAdapter, Adapter* oldAdapter) {
     if (!newAdapter || !oldAdapter) return logDebugMsg(debugError, "ERROR: BaseRaidMonitor::compareSafte adapter is NULL!!!\n");
     logDebugMsg(debugTrace, "\tEntering compareSafte(&ecIN, %d)\n", newAdapter->getAdapterID());
     compareEnclosures<Enclosure>(events, newAdapter, oldAdapter);
@@ -101,22 +101,24 @@ void BaseRaidMonitor::compareSafte(NRMEventCollection& events, Adapter* newAdapt
 }
 
 template <class Kind>
-void BaseRaidMonitor::compareEnclosures(NRMEventCollection& events, Adapter* newAdapter, Adapter* oldAdapter) {
-    for (Kind* enclosure : objectsBelow<Kind>(newAdapter)) {
+void RirRaidMonitor::compareEnclosures(NRMEventCollection& events, Adapter* newAdapter, Adapter* oldAdapter) {
+    const bool whole = areWhole(newAdapter, oldAdapter);
+    for (Kind* enclosure : each<Kind>(newAdapter, false)) {
         if (Kind* old = findEnclosure(enclosure, oldAdapter)) {
             compareEnclosure(events, newAdapter, enclosure, old);
             continue;
         }
+        if (!whole) continue;
         raise(events, "agentEventInfEnclOk", onEnclosure(newAdapter, enclosure), {getEventID(enclosure->getChannel())});
         checkEnclosure(events, newAdapter, enclosure);
     }
-    for (Kind* old : objectsBelow<Kind>(oldAdapter))
-        if (!findEnclosure(old, newAdapter))
+    for (Kind* old : each<Kind>(oldAdapter, false))
+        if (whole && !findEnclosure(old, newAdapter))
             raise(events, "agentEventErrEnclFail", onEnclosure(newAdapter, old), {getEventID(old->getChannel())});
 }
 
 template <class Kind>
-void BaseRaidMonitor::compareEnclosure(NRMEventCollection& events, Adapter* adapter, Kind* now, Kind* old) {
+void RirRaidMonitor::compareEnclosure(NRMEventCollection& events, Adapter* adapter, Kind* now, Kind* old) {
     std::uint16_t fans = now->getFanCount(), powerSupplies = now->getPowerSupplyCount();
     if constexpr (isSafte<Kind>) {
         if (!now->isSafteDataValid() || !old->isSafteDataValid()) return;

@@ -4,9 +4,9 @@
 #include <cstdio>
 #include <string_view>
 
-#include "CIM_Providers/monitor/BaseRaidMonitor.h"
-#include "CIM_Providers/monitor/ObjectsBelow.h"
+#include "CIM_Providers/monitor/RirRaidMonitor.h"
 #include "RaidModel/Interface/Adapter.h"
+#include "RaidModel/Interface/FilterCollection.h"
 #include "RaidModel/Interface/HardDrive.h"
 #include "RaidModel/Interface/LogicalDrive.h"
 
@@ -30,7 +30,7 @@ std::string cacheMode(int mode) {
 
 } // namespace
 
-std::string BaseRaidMonitor::getSize(const LogicalDrive* drive) const {
+std::string RirRaidMonitor::getSize(const LogicalDrive* drive) const {
     if (!drive || !drive->getAdapter()) return "0 GB";
     const double bytes = static_cast<double>(drive->getDataSpace64()) * drive->getBlockSize();
     char text[32];
@@ -38,7 +38,7 @@ std::string BaseRaidMonitor::getSize(const LogicalDrive* drive) const {
     return text;
 }
 
-std::string BaseRaidMonitor::getRaidLevel(const LogicalDrive* drive) {
+std::string RirRaidMonitor::getRaidLevel(const LogicalDrive* drive) {
     if (!drive) return {};
     static constexpr const char* kTexts[] = {// digits are the text itself, all else is a key of the catalogue
                                              "0",
@@ -66,13 +66,13 @@ std::string BaseRaidMonitor::getRaidLevel(const LogicalDrive* drive) {
     return text.size() > 1 ? catalogue.get(text) : text;
 }
 
-std::uint32_t BaseRaidMonitor::getRaidFamily(const LogicalDrive* drive) {
+std::uint32_t RirRaidMonitor::getRaidFamily(const LogicalDrive* drive) {
     static constexpr std::uint32_t kFamilies[] = {0xf,        0xf0,       0xf0,       0xf,        0xf, 0xf00, 0xf00, 0xf00,  0xf000000f,
                                                   0xf00000f0, 0xf00000f0, 0xf0000f00, 0xf0000f00, 0xf, 0xf,   0xf,   0xf000, 0xf000f000};
     return drive && static_cast<std::size_t>(drive->getRaidLevel()) < std::size(kFamilies) ? kFamilies[drive->getRaidLevel()] : 0;
 }
 
-std::string BaseRaidMonitor::getQuickInit(const LogicalDrive* drive) {
+std::string RirRaidMonitor::getQuickInit(const LogicalDrive* drive) {
     if (!drive) return {};
     if (drive->isCreatedWithNoBuild()) return ", Method = Skip initialization";
     if (drive->getSubState() == subStateQuickInitialized) return ", Method = " + catalogue.get("LD_SUB_QUICK_INIT");
@@ -80,7 +80,7 @@ std::string BaseRaidMonitor::getQuickInit(const LogicalDrive* drive) {
     return ", Method = Build/Clear initialized";
 }
 
-std::string BaseRaidMonitor::getPMStateDisplayString(const LogicalDrive* drive, int state) {
+std::string RirRaidMonitor::getPMStateDisplayString(const LogicalDrive* drive, int state) {
     static constexpr const char* kTexts[] = {"", "Active ", "StandBy", "Off", "Verify", "Stay awake"};
     if (state >= pmActive && state <= pmStayAwake) return kTexts[state];
     const auto any = [&](std::uint32_t wanted) {
@@ -89,27 +89,27 @@ std::string BaseRaidMonitor::getPMStateDisplayString(const LogicalDrive* drive, 
     return std::string(any(1) ? "Active" : "") + (any(2) ? "StandBy" : "");
 }
 
-std::string BaseRaidMonitor::getTimeString(std::uint32_t minutes) {
+std::string RirRaidMonitor::getTimeString(std::uint32_t minutes) {
     const std::string hours = std::to_string(minutes / 60) + " hours", rest = std::to_string(minutes % 60) + " minutes";
     if (!minutes) return "never";
     return minutes < 60 ? rest : minutes % 60 ? hours + ',' + rest : hours;
 }
 
-bool BaseRaidMonitor::isValidLogicalDrive(const Adapter* adapter, const LogicalDrive* drive) const {
+bool RirRaidMonitor::isValidLogicalDrive(const Adapter* adapter, const LogicalDrive* drive) const {
     if (drive->getLogicalDriveID() <= adapter->getLogicalDriveLimit() || drive->getIsTessel()) return true;
     logDebugMsg(debugTrace, "\t\tDiscarding logical drive as spurious (&ecIN, LD: %d) State = %d.\n", drive->getLogicalDriveID(),
                 drive->getState());
     return false;
 }
 
-void BaseRaidMonitor::checkLogicalDrives(NRMEventCollection& events, Adapter* adapter) {
+void RirRaidMonitor::checkLogicalDrives(NRMEventCollection& events, Adapter* adapter) {
     if (!adapter) return logDebugMsg(debugError, "ERROR: BaseRaidMonitor::checkLogicalDrives adapterIN is NULL!!!\n");
     logDebugMsg(debugTrace, "\tEntering checkLogicalDrives(&ecIN, %d)\n", adapter->getAdapterID());
-    for (LogicalDrive* drive : objectsBelow<LogicalDrive>(adapter))
+    for (LogicalDrive* drive : each<LogicalDrive>(adapter, false))
         if (isValidLogicalDrive(adapter, drive)) checkLogicalDrive(events, adapter, drive);
 }
 
-void BaseRaidMonitor::checkLogicalDrive(NRMEventCollection& events, Adapter* adapter, LogicalDrive* drive) {
+void RirRaidMonitor::checkLogicalDrive(NRMEventCollection& events, Adapter* adapter, LogicalDrive* drive) {
     const int state = drive->getState();
     logDebugMsg(debugTrace, "\t\tEntering checkLogicalDrive(&ecIN, LD: %d) State = %d.\n", drive->getLogicalDriveID(), state);
     const auto report = [&](Event event) { raise(events, event, onLogicalDrive(adapter, drive), {getEventID(drive)}); };
@@ -119,17 +119,15 @@ void BaseRaidMonitor::checkLogicalDrive(NRMEventCollection& events, Adapter* ada
     if (drive->getBlockedAccess()) report("agentEventErrLogicalBlocked");
 }
 
-LogicalDrive* BaseRaidMonitor::findLD(LogicalDrive* drive, Adapter* adapter) {
-    if (!adapter || !drive) {
-        logDebugMsg(debugError, "ERROR: BaseRaidMonitor::findLD %s is NULL!!!\n", adapter ? "logicalDrive" : "adapter");
-        return nullptr;
+LogicalDrive* RirRaidMonitor::findLD(LogicalDrive* drive, Adapter* adapter) {
+    for (LogicalDrive* candidate : each<LogicalDrive>(adapter, false)) {
+        if (candidate->getUniqueID() != drive->getUniqueID()) continue;
+        return drive->getRaidLevel() != raidLevelRaidVolume || candidate->getRaidLevel() == raidLevelRaidVolume ? candidate : nullptr;
     }
-    auto* twin = static_cast<LogicalDrive*>(
-        adapter->getObject(adapter->getAdapterID(), kUnset, drive->getLogicalDriveID(), kUnset, kUnset)); // of the root, by number
-    return twin && twin->getRaidLevel() == drive->getRaidLevel() ? twin : nullptr;
+    return nullptr;
 }
 
-void BaseRaidMonitor::raiseAdded(NRMEventCollection& events, Adapter* adapter, LogicalDrive* drive) {
+void RirRaidMonitor::raiseAdded(NRMEventCollection& events, Adapter* adapter, LogicalDrive* drive) {
     const std::string size = getSize(drive), level = getRaidLevel(drive), method = getQuickInit(drive);
     if (drive->getIsTessel())
         raise(events, "agentEventInfAddTessel", onLogicalDrive(adapter, drive), {size, level, method, getEventID(adapter)});
@@ -138,15 +136,16 @@ void BaseRaidMonitor::raiseAdded(NRMEventCollection& events, Adapter* adapter, L
     checkLogicalDrive(events, adapter, drive);
 }
 
-void BaseRaidMonitor::compareLogicalDrives(NRMEventCollection& events, Adapter* newAdapter, Adapter* oldAdapter) {
+void RirRaidMonitor::compareLogicalDrives(NRMEventCollection& events, Adapter* newAdapter, Adapter* oldAdapter) {
     if (!newAdapter || !oldAdapter) return logDebugMsg(debugError, "ERROR: BaseRaidMonitor::compareLogicalDrives adapter is NULL!!!\n");
     logDebugMsg(debugTrace, "\tEntering compareLogicalDrives(&ecIN, %d)\n", newAdapter->getAdapterID());
 
-    for (LogicalDrive* old : objectsBelow<LogicalDrive>(oldAdapter)) {
+    const bool whole = areWhole(newAdapter, oldAdapter);
+    for (LogicalDrive* old : each<LogicalDrive>(oldAdapter, false)) {
         if (!isValidLogicalDrive(oldAdapter, old)) continue;
         if (LogicalDrive* drive = findLD(old, newAdapter))
             compareProperties(events, newAdapter, old, drive);
-        else if (isInTransition(old))
+        else if (!whole || isInTransition(old))
             continue;
         else if (old->getIsTessel())
             raise(events, "agentEventInfDeleteTessel", onLogicalDrive(newAdapter, old), {getEventID(oldAdapter)});
@@ -154,13 +153,13 @@ void BaseRaidMonitor::compareLogicalDrives(NRMEventCollection& events, Adapter* 
             raise(events, "agentEventInfDeleteLogDrive", onLogicalDrive(newAdapter, old), {getEventID(old)});
     }
 
-    const std::vector<LogicalDrive*> drives = objectsBelow<LogicalDrive>(newAdapter);
+    const std::vector<LogicalDrive*> drives = each<LogicalDrive>(newAdapter, false);
     bool anyCritical = false;
     for (LogicalDrive* drive : drives) {
         if (!isValidLogicalDrive(newAdapter, drive)) continue;
         const LogicalDrive* old = findLD(drive, oldAdapter);
         if (!old) {
-            if (!isInTransition(drive)) raiseAdded(events, newAdapter, drive);
+            if (whole && !isInTransition(drive)) raiseAdded(events, newAdapter, drive);
             continue;
         }
         const auto report = [&](Event event) { raise(events, event, onLogicalDrive(newAdapter, drive), {getEventID(drive)}); };
@@ -182,13 +181,18 @@ void BaseRaidMonitor::compareLogicalDrives(NRMEventCollection& events, Adapter* 
         }
         if (drive->getBlockedAccess() != old->getBlockedAccess())
             report(drive->getBlockedAccess() ? Event("agentEventErrLogicalBlocked") : Event("agentEventInfUnblock"));
+        const auto passed = [&](std::uint32_t percent) { // of the snapshot's capacity
+            return old->getSnapshotCapacityUsed() <= percent && drive->getSnapshotCapacityUsed() > percent;
+        };
+        if (passed(79)) report("agentEventWrnSnapshotMostlyFull");
+        if (passed(99)) report("agentEventErrSnapshotFull");
         anyCritical = anyCritical || isCritical(state);
     }
     if (criticalLDReport.due(elapsed()) && anyCritical)
         raise(events, "agentEventWrnCriticalLogicalDrivePeriodic", onLogicalDrive(newAdapter, drives.back()), {getEventID(newAdapter)});
 }
 
-void BaseRaidMonitor::compareProperties(NRMEventCollection& events, Adapter* adapter, LogicalDrive* old, LogicalDrive* now) {
+void RirRaidMonitor::compareProperties(NRMEventCollection& events, Adapter* adapter, LogicalDrive* old, LogicalDrive* now) {
     const auto report = [&](Event event, const Args& arguments) { raise(events, event, onLogicalDrive(adapter, old), arguments); };
     const auto differs = [&](auto get) { return (old->*get)() != (now->*get)(); };
     // "earlier, new" behind the drive; for the timers the drive comes last.

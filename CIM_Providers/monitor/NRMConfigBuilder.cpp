@@ -5,12 +5,12 @@
 #include <memory>
 #include <string_view>
 
-#include "CIM_Providers/monitor/ObjectsBelow.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/AdapterFeatures.h"
 #include "RaidModel/Interface/Channel.h"
 #include "RaidModel/Interface/ElementReader.h"
 #include "RaidModel/Interface/Enclosure.h"
+#include "RaidModel/Interface/FilterCollection.h"
 #include "RaidModel/Interface/HardDrive.h"
 #include "RaidModel/Interface/LogicalDrive.h"
 #include "RaidModel/Interface/SES2EnclosureDevice.h"
@@ -204,13 +204,13 @@ class NRMAdapter : public Stored<NRMAdapter, Adapter> {
 public:
     static constexpr ClassInfo kClass{"NRMAdapter", "Controller", &Adapter::kClass};
 
-    explicit NRMAdapter(const Adapter& live) {
+    explicit NRMAdapter(Adapter& live) {
         static_cast<AdapterData&>(*this) = live;
         controllerSASPhyInfo.clear(); // objects of the live tree
         getAddr2() = live.getAddr2();
         features = live.features ? std::make_unique<AdapterFeatures>(*live.features) : std::make_unique<AdapterFeatures>();
         for (const Channel* channel : live.channels) addChild(new NRMChannel(this, *channel));
-        for (const LogicalDrive* drive : objectsBelow<LogicalDrive>(&live)) addChild(new NRMLogicalDrive(this, *drive));
+        for (const LogicalDrive* drive : each<LogicalDrive>(&live, false)) addChild(new NRMLogicalDrive(this, *drive));
     }
     explicit NRMAdapter(SimpleXmlParser& parser) {
         readElement(parser, *this, serializedName(), idController, [&](std::string_view tag) {
@@ -287,7 +287,7 @@ NRMProgress readProgress(SimpleXmlParser& parser) {
 bool NRMConfigBuilder::writeXML(const System* live, const NRMProgressCollection& progress) const {
     const RefSystem root(new NRMSystem);
     if (live)
-        for (const Adapter* adapter : live->getAdapters()) root->addChild(new NRMAdapter(*adapter));
+        for (Adapter* adapter : live->getAdapters()) root->addChild(new NRMAdapter(*adapter));
     auto* tasks = new ProgressCollectionElement;
     root->addChild(tasks);
     for (const NRMProgress& task : progress) tasks->addChild(new ProgressElement(task));

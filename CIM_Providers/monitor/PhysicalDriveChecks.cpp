@@ -4,11 +4,11 @@
 #include <algorithm>
 #include <sstream>
 
-#include "CIM_Providers/monitor/BaseRaidMonitor.h"
-#include "CIM_Providers/monitor/ObjectsBelow.h"
+#include "CIM_Providers/monitor/RirRaidMonitor.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/Channel.h"
 #include "RaidModel/Interface/Chunk.h"
+#include "RaidModel/Interface/FilterCollection.h"
 #include "RaidModel/Interface/HardDrive.h"
 #include "storlib/util/Progress.h"
 
@@ -40,19 +40,19 @@ bool sameSpareRole(const HardDrive* a, const HardDrive* b) { return std::ranges:
 
 } // namespace
 
-std::string BaseRaidMonitor::getPoolSize(const Adapter* adapter) {
+std::string RirRaidMonitor::getPoolSize(const Adapter* adapter) {
     std::ostringstream text; // in gigabytes, up to six digits
     text << static_cast<double>(adapter->getTesselReadCachePoolSize()) / (1 << 21);
     return text.str();
 }
 
-bool BaseRaidMonitor::isVendorSupported(const RaidObject* object) {
+bool RirRaidMonitor::isVendorSupported(const RaidObject* object) {
     if (!object->isInstanceOf(PhysicalDevice::kClass.name)) return false;
     const std::string vendor = NLSParser::trim(static_cast<const PhysicalDevice*>(object)->getVendor());
     return vendor == "ZAM-LUMA" || vendor == "ZAM-DOV" || vendor == "ZAM-KTRV";
 }
 
-bool BaseRaidMonitor::isTaskRunning(const RaidObject* device) const {
+bool RirRaidMonitor::isTaskRunning(const RaidObject* device) const {
     if (!device || !storLibHandle) return false;
     const bool physical = device->isInstanceOf(HardDrive::kClass.name);
     if (physical ? static_cast<const HardDrive*>(device)->getState() != driveReady : !device->isInstanceOf("LogicalDrive")) return false;
@@ -61,26 +61,26 @@ bool BaseRaidMonitor::isTaskRunning(const RaidObject* device) const {
     return tasks.getProgressCount() > 0;
 }
 
-bool BaseRaidMonitor::isValidPhysicalDrive(const HardDrive* drive) const {
+bool RirRaidMonitor::isValidPhysicalDrive(const HardDrive* drive) const {
     if (drive->getDeviceID() != 0xffffffff) return true;
     logDebugMsg(debugTrace, "\t\tDiscarding physical drive as spurious (&ecIN, PD: %d) State = %d.\n", -1, drive->getState());
     return false;
 }
 
-HardDrive* BaseRaidMonitor::findPD(const HardDrive* drive, Adapter* adapter) {
+HardDrive* RirRaidMonitor::findPD(const HardDrive* drive, Adapter* adapter) {
     const std::uint32_t channel = drive->getChannel() ? drive->getChannel()->getChannelID() : kUnset;
     RaidObject* found = adapter->getObject(adapter->getAdapterID(), kUnset, kUnset, channel, drive->getDeviceID());
     return found && found->isInstanceOf(HardDrive::kClass.name) ? static_cast<HardDrive*>(found) : nullptr;
 }
 
-void BaseRaidMonitor::checkPhysicalDrives(NRMEventCollection& events, Adapter* adapter) {
+void RirRaidMonitor::checkPhysicalDrives(NRMEventCollection& events, Adapter* adapter) {
     if (!adapter) return logDebugMsg(debugError, "ERROR: BaseRaidMonitor::checkPhysicalDrives adapterIN is NULL!!!\n");
     logDebugMsg(debugTrace, "\tEntering checkPhysicalDrives(&ecIN, %d)\n", adapter->getAdapterID());
-    for (HardDrive* drive : objectsBelow<HardDrive>(adapter))
+    for (HardDrive* drive : each<HardDrive>(adapter, false))
         if (isValidPhysicalDrive(drive)) checkPhysicalDrive(events, adapter, drive);
 }
 
-void BaseRaidMonitor::checkPhysicalDrive(NRMEventCollection& events, Adapter* adapter, HardDrive* drive) {
+void RirRaidMonitor::checkPhysicalDrive(NRMEventCollection& events, Adapter* adapter, HardDrive* drive) {
     logDebugMsg(debugTrace, "\t\tEntering checkPhysicalDrive(&ecIN, PD: %d) State = %d.\n", drive->getDeviceID(), drive->getState());
     const bool failed = drive->getState() == driveFailed, predicted = drive->getPfaSupported() && drive->getPfaError();
     if (!failed && !predicted) return;
@@ -90,10 +90,10 @@ void BaseRaidMonitor::checkPhysicalDrive(NRMEventCollection& events, Adapter* ad
     if (predicted) raise(events, predictedFailure(replacement, drive->getFruNumber()), onDrive(adapter, drive), arguments);
 }
 
-void BaseRaidMonitor::comparePhysicalDrives(NRMEventCollection& events, Adapter* newAdapter, Adapter* oldAdapter) {
+void RirRaidMonitor::comparePhysicalDrives(NRMEventCollection& events, Adapter* newAdapter, Adapter* oldAdapter) {
     if (!newAdapter || !oldAdapter) return logDebugMsg(debugError, "ERROR: BaseRaidMonitor::comparePhysicalDrives adapter is NULL!!!\n");
     logDebugMsg(debugTrace, "\tEntering comparePhysicalDrives(&ecIN, %d)\n", newAdapter->getAdapterID());
-    const bool tessel3 = oldAdapter->getFeature(featTessel3Supported);
+    const bool tessel3 = oldAdapter->getFeature(featTessel3Supported), whole = areWhole(newAdapter, oldAdapter);
 
     const auto report = [&](Event event, HardDrive* drive) {
         raise(events, event, onDrive(newAdapter, drive), {getFullDeviceInfo(newAdapter, drive)});
@@ -110,7 +110,7 @@ void BaseRaidMonitor::comparePhysicalDrives(NRMEventCollection& events, Adapter*
               {getFullDeviceInfo(newAdapter, drive), drive->getFruNumber(), getPoolSize(newAdapter)});
     };
 
-    for (HardDrive* old : objectsBelow<HardDrive>(oldAdapter)) {
+    for (HardDrive* old : each<HardDrive>(oldAdapter, false)) {
         if (!isValidPhysicalDrive(old)) continue;
         const HardDrive* drive = findPD(old, newAdapter);
         if (drive) {
@@ -118,6 +118,8 @@ void BaseRaidMonitor::comparePhysicalDrives(NRMEventCollection& events, Adapter*
             if (state == old->getState() || (state != driveDoesNotExist && state != driveReady)) continue;
             if (old->IsTesselAssigned() && !drive->IsTesselAssigned() && !tessel3) reportLeftPool(old);
             if (state == driveDoesNotExist) report("agentEventInfDeleteDiskDrive", old);
+        } else if (!whole) {
+            continue;
         } else if (old->IsTesselAssigned()) {
             tessel3 ? report("agentEventInfAllRemoveFromTessel", old) : reportLeftPool(old);
         } else if (std::ranges::count(old->chunks, chunkSegment, &Chunk::getChunkType) >= 2) { // a free drive has reserved areas too
@@ -127,19 +129,20 @@ void BaseRaidMonitor::comparePhysicalDrives(NRMEventCollection& events, Adapter*
         }
     }
 
-    for (HardDrive* drive : objectsBelow<HardDrive>(newAdapter)) {
+    for (HardDrive* drive : each<HardDrive>(newAdapter, false)) {
         if (!isValidPhysicalDrive(drive)) continue;
         if (HardDrive* old = findPD(drive, oldAdapter)) {
             if (drive->IsTesselAssigned() && !old->IsTesselAssigned() && !tessel3) reportJoinedPool(drive);
             compareDrive(events, newAdapter, oldAdapter, drive, old);
             continue;
         }
+        if (!whole) continue;
         drive->IsTesselAssigned() && !tessel3 ? reportJoinedPool(drive) : report("agentEventInfAddDiskDrive", drive);
         checkPhysicalDrive(events, newAdapter, drive);
     }
 }
 
-void BaseRaidMonitor::compareDrive(NRMEventCollection& events, Adapter* adapter, Adapter* oldAdapter, HardDrive* drive, HardDrive* old) {
+void RirRaidMonitor::compareDrive(NRMEventCollection& events, Adapter* adapter, Adapter* oldAdapter, HardDrive* drive, HardDrive* old) {
     const auto raiseWith = [&](Event event, const Args& arguments) { raise(events, event, onDrive(adapter, drive), arguments); };
     const auto report = [&](Event event) { raiseWith(event, {getEventID(drive)}); };
     const int state = drive->getState(), oldState = old->getState();
@@ -164,8 +167,7 @@ void BaseRaidMonitor::compareDrive(NRMEventCollection& events, Adapter* adapter,
     if (drive->isJBOD() != old->isJBOD()) report(drive->isJBOD() ? Event("agentEventInfJbodCreated") : Event("agentEventInfJbodDeleted"));
 }
 
-void BaseRaidMonitor::reportDriveState(NRMEventCollection& events, Adapter* adapter, Adapter* oldAdapter, HardDrive* drive,
-                                       HardDrive* old) {
+void RirRaidMonitor::reportDriveState(NRMEventCollection& events, Adapter* adapter, Adapter* oldAdapter, HardDrive* drive, HardDrive* old) {
     const auto raiseWith = [&](Event event, const Args& arguments) { raise(events, event, onDrive(adapter, drive), arguments); };
     const int state = drive->getState(), oldState = old->getState();
     if (state == driveFailed) {

@@ -4,31 +4,28 @@
 #include <algorithm>
 #include <cstring>
 #include <exception>
-#include <string_view>
 
-#include "CIM_Providers/monitor/ObjectsBelow.h"
 #include "CIM_Providers/monitor/StorlibGuard.h"
 #include "RaidLib/Snapshots.h"
+#include "RaidLib/Targets.h"
 #include "RaidModel/Interface/Adapter.h"
+#include "RaidModel/Interface/FilterCollection.h"
 #include "RaidModel/Interface/HardDrive.h"
 #include "RaidModel/Interface/LogicalDrive.h"
 #include "RaidModel/Interface/System.h"
+#include "storlib/os/rir_status.h"
 #include "storlib/util/SimpleXmlParser.h"
 
 namespace {
 
 constexpr std::chrono::seconds pollInterval{5};
 constexpr std::int64_t configRefreshInterval = 600;
-constexpr std::int64_t patience = 60; // seconds for which incomplete snapshots are dismissed
+constexpr std::int64_t patience = 60; // seconds for which the start waits for a controller whose answers keep changing
 
 std::shared_ptr<const std::string>& snapshotText() { // guarded by storlibGuard
     static auto& text = *new std::shared_ptr<const std::string>(std::make_shared<std::string>());
     return text;
 }
-
-std::string stars() { return std::string(103, '*'); }
-
-bool sameSerial(const Adapter* a, const Adapter* b) { return !std::strcmp(a->getSerialNumString(), b->getSerialNumString()); }
 
 } // namespace
 
@@ -37,31 +34,15 @@ std::shared_ptr<const std::string> xmlBuffer() {
     return snapshotText();
 }
 
-std::optional<std::uint32_t> countControllers(StorLib& library) {
-    std::uint32_t count = 0;
-    return wasAnswered(library.getControllerCount(count)) ? std::optional(count) : std::nullopt;
+std::int64_t RirRaidMonitor::elapsed() const {
+    return std::chrono::duration_cast<std::chrono::seconds>(std::chrono::steady_clock::now() - startTime).count();
 }
 
-RirRaidMonitor::RirRaidMonitor(std::shared_ptr<StorLibPlugin> library)
-    : BaseRaidMonitor(std::move(library), "NRMFSADebug.log", "NRMFSAEvents.log", "NRMFSAConfig.xml") {
-    logDebugMsg(debugBanner, "%s\n\n", stars().c_str());
-    logDebugMsg(debugBanner, "Constructing RirRaidMonitor(StorLib).\n\n");
-    const std::scoped_lock guard(storlibGuard);
-    refreshConfig();
-    logDebugMsg(debugTrace, "Reading the stored system config...\n");
-    if (!configBuilder.readXML() && !storedConfigMissing)
-        logDebugMsg(debugError, "ERROR: RirRaidMonitor::RirRaidMonitor() stored config (%s) is malformed\n", configPath.c_str());
-    for (const Adapter* adapter : adapters)
-        logDebugMsg(debugTrace, "Adapter ID: %d, Status: %d, Serial: %s\n", adapter->getAdapterID(), adapter->getAdapterStatus(),
-                    adapter->getSerialNumString());
-    for (ReportTimer* timer : {&badStripeReport, &criticalLDReport, &sasDriveMapReport, &controllerCountTimer}) timer->due(0);
-}
-
-RirRaidMonitor::~RirRaidMonitor() {
-    const std::scoped_lock guard(storlibGuard);
-    newSystem.Release();
-    logDebugMsg(debugBanner, "Destructing RirRaidMonitor.\n\n");
-    logDebugMsg(debugBanner, "%s\n\n", stars().c_str());
+int RirRaidMonitor::getEvents(NRMEvent* events, int n) {
+    if (!events || n < 1) return 0;
+    std::vector<NRMEvent> taken = eventQueue.getEvents(n);
+    std::move(taken.begin(), taken.end(), events);
+    return static_cast<int>(taken.size());
 }
 
 void RirRaidMonitor::start() {
@@ -117,7 +98,7 @@ void RirRaidMonitor::compareConfig(NRMEventCollection& queue) {
         waiting.insert(waiting.end(), events.begin(), events.end());
     }
     const bool mapIsDue = sasDriveMapReport.due(elapsed());
-    reason(controllerCountChanged(), "Change in adapterCount detected!!!\n\n");
+    reason(hostHasChanged(), "Change in adapterCount detected!!!\n\n");
     reason(configDirty, "Config is dirty.!!!\n");
     reason(elapsed() - lastConfigRefresh >= configRefreshInterval, "It is time to force a refresh config!!!\n");
 
@@ -131,10 +112,14 @@ void RirRaidMonitor::compareConfig(NRMEventCollection& queue) {
         pending.clear();
     } else if (refreshConfig()) {
         for (Adapter* adapter : adapters) {
+            Adapter* const before = findOldAdapter(adapter, old);
             PassThroughEventsNeedRefresh(queue, adapter, pendingOf(adapter));
-            compareController(queue, adapter, findOldAdapter(adapter, old), false);
+            compareController(queue, adapter, before, false);
         }
-        for (Adapter* removed : old) raiseOnController(queue, "agentEventInfControllerRemoved", removed);
+        for (Adapter* removed : old) {
+            raiseOnController(queue, "agentEventInfControllerRemoved", removed);
+            forgetTasks(*removed);
+        }
         pending.clear();
     } else {
         configDirty = true; // the events wait for the next cycle
@@ -150,8 +135,10 @@ void RirRaidMonitor::compareConfig(NRMEventCollection& queue) {
 
 void RirRaidMonitor::checkConfig(NRMEventCollection& queue) {
     logDebugMsg(debugTrace, "In poll with CHECK_CONFIG...\n");
-    if (configDirty && !refreshConfig()) return;
+    if (configDirty) refreshConfig();
+    if (!newSystem || (configDirty && elapsed() < patience)) return;
 
+    storedProgress = configBuilder.getProgress();
     Adapters stored = configBuilder.getSystem() ? configBuilder.getSystem()->getAdapters() : Adapters();
     for (Adapter* adapter : adapters) compareController(queue, adapter, findStoredAdapter(queue, adapter, stored), true);
     for (Adapter* missing : stored) raiseOnController(queue, Event("agentEventInfControllerRemoved").withType(eventInformation), missing);
@@ -167,7 +154,6 @@ void RirRaidMonitor::checkConfig(NRMEventCollection& queue) {
 }
 
 void RirRaidMonitor::writeConfig() {
-    if (unreadableSince) return;
     logDebugMsg(debugTrace, "Dumping the new system config...\n");
     if (!configBuilder.writeXML(newSystem.GetSystem(), storedProgress))
         logDebugMsg(debugError, "ERROR: RirRaidMonitor::writeConfig() cannot write %s\n", configPath.c_str());
@@ -179,21 +165,17 @@ bool RirRaidMonitor::refreshConfig() {
         return false;
     }
     logDebugMsg(debugControllerEvents, "Refreshing the cached system config.\n");
-    char* xml = nullptr;
-    SnapshotTrial trial(*storLibHandle);
-    const bool believed = trial.take([&] { return storLibHandle->getSystemConfig(&xml); });
-    const std::shared_ptr<char> text(xml, [this](char* buffer) { storLibHandle->freeBuffer(buffer); });
-    unreadableSince = believed ? std::nullopt : std::optional(unreadableSince.value_or(elapsed()));
-    if (!believed) {
+    const Renewal renewal = renewSnapshot(*storLibHandle);
+    if (renewal == Renewal::failed) {
         logDebugMsg(debugError, "ERROR: RirRaidMonitor::refreshConfig() the controllers could not be read.\n");
-        // A controller that stays unreadable must not silence the others for good.
-        if (storLibHandle->getSystem() == trial.earlier() || elapsed() - *unreadableSince < patience) return false;
+        return false;
     }
-    trial.accept();
-
+    char* xml = nullptr;
+    storLibHandle->getXmlConfig(&xml);
+    const std::shared_ptr<char> text(xml, [this](char* buffer) { storLibHandle->freeBuffer(buffer); });
     snapshotText() = std::make_shared<std::string>(xml ? xml : "");
     newSystem = storLibHandle->getSystem();
-    configDirty = false;
+    configDirty = renewal == Renewal::unsettled;
     lastConfigRefresh = elapsed();
     adapters.clear();
     if (newSystem.GetSystem())
@@ -202,57 +184,62 @@ bool RirRaidMonitor::refreshConfig() {
     return true;
 }
 
-bool RirRaidMonitor::controllerCountChanged() {
-    return controllerCountTimer.due(elapsed()) && countControllers(*storLibHandle).value_or(adapters.size()) != adapters.size();
-}
+bool RirRaidMonitor::hostHasChanged() { return hostTimer.due(elapsed()) && !isHostAsBefore(*storLibHandle, newSystem); }
 
+// Where events are missing, a new snapshot shows what they would have told.
 RirRaidMonitor::Events RirRaidMonitor::readEvents(Adapter* adapter) {
+    if (!answers(*adapter)) return {};
     logDebugMsg(debugControllerEvents, "Calling RirLib::getEvents(xml) for adapter %d.\n", adapter->getAdapterID());
+    const std::string controller = identityOf(*adapter);
+    const auto missed = [&](const char* what) {
+        logDebugMsg(debugError, "ERROR: RirRaidMonitor::readEvents() adapter %d: %s\n", adapter->getAdapterID(), what);
+        missedEvents.insert(controller);
+        forceCacheUpdate();
+    };
     char* xml = nullptr;
-    storLibHandle->getEvents(Addr(adapter->getAdapterID()), 0, &xml);
+    const Ret result = storLibHandle->getEvents(Addr(adapter->getAdapterID()), 0, &xml);
     const std::shared_ptr<char> text(xml, [this](char* buffer) { storLibHandle->freeBuffer(buffer); });
+    if (result.getAPIReturn() == RIR_STS_EVENTS_LOST) missed("events were lost");
+    if (result.getReturn() != retSuccess && deaf.insert(controller).second) missed("events cannot be read");
+    if (result.getReturn() == retSuccess && deaf.erase(controller)) missed("events can be read again");
     try {
         RirEventCollection events(xml, adapter);
         logDebugMsg(debugControllerEvents, "\tNumber of events: %u\n", events.getNumberOfEvents());
         return std::move(events.getAllEvents());
-    } catch (const SimpleXmlException& e) {
-        logDebugMsg(debugError, "ERROR: RirRaidMonitor::readEvents() malformed event text at %u\n", e.offset);
+    } catch (const SimpleXmlException&) {
+        missed("malformed event text");
         return {};
     }
 }
 
-RirRaidMonitor::Events& RirRaidMonitor::pendingOf(const Adapter* adapter) {
-    const std::string_view serial = adapter->getSerialNumString(); // its number may change with a new snapshot
-    const auto found = std::ranges::find_if(pending, [&](const RirEventCollection& events) {
-        return events.getSerialNum() == serial && (!serial.empty() || events.getAdapterID() == adapter->getAdapterID());
-    });
-    return found != pending.end() ? found->getAllEvents() : pending.emplace_back(nullptr, adapter).getAllEvents();
-}
+RirRaidMonitor::Events& RirRaidMonitor::pendingOf(const Adapter* adapter) { return pending[identityOf(*adapter)]; }
 
 // Contains what goes wrong with one controller.
 void RirRaidMonitor::compareController(NRMEventCollection& queue, Adapter* controller, Adapter* old, bool startUp) {
     try {
         // A controller keeps its events only from the first question on; what happened before shows in the next snapshot.
-        if (startUp || !old) {
+        if (answers(*controller) && (startUp || !old || !answers(*old))) {
             readEvents(controller);
             forceCacheUpdate();
         }
         const Comparison result = compareAdapter(queue, controller, old);
-        if (result == notCompared || result == wasReplaced) checkAdapter(queue, controller);
-        if (result == wasReplaced) return;
-        if (result == notCompared) {
+        if (result == notCompared || result == wasReplaced) {
+            checkAdapter(queue, controller);
             checkPhysicalDrives(queue, controller);
             checkLogicalDrives(queue, controller);
-            checkProgress(queue, controller, false);
+            checkProgress(queue, controller, result == wasReplaced);
             checkSafte(queue, controller);
             return;
         }
+        if (!answers(*controller)) return; // its state is all that is known of it
         comparePhysicalDrives(queue, controller, old);
         compareLogicalDrives(queue, controller, old);
-        if (startUp)
-            checkProgress(queue, controller, true);
-        else
+        if (!startUp) {
             compareProgress(queue, controller, pendingOf(controller));
+            setProgress();
+        }
+        const bool wasJustRead = controller != old && isReadWhole(*controller); // else it may not tell of its tasks either
+        if (startUp || (wasJustRead && missedEvents.erase(identityOf(*controller)))) checkProgress(queue, controller, true);
         compareSafte(queue, controller, old);
         if (!startUp) checkTranslateEvents(queue, controller, pendingOf(controller));
     } catch (...) {
@@ -260,12 +247,25 @@ void RirRaidMonitor::compareController(NRMEventCollection& queue, Adapter* contr
     }
 }
 
-// The twin leaves the list: what remains in it at the end is gone from the host.
-Adapter* RirRaidMonitor::findOldAdapter(const Adapter* controller, Adapters& old) {
-    const auto twin = std::ranges::find_if(old, [&](const Adapter* other) { return sameSerial(controller, other); });
+// The twin leaves the list: what remains in it at the end is gone from the host. A controller that does not answer cannot say who it is;
+// it is taken for the one that had its number.
+Adapter* RirRaidMonitor::findOldAdapter(Adapter* controller, Adapters& old) {
+    const auto isNameless = [](const Adapter* one) { return !*one->getSerialNumString(); };
+    auto twin = std::ranges::find_if(old, [&](const Adapter* other) { return isSame(*other, *controller); });
+    if (twin == old.end())
+        twin = std::ranges::find_if(old, [&](const Adapter* other) {
+            return (isNameless(controller) || isNameless(other)) && other->getAdapterID() == controller->getAdapterID() &&
+                   std::ranges::none_of(adapters, [&](const Adapter* present) { return isSame(*other, *present); });
+        });
     if (twin == old.end()) return nullptr;
     Adapter* const found = *twin;
     old.erase(twin);
+    if (isNameless(controller)) {
+        controller->serialNumber = found->serialNumber;
+        controller->deviceVendor = found->deviceVendor;
+        controller->deviceName = found->deviceName;
+        controller->physicalSlot = found->physicalSlot;
+    }
     return found;
 }
 
@@ -275,45 +275,15 @@ Adapter* RirRaidMonitor::findStoredAdapter(NRMEventCollection& queue, Adapter* c
     // Those that are still present are no predecessors.
     const auto replaced = [&](const Adapter* other) {
         return slot != static_cast<std::int32_t>(kUnset) && other->getPhysicalSlot() == slot &&
-               std::ranges::none_of(adapters, [&](const Adapter* present) { return sameSerial(present, other); });
+               std::ranges::none_of(adapters, [&](const Adapter* present) { return isSame(*other, *present); });
     };
     const bool isReplacement = std::erase_if(stored, replaced);
     raiseOnController(queue, isReplacement ? Event("agentEventInfControllerReplace") : Event("agentEventInfControllerAdded"), controller);
     return nullptr;
 }
 
-LogicalDrive* RirRaidMonitor::findLD(LogicalDrive* drive, Adapter* adapter) {
-    for (LogicalDrive* candidate : objectsBelow<LogicalDrive>(adapter)) {
-        if (candidate->getUniqueID() != drive->getUniqueID()) continue;
-        return drive->getRaidLevel() != raidLevelRaidVolume || candidate->getRaidLevel() == raidLevelRaidVolume ? candidate : nullptr;
-    }
-    return nullptr;
-}
-
-BaseRaidMonitor::Comparison RirRaidMonitor::compareAdapter(NRMEventCollection& events, Adapter* newAdapter, Adapter* oldAdapter) {
-    const Comparison result = BaseRaidMonitor::compareAdapter(events, newAdapter, oldAdapter);
-    if (newAdapter && oldAdapter && newAdapter->IsCopyBackEnabled() != oldAdapter->IsCopyBackEnabled())
-        raiseOnController(events,
-                          newAdapter->IsCopyBackEnabled() ? Event("agentEventInfEnCopyBackMode") : Event("agentEventInfDisCopyBackMode"),
-                          newAdapter);
-    return result;
-}
-
-void RirRaidMonitor::compareLogicalDrives(NRMEventCollection& events, Adapter* newAdapter, Adapter* oldAdapter) {
-    BaseRaidMonitor::compareLogicalDrives(events, newAdapter, oldAdapter);
-    for (LogicalDrive* drive : objectsBelow<LogicalDrive>(newAdapter)) {
-        const LogicalDrive* old = isValidLogicalDrive(newAdapter, drive) ? findLD(drive, oldAdapter) : nullptr;
-        if (!old) continue;
-        const auto passed = [&](std::uint32_t percent) { // of the snapshot's capacity
-            return old->getSnapshotCapacityUsed() <= percent && drive->getSnapshotCapacityUsed() > percent;
-        };
-        if (passed(79)) raise(events, "agentEventWrnSnapshotMostlyFull", onLogicalDrive(newAdapter, drive), {getEventID(drive)});
-        if (passed(99)) raise(events, "agentEventErrSnapshotFull", onLogicalDrive(newAdapter, drive), {getEventID(drive)});
-    }
-}
-
-bool RirRaidMonitor::compareRelativeChanges(const Adapter* a, const Adapter* b) {
-    return a && b && objectsBelow<LogicalDrive>(a).size() != objectsBelow<LogicalDrive>(b).size();
+bool RirRaidMonitor::compareRelativeChanges(Adapter* a, Adapter* b) {
+    return a && b && each<LogicalDrive>(a, false).size() != each<LogicalDrive>(b, false).size();
 }
 
 bool RirRaidMonitor::compareRelativeChanges(const HardDrive* a, const HardDrive* b) {

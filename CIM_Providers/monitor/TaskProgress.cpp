@@ -4,19 +4,18 @@
 #include <iterator>
 #include <ranges>
 
-#include "CIM_Providers/monitor/ObjectsBelow.h"
 #include "CIM_Providers/monitor/RirRaidMonitor.h"
 #include "Command/Qor/common/rir_types.h"
+#include "RaidLib/Targets.h"
 #include "RaidModel/Implementation/Qor/QorLogicalDriveInfo.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/Channel.h"
+#include "RaidModel/Interface/FilterCollection.h"
 #include "RaidModel/Interface/HardDrive.h"
 #include "RaidModel/Interface/LogicalDrive.h"
 #include "storlib/util/Progress.h"
 
 namespace {
-
-enum ControllerTaskState { stateRunning, statePaused, stateComplete, stateFailed, stateAborted, stateNone, statePreempted };
 
 bool hasEnded(int state) { return state == stateComplete || state == stateFailed || state == stateAborted || state == statePreempted; }
 
@@ -87,8 +86,8 @@ constexpr TaskFamily families[] = {
 };
 
 // What a controller calls a task, and what the library calls it. Of three codes for one type the first belongs to mirrors, the second
-// to single parity and the third to double parity.
-constexpr struct TaskFunction { int code; bool physical; EnumTaskType type; Family family; } taskFunctions[] = {
+// to single parity and the third to double parity. Where the second task-specific word decides, its row comes first.
+constexpr struct TaskFunction { int code; bool physical; EnumTaskType type; Family family; std::int32_t specific = 0; } taskFunctions[] = {
     {RIR_TF_SD_ZERO, true, taskClear, driveClear},
     {RIR_TF_SD_VERIFY, true, taskVerify, driveVerify},
     {RIR_TF_SD_EXERCISE, true, taskNone, unreported},
@@ -96,12 +95,12 @@ constexpr struct TaskFunction { int code; bool physical; EnumTaskType type; Fami
     {RIR_TF_SD_SECURE_ERASE, true, taskSecureErase, driveSecureErase},
     {RIR_TF_SD_ATA_SECURE_ERASE, true, taskATASecureErase, driveATASecureErase},
     {RIR_TF_CTR_ZERO, false, taskClear, initialize},
+    {RIR_TF_CTR_MSCRUB, false, taskVerify, verify, withoutFix},
+    {RIR_TF_CTR_R5SCRUB, false, taskVerify, verify, withoutFix},
+    {RIR_TF_CTR_R6SCRUB, false, taskVerify, verify, withoutFix},
     {RIR_TF_CTR_MSCRUB, false, taskBuildVerify, synchronize},
     {RIR_TF_CTR_R5SCRUB, false, taskBuildVerify, synchronize},
     {RIR_TF_CTR_R6SCRUB, false, taskBuildVerify, synchronize},
-    {RIR_TF_CTR_MSCRUB, false, taskVerify, verify}, // the same codes, told apart by the second task-specific word
-    {RIR_TF_CTR_R5SCRUB, false, taskVerify, verify},
-    {RIR_TF_CTR_R6SCRUB, false, taskVerify, verify},
     {RIR_TF_CTR_MREBUILD, false, taskRebuild, rebuild},
     {RIR_TF_CTR_R5REBUILD, false, taskRebuild, rebuild},
     {RIR_TF_CTR_R6REBUILD, false, taskRebuild, rebuild},
@@ -116,9 +115,10 @@ constexpr struct TaskFunction { int code; bool physical; EnumTaskType type; Fami
 // clang-format on
 
 const TaskFunction* functionOf(const RirEventNRM& record) {
-    const auto found = std::ranges::find(taskFunctions, record.taskFunctionCode, &TaskFunction::code);
-    if (found == std::end(taskFunctions)) return nullptr;
-    return found->family == synchronize && record.taskSpecific2 == withoutFix ? found + 3 : found;
+    const auto found = std::ranges::find_if(taskFunctions, [&](const TaskFunction& function) {
+        return function.code == record.taskFunctionCode && (!function.specific || function.specific == record.taskSpecific2);
+    });
+    return found == std::end(taskFunctions) ? nullptr : found;
 }
 
 const TaskFunction* functionOf(bool physical, int type) {
@@ -129,7 +129,7 @@ const TaskFunction* functionOf(bool physical, int type) {
 
 const TaskFamily& familyOf(const TaskFunction* function) { return families[function ? function->family : unreported]; }
 
-bool hasTwoLevels(const LogicalDrive* drive) { return BaseRaidMonitor::getRaidFamily(drive) & 0xf0000000; }
+bool hasTwoLevels(const LogicalDrive* drive) { return RirRaidMonitor::getRaidFamily(drive) & 0xf0000000; }
 
 // The end of a task that ran when the monitor last wrote its file. The name of one event is spelt differently here.
 Event stoppedMeanwhile(const TaskFunction* function) {
@@ -148,9 +148,9 @@ RirEventNRM progressToEvent(const Progress& progress, const LogicalDrive* logica
     record.taskFunctionCode = RIR_TF_UNKNOWN;
     const TaskFunction* function = functionOf(!logical, progress.getType());
     if (!function) return record;
-    if (function->family == verify) record.taskSpecific2 = withoutFix;
+    record.taskSpecific2 = function->specific;
     if (function->family == synchronize || function->family == verify || function->family == rebuild) {
-        const std::uint32_t members = BaseRaidMonitor::getRaidFamily(logical) & 0xffff; // none: further levels with double parity
+        const std::uint32_t members = RirRaidMonitor::getRaidFamily(logical) & 0xffff; // none: further levels with double parity
         function += members == 0xf || members == 0xf0 ? 0 : members == 0xf00 ? 1 : 2;
     }
     record.taskFunctionCode = function->code;
@@ -167,12 +167,13 @@ struct RirRaidMonitor::TaskDevice {
         if (object->isInstanceOf(HardDrive::kClass.name)) drive = static_cast<HardDrive*>(object);
     }
     explicit operator bool() const { return logical || drive; }
-    std::string key() const { return keyOf(drive, object->getAddr()); }
-    static std::string keyOf(bool physical, const Addr& address) {
-        const std::string controller = std::to_string(address.getAdapterID()) + ':';
-        if (!physical) return "LD:" + controller + std::to_string(address.getLogicalDriveID());
-        return "PD:" + controller + std::to_string(address.getChannelID()) + ':' + std::to_string(address.getDeviceID());
+    std::string key() const { return keyOf(*controller, drive, object->getAddr()); }
+    static std::string keyOf(const Adapter& controller, bool physical, const Addr& address) {
+        const std::string start = startOf(controller);
+        if (!physical) return start + "LD:" + std::to_string(address.getLogicalDriveID());
+        return start + "PD:" + std::to_string(address.getChannelID()) + ':' + std::to_string(address.getDeviceID());
     }
+    static std::string startOf(const Adapter& controller) { return identityOf(controller) + ':'; } // of its devices' keys
 
     Adapter* controller;
     RaidObject* object;
@@ -181,7 +182,7 @@ struct RirRaidMonitor::TaskDevice {
 };
 
 LogicalDrive* RirRaidMonitor::getPrimaryContainer(Adapter* adapter, std::uint32_t container) {
-    const std::vector<LogicalDrive*> drives = objectsBelow<LogicalDrive>(adapter);
+    const std::vector<LogicalDrive*> drives = each<LogicalDrive>(adapter, false);
     const auto find = [&](auto matches) {
         const auto found = std::ranges::find_if(drives, matches);
         return found == drives.end() ? nullptr : *found;
@@ -210,16 +211,30 @@ void RirRaidMonitor::reportTask(NRMEventCollection& events, Event event, const T
 }
 
 void RirRaidMonitor::rememberTask(const TaskDevice& device, const RirEventNRM& record) {
-    RirEventNRM kept = record;
-    kept.address = device.object->getAddr(); // the event may name a member container
-    runningTasks[device.drive != nullptr].put(device.key(), kept);
-    runningTaskIDs.put({device.controller->getAdapterID(), record.taskID}, device.key());
+    const std::string controller = identityOf(*device.controller);
+    RunningTask task{record, controller, device.logical ? device.logical->getUniqueID() : 0};
+    task.last.address = device.object->getAddr(); // the event may name a member container
+    runningTasks[device.drive != nullptr].put(device.key(), task);
+    runningTaskIDs.put({controller, record.taskID}, device.key());
 }
 
 void RirRaidMonitor::forgetTask(bool physical, const std::string& key) {
     runningTasks[physical].remove(key);
-    runningTaskIDs.removeValue(key);
+    runningTaskIDs.removeIf([&](const auto&, const std::string& owner) { return owner == key; });
     partlyFailedTasks.erase(key);
+}
+
+void RirRaidMonitor::forgetTasks(const Adapter& controller) {
+    const std::string start = TaskDevice::startOf(controller);
+    for (auto& tasks : runningTasks) tasks.removeIf([&](const std::string& key, const auto&) { return key.starts_with(start); });
+    runningTaskIDs.removeIf([&](const auto&, const std::string& key) { return key.starts_with(start); });
+    std::erase_if(partlyFailedTasks, [&](const std::string& key) { return key.starts_with(start); });
+}
+
+std::optional<bool> RirRaidMonitor::hasSucceeded(const std::string& job) const {
+    const std::scoped_lock lock(endedJobsLock);
+    const auto found = std::ranges::find(endedJobs, job, &std::pair<std::string, bool>::first);
+    return found == endedJobs.end() ? std::nullopt : std::optional(found->second);
 }
 
 void RirRaidMonitor::compareProgress(NRMEventCollection& events, Adapter* adapter, const Events& controllerEvents) {
@@ -228,6 +243,13 @@ void RirRaidMonitor::compareProgress(NRMEventCollection& events, Adapter* adapte
         for (const RirEventNRM& record : controllerEvents) {
             const TaskFunction* function = record.eventCode == RIR_EM_JOB_PROGRESS ? functionOf(record) : nullptr;
             if (!function || function->physical != physical) continue;
+            if (hasEnded(record.taskState)) {
+                constexpr std::size_t most = 1000;
+                const std::scoped_lock lock(endedJobsLock);
+                endedJobs.emplace_front(std::to_string(adapter->getAdapterID()) + "_" + std::to_string(record.taskID),
+                                        record.taskState == stateComplete);
+                if (endedJobs.size() > most) endedJobs.pop_back();
+            }
             Addr address = record.address;
             if (physical) address.setLogicalDriveID(kUnset);
             const TaskDevice device(adapter, physical
@@ -237,8 +259,8 @@ void RirRaidMonitor::compareProgress(NRMEventCollection& events, Adapter* adapte
                 compareTask(events, device, record);
                 continue;
             }
-            const std::string* known = runningTaskIDs.find({adapter->getAdapterID(), record.taskID});
-            forgetTask(physical, physical ? TaskDevice::keyOf(true, address) : known ? std::string(*known) : "");
+            const std::string* known = runningTaskIDs.find({identityOf(*adapter), record.taskID});
+            forgetTask(physical, physical ? TaskDevice::keyOf(*adapter, true, address) : known ? std::string(*known) : "");
             forceCacheUpdate();
         }
     }
@@ -248,7 +270,8 @@ void RirRaidMonitor::compareTask(NRMEventCollection& events, const TaskDevice& d
     const bool physical = device.drive;
     const std::string key = device.key();
     const TaskFamily& family = familyOf(functionOf(record));
-    const RirEventNRM* known = runningTasks[physical].find(key);
+    const RunningTask* task = runningTasks[physical].find(key);
+    const RirEventNRM* known = task ? &task->last : nullptr;
     const bool replaced =
         known && (known->taskFunctionCode != record.taskFunctionCode || (!physical && known->taskSpecific2 != record.taskSpecific2));
 
@@ -275,7 +298,7 @@ void RirRaidMonitor::compareTask(NRMEventCollection& events, const TaskDevice& d
 void RirRaidMonitor::endTask(NRMEventCollection& events, const TaskDevice& device, const RirEventNRM& record) {
     auto& tasks = runningTasks[device.drive != nullptr];
     const std::string key = device.key();
-    const std::pair id(device.controller->getAdapterID(), record.taskID);
+    const std::pair id(identityOf(*device.controller), record.taskID);
     const bool running = tasks.find(key);
     if (const std::string* owner = runningTaskIDs.find(id); !running && (!owner || *owner != key)) return; // nobody saw it start
     runningTaskIDs.remove(id);
@@ -295,8 +318,9 @@ void RirRaidMonitor::endTask(NRMEventCollection& events, const TaskDevice& devic
 
 void RirRaidMonitor::checkProgress(NRMEventCollection& events, Adapter* adapter, bool persistence) {
     logDebugMsg(debugTrace, "\tEntering checkProgress(&ecIN, %d)\n", adapter->getAdapterID());
-    for (LogicalDrive* drive : objectsBelow<LogicalDrive>(adapter)) checkTasks(events, TaskDevice(adapter, drive), persistence);
-    for (HardDrive* drive : objectsBelow<HardDrive>(adapter)) checkTasks(events, TaskDevice(adapter, drive), persistence);
+    if (persistence) forgetTasks(*adapter);
+    for (LogicalDrive* drive : each<LogicalDrive>(adapter, false)) checkTasks(events, TaskDevice(adapter, drive), persistence);
+    for (HardDrive* drive : each<HardDrive>(adapter, false)) checkTasks(events, TaskDevice(adapter, drive), persistence);
 }
 
 void RirRaidMonitor::checkTasks(NRMEventCollection& events, const TaskDevice& device, bool persistence) {
@@ -334,9 +358,10 @@ void RirRaidMonitor::checkTasks(NRMEventCollection& events, const TaskDevice& de
 // A logical drive is known by its unique ID, whatever its number, a physical one by its place.
 NRMProgressCollection RirRaidMonitor::getStoredProgress(const TaskDevice& device) const {
     NRMProgressCollection found;
-    std::ranges::copy_if(configBuilder.getProgress(), std::back_inserter(found), [&](const NRMProgress& known) {
-        if (!device.logical) return known.address == device.object->getAddr();
-        return known.LDUniqueID == device.logical->getUniqueID() && known.adapterSerial == device.controller->getSerialNumString();
+    std::ranges::copy_if(storedProgress, std::back_inserter(found), [&](const NRMProgress& known) {
+        if (known.adapterSerial != identityOf(*device.controller)) return false;
+        if (device.logical) return known.LDUniqueID == device.logical->getUniqueID();
+        return known.address.getChannelID() == device.drive->getChannelID() && known.address.getDeviceID() == device.drive->getDeviceID();
     });
     return found;
 }
@@ -345,19 +370,17 @@ void RirRaidMonitor::setProgress() {
     logDebugMsg(debugTrace, "Entering RirRaidMonitor::setProgress()\n");
     storedProgress.clear();
     for (const bool physical : {true, false}) {
-        for (const auto& [key, record] : runningTasks[physical].entries()) {
+        for (const auto& [key, running] : runningTasks[physical].entries()) {
             NRMProgress task;
-            task.taskID = record.taskID;
-            task.taskType = functionOf(record) ? functionOf(record)->type : taskNone;
+            task.taskID = running.last.taskID;
+            task.taskType = functionOf(running.last) ? functionOf(running.last)->type : taskNone;
             task.taskState = taskStateInProgress; // no other task is kept
-            task.percentageComplete = record.tenthsOfAPercent / 10;
-            task.address = record.address;
-            const auto controller = std::ranges::find(adapters, record.address.getAdapterID(), &Adapter::getAdapterID);
-            if (controller != adapters.end()) {
-                task.adapterSerial = (*controller)->getSerialNumString();
-                const LogicalDrive* drive = physical ? nullptr : getPrimaryContainer(*controller, record.address.getLogicalDriveID());
-                if (drive) task.LDUniqueID = drive->getUniqueID();
-            }
+            task.percentageComplete = running.last.tenthsOfAPercent / 10;
+            task.address = running.last.address;
+            task.adapterSerial = running.controller;
+            task.LDUniqueID = running.uniqueID;
+            for (const Adapter* adapter : adapters)
+                if (identityOf(*adapter) == running.controller) task.address.setAdapterID(adapter->getAdapterID());
             storedProgress.push_back(task);
         }
     }

@@ -64,23 +64,29 @@ void RaidObject::childRemoved(RaidObject* child) {
     if (parent) parent->childRemoved(child);
 }
 
+namespace {
+
+// A child whose parent is another object is only shown here, and lives on.
+void drop(RaidObject& parent, RaidObject* child) {
+    const bool own = child->getParent() == &parent;
+    if (own) child->deleteAllChildren();
+    parent.childRemoved(child);
+    if (own) delete child;
+}
+
+} // namespace
+
 void RaidObject::deleteChild(RaidObject* child) {
     StorDebugTracer t(getStorLibType(), 0x4020, "RaidObject::deleteChild (RaidObject* pChildIN)");
     const auto found = std::find(children.begin(), children.end(), child);
     if (found == children.end()) return;
-    child->deleteAllChildren();
-    childRemoved(child);
     children.erase(found);
-    delete child;
+    drop(*this, child);
 }
 
 void RaidObject::deleteAllChildren() {
     StorDebugTracer t(getStorLibType(), 0x4020, "RaidObject::deleteAllChildren()");
-    for (RaidObject* child : children) {
-        child->deleteAllChildren();
-        childRemoved(child);
-        delete child;
-    }
+    for (RaidObject* child : children) drop(*this, child);
     children.clear();
 }
 

@@ -27,8 +27,8 @@ void System::addChild(RaidObject* child, std::uint32_t index) {
 
 void System::descendantAdded(RaidObject* object) {
     if (!object->isInstanceOf(Adapter::kClass.name)) return;
-    const auto behind = std::find_if(controllers.begin(), controllers.end(),
-                                     [&](const Adapter* other) { return other->getStorLibType() > object->getStorLibType(); });
+    const auto place = [](const RaidObject* one) { return std::pair(one->getStorLibType(), one->getAdapterID()); };
+    const auto behind = std::find_if(controllers.begin(), controllers.end(), [&](const Adapter* o) { return place(o) > place(object); });
     controllers.insert(behind, static_cast<Adapter*>(object));
 }
 

@@ -90,7 +90,7 @@ TEST_F(RefreshTest, ClientsSeeTheirOwnChange) {
 TEST_F(RefreshTest, AnEventIsToldAndKeptAndRefreshesTheCache) {
     FrameworkFacade::m_subscription = true;
     NRMEventCollection unused{"", 1000, eventLast};
-    QORRaidEventMonitor::getInstance().getMonitor()->poll(BaseRaidMonitor::COMPARE_CONFIG, unused); // from here on it hears events
+    QORRaidEventMonitor::getInstance().getMonitor()->poll(RirRaidMonitor::COMPARE_CONFIG, unused); // from here on it hears events
     does({"fail", "10"});
     ASSERT_TRUE(soon([] { return deliveredCount() > 0; }));
     EXPECT_TRUE(soon([] {
@@ -110,6 +110,22 @@ TEST_F(RefreshTest, AnEventIsToldAndKeptAndRefreshesTheCache) {
     RirIfEventManager::enableQorEventBuffer = false; // a client has asked for jobs: it hears of everything once more
     EXPECT_TRUE(soon([&] { return deliveredCount() >= 2 * first; }));
     EXPECT_FALSE(events.isAccumulatedEventsReadyForDelivery());
+}
+
+TEST_F(RefreshTest, WhatHappenedBeforeTheStartIsTold) {
+    FrameworkFacade::m_subscription = true;
+    NRMEventCollection unused{"", 1000, eventLast};
+    QORRaidEventMonitor::getInstance().getMonitor()->getCurrentEvents(unused); // the configuration is stored
+    interface.terminate();
+    does({"fail", "10"});
+    const std::size_t before = deliveredCount();
+    QorRIRInterface::notInitialized = true; // as in a new process
+    QORRaidEventMonitor::getInstance().start();
+    ASSERT_TRUE(events.initEventListener());
+    std::this_thread::sleep_for(1500ms); // the first build takes its time
+    EXPECT_EQ(deliveredCount(), before);
+    ASSERT_EQ(interface.initialize(), FSAIF_SUCCESS);
+    EXPECT_TRUE(soon([&] { return deliveredCount() >= before + 2; }));
 }
 
 TEST_F(RefreshTest, ShutdownWhileEverybodyWorks) {
@@ -175,6 +191,16 @@ TEST_F(BuildTest, TheSmartRefreshKeepsGeneratedSettings) {
     ASSERT_EQ(interface.refreshSmartProperties(), FSAIF_SUCCESS);
     EXPECT_EQ(views(QOR_CONCRETE_GENERATED_SETTING).size(), 1U);
     EXPECT_EQ(views(QOR_FIXED_SETTING).size(), fixed);
+}
+
+TEST_F(BuildTest, AControllerThatAnswersLateHasItsSettings) {
+    library.setSystem({});
+    answers("701", "w0=0");
+    ASSERT_EQ(interface.initialize(true, false, true), FSAIF_SUCCESS);
+    EXPECT_TRUE(views(QOR_FIXED_SETTING).empty());
+    answersAgain();
+    ASSERT_EQ(interface.initialize(true, false, true), FSAIF_SUCCESS);
+    EXPECT_FALSE(views(QOR_FIXED_SETTING).empty());
 }
 
 // ---- Jobs ----

@@ -4,6 +4,7 @@
 
 #include "CIM_Providers/events/QorRIRIfEventManager.h"
 #include "CIM_Providers/framework/PluginsManager.h"
+#include "CIM_Providers/monitor/QORRaidEventMonitor.h"
 #include "tests/cimclasses/ControllerProvider.h"
 
 namespace {
@@ -238,6 +239,8 @@ TEST_F(BlockServicesTest, Jobs) {
         ASSERT_EQ(provider.subscribe(object(smi, cls)).rc, CMPI_RC_OK);
     const auto later = [&](const char* seconds) {
         does({"time", seconds});
+        NRMEventCollection unused{"", 1000, eventLast};
+        QORRaidEventMonitor::getInstance().getMonitor()->poll(RirRaidMonitor::COMPARE_CONFIG, unused);
         std::thread([] { EXPECT_TRUE(RirIfEventManager::getInstance().eventUpdateCache(true)); }).join();
     };
     const auto jobs = [&](const char* cls) { return provider.enumerate(object(smi, cls)).objects; };
@@ -250,15 +253,17 @@ TEST_F(BlockServicesTest, Jobs) {
     EXPECT_EQ(provider.call(job, "requeststatechange").rc, CMPI_RC_ERR_FAILED);
 
     later("50");
-    later("60"); // the controller was last heard of it half way
+    later("60"); // clients last heard of it half way
     EXPECT_EQ(jobs("QOR_ConcreteJob").size(), 0U);
     does({"task", "107", "1", "100"});
     later("96");
-    later("10");
+    const auto task = static_cast<std::uint32_t>(std::stoul(valueOf(jobs("QOR_ConcreteJob").at(0), "InstanceID").substr(3)));
+    EXPECT_EQ(QORRaidEventMonitor::getInstance().getQorLib()->abortTask(Addr(0), task), Ret());
+    later("0");
     const auto ended = jobs("QOR_CompletedJob");
     ASSERT_EQ(ended.size(), 2U);
-    EXPECT_EQ(valueOf(ended[0], "JobStatus") + valueOf(ended[0], "PercentComplete"), "\"Failed\"50");
-    EXPECT_EQ(valueOf(ended[1], "JobStatus") + valueOf(ended[1], "PercentComplete"), "\"Completed\"100");
+    EXPECT_EQ(valueOf(ended[0], "JobStatus") + valueOf(ended[0], "PercentComplete"), "\"Completed\"100");
+    EXPECT_EQ(valueOf(ended[1], "JobStatus") + valueOf(ended[1], "PercentComplete"), "\"Failed\"96");
     EXPECT_EQ(provider.get(ended[1]).objects.size(), 1U);
 
     std::string heard;

@@ -300,13 +300,16 @@ TEST_F(Mishaps, ADriverRequestFails) {
     forEachRequest([&](const Trial& trial) {
         std::set<int> failing = {trial.driverRequests / 4, trial.driverRequests / 2};
         for (std::size_t i = 0; i < trial.changing.size(); i += trial.changing.size() / 8 + 1) failing.insert(trial.changing[i]);
+        const bool locates = trial.request.method.starts_with("Locate"); // without its enclosure a drive blinks by being read: no mark
         for (const int k : failing) {
             backTo(trial.before);
             bool done = false;
             FailingDriver::during(k, [&] { done = succeeds(trial.request); });
             const Parts now = parts();
             EXPECT_THAT(differences(trial.before.held, now), IsSubsetOf(trial.targets)) << k;
-            EXPECT_THAT(done ? differences(trial.wanted, now) : std::set<string>(), IsEmpty()) << k;
+            if (done && !locates) {
+                EXPECT_EQ(differences(trial.wanted, now), std::set<string>()) << k;
+            }
             EXPECT_EQ(library.getNumAdapters(), 2U) << k;
             EXPECT_EQ(library.setAlarmState(Addr(1), alarmOff), Ret()) << k; // no lock is left
         }
@@ -433,8 +436,13 @@ TEST_F(Mishaps, ChangesInARow) {
                         {in<std::vector<CIMObjectPath>>("InExtents", {path("QOR_PrimordialStorageExtent", {{"DeviceID", "1_0_14"}})}),
                          reference("RedundancySet", "QOR_DedicatedStorageRedundancySet", "RedundancySet_1_1")}};
     const Request release{spare.object, "UnassignSpares", {spare.inputs[0], reference("InPool", "QOR_ConcreteStoragePool", "1_1")}};
-    for (const Request& request : {create, remove, create, remove, spare, release, {disk(14), "SecureErase"}})
-        EXPECT_TRUE(succeeds(request)) << request.method;
+    for (const bool otherIsDead : {false, true}) {
+        for (const char* fib : {"500", "700", "701", "703", "704", "706", "803", "916"})
+            if (otherIsDead) answers(fib, "errno=5");
+        for (const Request& request : {create, remove, create, remove, spare, release})
+            EXPECT_TRUE(succeeds(request)) << request.method << otherIsDead;
+    }
+    EXPECT_TRUE(succeeds({disk(14), "SecureErase"}));
 }
 
 TEST_F(Mishaps, ClearingTellsOfPowerSettingsThatStayed) {

@@ -76,7 +76,7 @@ TEST_F(Catalogue, HasEveryText) {
     NLSParser texts("/texts");
     std::set<std::string> codes;
     std::set<std::string_view> codeKeys;
-    for (const EventRow& row : eventRows) {
+    for (const MessageRow& row : messageRows) {
         EXPECT_NE(texts.get(std::string(row.message)), "") << row.message;
         EXPECT_EQ(texts.get(std::string(row.action)).empty(), row.action.empty()) << row.action;
         if (row.codeKey.empty() || !codeKeys.insert(row.codeKey).second) continue;

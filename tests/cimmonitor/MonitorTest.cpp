@@ -1,4 +1,5 @@
 // What the monitor reports of a host with a simulated controller.
+#include <gmock/gmock.h>
 #include <unistd.h>
 
 #include <stdexcept>
@@ -10,6 +11,9 @@
 namespace {
 
 using namespace std::chrono_literals;
+using testing::Contains;
+using testing::HasSubstr;
+
 class Monitor : public MonitoredHost {
 protected:
     void takeController() const { move("", "/away"); }
@@ -71,6 +75,47 @@ TEST_F(Monitor, PairsControllers) {
     EXPECT_EQ(restart(), Texts{"A controller was replaced"});
     library->change = [](Adapter& a) { a.serialNumber = "a third", a.physicalSlot = 7; };
     EXPECT_EQ(restart(), (Texts{"A controller was added", "A controller is no longer present"}));
+}
+
+TEST_F(Monitor, MakesUpForLostEvents) {
+    does({"task", "107", "1", "100"});
+    cycle();
+    does({"time", "200"});
+    does({"task", "107", "2", "1000"});
+    does({"fail", "10"});
+    does({"drop"});
+    EXPECT_EQ(cycle(), (Texts{"A drive has failed", "A logical drive is critical", "The verification with repair was stopped",
+                              "The verification with repair has started"}));
+    cycle();
+    EXPECT_EQ(cycle(), Texts());
+
+    answers("500", "errno=5"); // events go on while the controller refuses commands
+    does({"event", "42", "10"});
+    EXPECT_THAT(cycle(), Contains("The backup module has lost cached data"));
+    does({"fail", "12"}); // the decoder asks the controller about this event
+    EXPECT_EQ(cycle(), Texts());
+    answersAgain();
+    monitor->pass(20s);
+    EXPECT_THAT(cycle(), Contains("A drive has failed"));
+}
+
+TEST_F(Monitor, RefusedEventsCallForOneSnapshot) {
+    struct Refusing : ChangeableLib {
+        using ChangeableLib::getEvents;
+        Ret getEvents(const Addr&, std::uint32_t, char**) override { return result; }
+        Ret result;
+    };
+    const auto refusing = std::make_shared<Refusing>();
+    library = refusing;
+    restart();
+    cycle();
+    does({"fail", "10"});
+    EXPECT_EQ(cycle(), Texts());
+    refusing->result = Ret(retIOCTL);
+    EXPECT_EQ(cycle(), (Texts{"A drive has failed", "A logical drive is critical"}));
+    forget();
+    cycle();
+    EXPECT_TRUE(log().empty());
 }
 
 TEST_F(Monitor, CountsTheControllersEveryTwentySeconds) {
@@ -149,6 +194,33 @@ TEST_F(Monitor, StartsAndStopsWithItsThread) {
     owner.stop();
     EXPECT_TRUE(running->isStopped());
     EXPECT_FALSE(owner.getQorLib());
+}
+
+struct TwoControllers : MonitoredHost {
+    TwoControllers() : MonitoredHost("2") {}
+};
+
+TEST_F(TwoControllers, TasksAndEventsFollowTheirController) {
+    const std::string first = folder + "/dev/uvo0", second = folder + "/dev/uvo1";
+    uvosim::control({"task", second, "107", "1", "1000"});
+    EXPECT_EQ(cycle(), Texts{"The verification with repair has started"});
+    std::filesystem::rename(second, first); // the driver was loaded without the first
+    std::filesystem::remove_all(folder + "/sys/class/scsi_host/host1");
+    monitor->forceCacheUpdate();
+    EXPECT_EQ(cycle(), Texts{"A controller is no longer present"});
+    EXPECT_THAT(read(home + "NRMFSAConfig.xml"), HasSubstr("controllerID=\"0\" logicalDriveID=\"1\" adapterSerial=\"100C0FFEF\""));
+    uvosim::control({"time", first, "999"});
+    EXPECT_EQ(restart(), Texts{"The verification with repair is 99% complete"});
+    uvosim::control({"time", first, "10"});
+    EXPECT_EQ(cycle(), Texts{"The verification with repair is complete"});
+}
+
+TEST_F(TwoControllers, WithoutSerialNumbersHaveTheirOwnEvents) {
+    library->change = [](Adapter& a) { a.serialNumber = "0"; };
+    restart();
+    cycle();
+    does({"event", "42", "10"});
+    EXPECT_EQ(cycle(), Texts{"The backup module has lost cached data"});
 }
 
 using ControllerEvents = MonitoredHost;

@@ -28,6 +28,10 @@ private:
             QorSystem::buildChildren(library, result);
             for (Adapter* adapter : getAdapters()) change(*adapter);
         }
+        void buildChildrenForSingleAdapter(StorLib* library, std::uint32_t adapter, Ret& result) override {
+            QorSystem::buildChildrenForSingleAdapter(library, adapter, result);
+            for (Adapter* one : getAdapters()) change(*one);
+        }
         const Change& change;
     };
 };
@@ -60,7 +64,7 @@ protected:
         return news();
     }
     std::vector<std::string> cycle() {
-        monitor->poll(BaseRaidMonitor::COMPARE_CONFIG, queue);
+        monitor->poll(RirRaidMonitor::COMPARE_CONFIG, queue);
         return news();
     }
     // What becomes of one event, with its attributes as a controller's text has them.
