@@ -1,4 +1,4 @@
-// The adapter's life, its failure convention, and the requests for instances and methods.
+// The adapter's failure convention, and the requests for instances and methods.
 #include "CIM_Providers/adapter/CMPIAdapter.h"
 
 #include <algorithm>
@@ -7,16 +7,16 @@
 #include <sstream>
 
 #include "CIM_Providers/adapter/CMPIHelper.h"
+#include "CIM_Providers/adapter/Provider.h"
 #include "CIM_Providers/framework/FrameworkFacade.h"
 #include "storlib/util/HostPath.h"
+#include "storlib/util/Readable.h"
 
 namespace qor::cim::adap::cmpi {
 
 using namespace fwf;
 
 namespace {
-
-std::atomic<bool> closed = false;
 
 #define FAILURES(operation)                                                               \
     {                                                                                     \
@@ -92,7 +92,8 @@ void returnValue(const Request& request, std::uint32_t result) {
 } // namespace
 
 void setStatus(const Request& request, CMPIrc code, const std::string& message) {
-    if (request.status) *request.status = {code, request.broker ? CMNewString(request.broker, message.c_str(), nullptr) : nullptr};
+    if (request.status)
+        *request.status = {code, request.broker ? CMNewString(request.broker, readable(message).c_str(), nullptr) : nullptr};
 }
 
 void answered(const Request& request, const FailureTexts& texts, const std::function<void()>& body) {
@@ -109,55 +110,7 @@ void answered(const Request& request, const FailureTexts& texts, const std::func
 
 CMPIAdapter* CMPIAdapter::getInstance() {
     static CMPIAdapter& adapter = *new CMPIAdapter;
-    return closed ? nullptr : &adapter;
-}
-
-CMPIAdapter::CMPIAdapter() {
-    WyxTrace("Entering CMPIAdapter::CMPIAdapter()");
-    WyxTrace("Exiting CMPIAdapter::CMPIAdapter()");
-}
-
-void CMPIAdapter::deleteInstance() {
-    if (closed.exchange(true)) return;
-    const WyxTraceScope trace("CMPIAdapter::~CMPIAdapter()", "Entering", "Exiting");
-    FrameworkFacade::getInstance().close();
-}
-
-bool CMPIAdapter::initialize() {
-    WyxTrace("Entering CMPIAdapter initialize()");
-    FrameworkFacade& facade = FrameworkFacade::getInstance();
-    facade.registerForEvent(DeliverIndication);
-    WyxLogMsg(4, "CALLBACK REGISTRATION Successful.");
-    const bool started = facade.initialize();
-    if (started)
-        WyxLogMsg(5, "Successfully initialized FrameworkFacade");
-    else
-        WyxLogMsg(2, "Failed to initialize FrameworkFacade");
-    if (!initializeSMISProfileRegObjPaths()) return false;
-    WyxTrace("Exiting CMPIAdapter initialize()");
-    return started;
-}
-
-bool CMPIAdapter::initializeSMISProfileRegObjPaths() {
-    char host[256] = "";
-    if (WyxGetHostName(host, sizeof host) != 0) {
-        WyxLogMsg(2, "CMPIAdapter::initializeSMISProfileRegObjPaths - Unable to get HostName");
-        return false;
-    }
-    const auto profile = [&](const char* id) {
-        return CIMObjectPath(host, "root/interop", "QOR_RegisteredProfile", {property<std::string>("InstanceID", id, true)});
-    };
-    const CIMObjectPath smis = profile("SNIA+SMI-S+1.5.0"), server = profile("SNIA+Server+1.5.0");
-    Instances foundSmis, foundServer;
-    try {
-        FrameworkFacade::getInstance().getCIMInstance(smis, foundSmis);
-        FrameworkFacade::getInstance().getCIMInstance(server, foundServer);
-    } catch (const CIMException&) {
-        return false;
-    }
-    if (foundSmis.size() == 1 && foundServer.size() == 1) return true;
-    WyxLogMsg(2, "No Instances Found For ObjecthPaths %s and %s", smis.toString().c_str(), server.toString().c_str());
-    return false;
+    return Provider::ended ? nullptr : &adapter;
 }
 
 void CMPIAdapter::ReturnInstances(const Request& request, const char** properties, const Instances& instances) {

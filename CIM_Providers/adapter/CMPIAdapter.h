@@ -33,13 +33,10 @@ void answered(const Request& request, const FailureTexts& texts, const std::func
 
 class CMPIAdapter {
 public:
-    static CMPIAdapter* getInstance(); // null once it was closed
-    static void deleteInstance();      // closes it and everything behind it; called with no lock held
+    static CMPIAdapter* getInstance(); // null once the provider has ended
 
     void setBroker(const CMPIBroker* broker) { m_broker = broker; }
     void setContext(const CMPIContext* context) { m_context = context; }
-    bool initialize();                       // starts the framework
-    bool initializeSMISProfileRegObjPaths(); // false: a registered profile is missing
 
     void GetInstance(const Request& request, const CMPIObjectPath* path, const char** properties);
     void EnumInstances(const Request& request, const CMPIObjectPath* path, const char** properties);
@@ -67,7 +64,7 @@ public:
     static bool DeliverIndication(const fwf::CIMInstance& indication); // from threads that the object manager does not know
 
 private:
-    CMPIAdapter();
+    CMPIAdapter() = default;
     void ReturnInstances(const Request& request, const char** properties, const std::vector<fwf::CIMInstance>& instances);
     void ReturnObjectPaths(const Request& request, const std::vector<fwf::CIMObjectPath>& paths);
 

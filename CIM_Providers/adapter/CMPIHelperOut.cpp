@@ -5,6 +5,7 @@
 
 #include "CIM_Providers/adapter/CMPIHelper.h"
 #include "CIM_Providers/os/Wyx.h"
+#include "storlib/util/Readable.h"
 
 namespace qor::cim::adap::cmpi {
 
@@ -65,7 +66,7 @@ template <class T>
 bool make(const T& element, CMPIType type, const CMPIBroker* broker, const char** properties, CMPIValue& value) {
     if constexpr (std::is_same_v<T, std::string>) {
         if (type == CMPI_dateTime) return hold(value.dateTime, CMNewDateTimeFromChars(broker, element.c_str(), nullptr));
-        return hold(value.string, CMNewString(broker, element.c_str(), nullptr));
+        return hold(value.string, CMNewString(broker, readable(element).c_str(), nullptr));
     } else if constexpr (std::is_same_v<T, CIMObjectPath>) {
         return hold(value.ref, CMPIHelper::FrameworkObjectPathToCMPIObjectPath(element, broker));
     } else if constexpr (std::is_same_v<T, CIMInstance>) {

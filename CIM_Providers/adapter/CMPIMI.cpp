@@ -1,8 +1,8 @@
-// What an object manager finds in the provider library: four factories, the tables of their interfaces, start and end.
-#include <mutex>
+// What an object manager finds in the provider library: four factories and the tables of their interfaces.
 #include <string>
 
 #include "CIM_Providers/adapter/CMPIAdapter.h"
+#include "CIM_Providers/adapter/Provider.h"
 #include "CIM_Providers/os/Wyx.h"
 #include "storlib/util/StorDebug.h"
 
@@ -14,13 +14,7 @@ namespace qor::cim::adap::cmpi {
 
 namespace {
 
-std::mutex mutexObject; // guards the three below; no thread of the provider takes it
-int refCnt = 0;         // factory calls without their clean-up
-bool started = false;
-bool ended = false; // for good
-
 std::atomic<const CMPIBroker*> g_Broker = nullptr;
-std::atomic<const CMPIContext*> g_Context = nullptr;
 
 template <class Object>
 bool valid(const Object* object) {
@@ -59,46 +53,6 @@ CMPIStatus accept(const char* operation, bool valid) {
     return {CMPI_RC_OK, nullptr};
 }
 
-void QorInitialize() {
-    WyxTrace("Entering CMPIMI QorInitialize()");
-    const std::scoped_lock lock(mutexObject);
-    if (ended) {
-        WyxTrace("Leaving CMPIMI QorInitialize()");
-        return;
-    }
-    WyxLogMsg(4, "Ref count = %d", ++refCnt);
-    if (started) {
-        WyxLogMsg(5, "Provider Initialization already done");
-    } else {
-        started = true;
-        bool ready = false;
-        try {
-            WyxLogInit("SMIS");
-            WyxTrace("Entering CMPIMI QorInitialize()"); // once more, for the log that is open now
-            CMPIAdapter* const adapter = CMPIAdapter::getInstance();
-            adapter->setBroker(g_Broker);
-            adapter->setContext(g_Context);
-            ready = adapter->initialize();
-        } catch (...) { // nothing may reach the object manager
-        }
-        if (ready)
-            WyxLogMsg(5, "CMPIMI : Provider Initialized successfully");
-        else
-            WyxLogMsg(2, "Failed to initialize CMPIAdapter");
-    }
-    WyxTrace("Exiting CMPIMI QorInitialize()");
-}
-
-// Whether this clean-up was the last one.
-bool countDown() {
-    const std::scoped_lock lock(mutexObject);
-    if (ended) return false;
-    WyxLogMsg(4, "Ref count at cleanup = %d", --refCnt);
-    ended = refCnt == 0;
-    if (!ended) WyxLogMsg(5, "Provider CleanUp already done");
-    return ended;
-}
-
 CMPIStatus CommonCleanup(const char* name, const void* mi, const CMPIContext* context, CMPIBoolean terminating) {
     const WyxTraceScope trace(std::string(name) + "()", "Entering CMPIMI", "Exiting CMPIMI");
     if (!terminating) {
@@ -108,12 +62,10 @@ CMPIStatus CommonCleanup(const char* name, const void* mi, const CMPIContext* co
     }
     WyxTrace("CleanUp routein called due to cimserver shutdown");
     CMPIStatus status = {CMPI_RC_OK, nullptr};
-    if (!countDown()) return status;
-    if (!mi || !valid(context)) {
+    if (Provider::leave() && (!mi || !valid(context))) {
         WyxLogMsg(5, "The input parameters are invalid");
         setStatus({nullptr, nullptr, g_Broker, &status}, CMPI_RC_OK, "Warning : The input parameters are invalid");
     }
-    CMPIAdapter::deleteInstance(); // with no lock held: it waits for threads that may be delivering
     return status;
 }
 
@@ -234,8 +186,7 @@ template <class MI, class Table>
 MI* create(const CMPIBroker* broker, const CMPIContext* context, const Table& table) {
     static MI mi = {nullptr, &table};
     g_Broker = broker;
-    g_Context = context;
-    QorInitialize();
+    Provider::enter(broker, context);
     return &mi;
 }
 

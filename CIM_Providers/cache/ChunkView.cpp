@@ -7,6 +7,7 @@
 #include "RaidModel/Interface/Chunk.h"
 #include "RaidModel/Interface/HardDrive.h"
 #include "RaidModel/Interface/LogicalDrive.h"
+#include "storlib/util/Blocks.h"
 #include "storlib/util/LogicalDriveSpec.h"
 
 using std::string;
@@ -17,9 +18,9 @@ namespace {
 
 using Extents = std::vector<qor::cim::fwf::CIMInstance>;
 
-rirCIMInstanceWrapper addChunkDetails(const _pdiskIdf& disk, const LogicalDrive* consumer, u64 start, u64 count, EnumChunkType type,
-                                      const Chunk* chunk) {
-    constexpr u64 block = 512;
+rirCIMInstanceWrapper addChunkDetails(const _pdiskIdf& disk, std::uint32_t blockSize, const LogicalDrive* consumer, u64 start, u64 count,
+                                      EnumChunkType type, const Chunk* chunk) {
+    const u64 block = blockSizeOr512(blockSize);
     rirCIMInstanceWrapper v;
     v.add<string>("SystemCreationClassName", "QOR_ControllerComputerSystem", Key::object);
     v.add<string>("SystemName", controllerName(disk.controller), Key::object);
@@ -57,12 +58,13 @@ _FSAIF_Return RirIfExGetChunkDetails(const _pdiskIdf& disk, Extents& extents) {
         if (!drive) return FSAIF_INVALID_OBJECT_REF;
         if (drive->getState() == driveFailed) return FSAIF_INVALID_PARAM;
         for (const Chunk* chunk : drive->chunks)
-            extents.push_back(
-                addChunkDetails(disk, chunk->getConsumer(), chunk->getStartSector(), chunk->getNumSector(), chunk->getChunkType(), chunk));
+            extents.push_back(addChunkDetails(disk, drive->getBlockSize(), chunk->getConsumer(), chunk->getStartSector(),
+                                              chunk->getNumSector(), chunk->getChunkType(), chunk));
         drive->InitFreeSpace(0);
         for (const FreeSpace& free : drive->freeSpace.extents)
             if (free.numSectors != 0)
-                extents.push_back(addChunkDetails(disk, nullptr, free.startSector, free.numSectors, chunkFree, nullptr));
+                extents.push_back(
+                    addChunkDetails(disk, drive->getBlockSize(), nullptr, free.startSector, free.numSectors, chunkFree, nullptr));
         return FSAIF_SUCCESS;
     });
 }
@@ -74,7 +76,8 @@ _FSAIF_Return RirIfExGetChunkDetails(const _vdiskIdf& id, Extents& extents) {
         for (const Chunk* chunk : drive->enumerateChunks()) {
             const HardDrive* provider = chunk->getProviderHardDrive();
             const _pdiskIdf disk = provider ? idOf(*provider) : _pdiskIdf{kUnset, kUnset, kUnset};
-            extents.push_back(addChunkDetails(disk, drive, chunk->getStartSector(), chunk->getNumSector(), chunk->getChunkType(), chunk));
+            extents.push_back(addChunkDetails(disk, provider ? provider->getBlockSize() : drive->getBlockSize(), drive,
+                                              chunk->getStartSector(), chunk->getNumSector(), chunk->getChunkType(), chunk));
         }
         return FSAIF_SUCCESS;
     });
@@ -93,8 +96,9 @@ _FSAIF_Return fsautGetChunkSpecFromCimInst(const Extents& extents, std::vector<C
         const auto disk = _pdiskIdf::parseStart(text("DeviceID"));
         const u64 count = number("NumberOfBlocks", u64{0});
         if (!disk || count == 0) continue;
-        ChunkSpec spec(disk->channel, disk->device, number("StartAddress", u64{0}) / 512, count, number("Group", u16{0}),
-                       EnumChunkType(number("ChunkType", u16{0})));
+        ChunkSpec spec(disk->channel, disk->device,
+                       bytesToBlocks(number("StartAddress", u64{0}), static_cast<std::uint32_t>(number("BlockSize", u64{0}))), count,
+                       number("Group", u16{0}), EnumChunkType(number("ChunkType", u16{0})));
         if (const auto pool = _vdiskIdf::parse(text("PoolId"))) {
             spec.setLogicalID(pool->drive);
             spec.setChannelID(disk->channel);

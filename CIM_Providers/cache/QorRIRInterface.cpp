@@ -1,4 +1,4 @@
-// The cache build and the shutdown.
+// The cache build.
 #include "CIM_Providers/cache/QorRIRInterface.h"
 
 #include <algorithm>
@@ -115,18 +115,4 @@ void QorRIRInterface::build(Build kind) {
         if (!jobsOnly) cache.addObjInstance(QOR_CONTROLLER, view);
     }
     build.publish();
-}
-
-_FSAIF_Return QorRIRInterface::terminate() {
-    const rirMethodTrace trace("terminate");
-    RirIfEventManager& events = RirIfEventManager::getInstance();
-    QORRaidEventMonitor& monitor = QORRaidEventMonitor::getInstance();
-    monitor.requestStop();
-    events.requestStop();
-    events.terminateEventListener();
-    events.terminateEventProcessThread();
-    events.terminateSmartPropertiesProcessThread();
-    attach(nullptr);
-    monitor.stop();
-    return FSAIF_SUCCESS;
 }

@@ -1,4 +1,4 @@
-// The provider's one object in front of the storage library: cache build, extrinsic methods, changes of settings, shutdown.
+// The provider's one object in front of the storage library: cache build, extrinsic methods, changes of settings.
 #pragma once
 
 #include <atomic>
@@ -29,7 +29,6 @@ public:
     // that clients generated, with jobsOnly all but the jobs. 0: there are controllers; 9: there are none; 21: there is no library.
     _FSAIF_Return initialize(bool refresh = false, bool jobsOnly = false, bool newSnapshot = false);
     _FSAIF_Return refreshSmartProperties(); // like a refresh, with newly read device properties
-    _FSAIF_Return terminate();              // called with no lock held; ends every thread behind it
 
     // Runs the routine of this name; 1 when there is none.
     _FSAIF_Return execute(const qor::cim::fwf::CIMObjectPath& path, const std::string& method, const qor::cim::fwf::CIMMethodParam& in,

@@ -1,9 +1,9 @@
 // What ties controllers, pools, volumes, extents, settings and capabilities together.
 #include "CIM_Providers/framework/BuiltPlugin.h"
+#include "CIM_Providers/framework/ChunkExtents.h"
 #include "CIM_Providers/framework/DerivedAssociation.h"
 #include "CIM_Providers/framework/MatchedAssociation.h"
 #include "CIM_Providers/framework/PluginsManager.h"
-#include "CIM_Providers/values/CommonFunctions.h"
 
 namespace qor::cim::fwf {
 
@@ -101,7 +101,7 @@ std::string driveOf(const CIMObjectPath& extent) {
 constexpr Part ofPool = {{"QOR_ConcreteStoragePool", "GroupComponent", "InstanceID"},
                          {"QOR_ConcreteStorageExtent", "PartComponent"},
                          "SPInstanceID",
-                         CommonFunctions::GetVDChunks,
+                         GetVDChunks,
                          poolOf,
                          "QOR_AssociatedComponentExtent",
                          [](const std::string& id) {
@@ -110,7 +110,7 @@ constexpr Part ofPool = {{"QOR_ConcreteStoragePool", "GroupComponent", "Instance
 constexpr Part ofDrive = {{"QOR_PrimordialStorageExtent", "Antecedent", "DeviceID"},
                           {"QOR_ConcreteStorageExtent", "Dependent"},
                           "DDDeviceID",
-                          CommonFunctions::GetPDChunks,
+                          GetPDChunks,
                           driveOf,
                           "QORPrimordialToConcreteBasedOn",
                           [](const std::string& id) {

@@ -2,8 +2,9 @@
 // pieces of one logical drive compose.
 #include "CIM_Providers/framework/BuiltPlugin.h"
 #include "CIM_Providers/framework/CachedPlugin.h"
+#include "CIM_Providers/framework/ChunkExtents.h"
 #include "CIM_Providers/framework/PluginsManager.h"
-#include "CIM_Providers/values/CommonFunctions.h"
+#include "storlib/util/Blocks.h"
 
 namespace qor::cim::fwf {
 
@@ -13,21 +14,15 @@ namespace {
 template <std::uint8_t listed, std::uint8_t found>
 void chunks(const CIMObjectPath& request, Instances& raw) {
     if (request.keys().empty()) {
-        if (listed != noChunks) CommonFunctions::GetPDChunks({}, listed, raw);
+        if (listed != noChunks) GetPDChunks({}, listed, raw);
         return;
     }
     const CIMProperty key = request.getKey("DeviceID");
     if (key.name().empty()) throw CIMException(20, "Key is not proper for  %s getInstance", request.getClassName().c_str());
-    const std::string id = key.text();
-    const auto disk = _pdiskIdf::parseStart(id);
-    if (!disk) return;
-    Instances ofDrive;
-    CommonFunctions::GetPDChunks({"", "", "QOR_DiskDriveView", {property<std::string>("DDDeviceID", disk->text(), true)}}, found, ofDrive);
-    for (const CIMInstance& chunk : ofDrive) {
-        if (Raw(chunk).text("DeviceID") != id) continue;
-        WyxLogMsg(4, "Returning required Concrete Extent");
-        return raw.push_back(chunk);
-    }
+    auto chunk = chunkWithId(key.text(), found);
+    if (!chunk) return;
+    WyxLogMsg(4, "Returning required Concrete Extent");
+    raw.push_back(std::move(*chunk));
 }
 
 std::string poolOfExtent(const std::string& id) {
@@ -53,7 +48,7 @@ void composite(const Raw& pool, Built& out) {
     const auto blocks = need<std::uint64_t>(pool, "SPDataSpace", "SP_DATA_SPACE");
     out.add<std::uint64_t>("NumberOfBlocks", blocks);
     out.add<std::uint64_t>("ConsumableBlocks", blocks);
-    out.add<std::uint64_t>("BlockSize", 512);
+    out.add<std::uint64_t>("BlockSize", blockSizeOr512(pool.u32("SPBlockSize").value_or(0)));
     out.add<std::uint16_t>("DataRedundancy", need<std::uint16_t>(pool, "SCDataRedundancyDefault", "SC_DATA_REDUNDANCY_DEF"));
     out.add<std::uint16_t>("PackageRedundancy", need<std::uint16_t>(pool, "SCPackageRedundancyMax", "SC_PACKAGE_REDUNDANCY_DEF"));
     out.add<bool>("NoSinglePointOfFailure", need<bool>(pool, "SCNoSinglePointOfFailureDefault", "SC_NO_SINGLE_FAILURE_DEF"));

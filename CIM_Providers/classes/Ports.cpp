@@ -90,15 +90,11 @@ void initiatorEndpoints(const CIMObjectPath& request, Instances& out) {
     }
 }
 
-// Unlike other classes this one fails when the controller of a request is not there.
 void targets(const CIMObjectPath& request, Instances& raw) {
     Properties keys;
     if (!request.keys().empty()) keys = {request.getKey("SystemName")};
     QorCacheManager::getInstance(true).getRepositoryObject(QOR_CONTROLLER, "DA", keys, false, raw);
-    if (!raw.empty()) return;
-    const std::string cls = request.getClassName();
-    WyxLogMsg(4, "%s :: Empty list returned for class %s", "getRepositoryObjects", cls.c_str());
-    if (!keys.empty()) throw CIMException(1, "Failed to retrieve objects of %s", cls.c_str());
+    if (raw.empty()) WyxLogMsg(4, "%s :: Empty list returned for class %s", "getRepositoryObjects", request.getClassName().c_str());
 }
 
 void targetEndpoint(const Raw& port, Built& out) {

@@ -3,9 +3,9 @@
 #include <iterator>
 
 #include "CIM_Providers/cache/QorCacheManager.h"
-#include "CIM_Providers/cache/QorRIRInterface.h"
 #include "CIM_Providers/classes/Controller.h"
 #include "CIM_Providers/framework/BuiltPlugin.h"
+#include "CIM_Providers/framework/ChunkExtents.h"
 #include "CIM_Providers/framework/MatchedAssociation.h"
 #include "CIM_Providers/framework/OwnAssociation.h"
 #include "CIM_Providers/framework/PluginsManager.h"
@@ -22,11 +22,6 @@ constexpr char poolView[] = "QOR_ConcreteStoragePoolView", extentClass[] = "QOR_
 
 std::string afterFirst(const std::string& id) { return CommonFunctions::getStringAt(id, 2); }
 std::string controllerOfService(const std::string& name) { return "qorController_" + afterFirst(name); }
-
-[[noreturn]] void failed(const char* line) {
-    WyxLogMsg(4, "%s", line);
-    throw CIMException(1, "Mehtod call failed");
-}
 
 void service(const Raw& controller, Built& out) {
     out.key("SystemCreationClassName", "QOR_ControllerComputerSystem");
@@ -61,16 +56,10 @@ CIMObjectPath poolPath(const CIMObjectPath& request, const std::string& id) {
 void poolSet(const Raw& pool, Built& out) {
     constexpr std::uint16_t redundant = 2, lost = 4;
     const std::string id = pool.text("InstanceID").value_or("");
-    CIMMethodParam found;
-    if (QorRIRInterface::getInstance().execute(poolPath({}, id), "GetVDPartition", {}, found) != 0)
-        failed("GetPartition failed to get Concrete Extent");
-    const CIMProperty* const list = found.getArgumentByName("Partition");
-    const std::vector<CIMInstance> extents = list ? list->getInstanceValue().values : std::vector<CIMInstance>();
-    const auto isSpare = [](const CIMInstance& extent) {
-        return Raw(extent).u16("ChunkType") == chunkSpare && Raw(extent).u16("GroupNum") == noGroup;
-    };
+    Instances spares;
+    GetVDChunks(poolPath({}, id), dedicatedSpares, spares);
     out.key("InstanceID", "RedundancySet_" + id);
-    addSet(std::ranges::any_of(extents, isSpare) ? redundant : lost, out);
+    addSet(spares.empty() ? lost : redundant, out);
 }
 
 // The classes with one collection for each controller.
@@ -119,8 +108,7 @@ std::vector<Membership> memberships(SetOf setOf) {
 
 Instances extentsOf(const CIMObjectPath& request, const std::string& pool) {
     Instances extents;
-    CommonFunctions::GetVDChunks(poolPath(request, pool), groupChunks, extents);
-    for (CIMInstance& extent : extents) extent.setPath({request.getHostName(), request.getNameSpace(), extentClass});
+    GetVDChunks(poolPath(request, pool), groupChunks, extents);
     return extents;
 }
 
@@ -150,12 +138,10 @@ void members(const OwnRow& row, const CIMObjectPath& request, Instances& out) {
             out.push_back(pairOf(row, request, setPath(request, row.antecedent.cls, set), extent.getPath()));
 }
 
-// Empty for an extent that is in no group of a pool.
+// Empty for an extent that is in no group of a pool, or that has gone.
 std::string poolOfMember(const CIMObjectPath& extent) {
-    const Instances found = instancesAt(extent);
-    const auto group = found.empty() ? std::nullopt : Raw(found[0]).u16("GroupNum");
-    if (!group) failed("Dependent ObjectPath Corrupted");
-    return *group == noGroup ? "" : Raw(found[0]).text("PoolId").value_or("");
+    const auto chunk = chunkWithId(extent.getKey("DeviceID").text(), groupChunks);
+    return chunk ? Raw(*chunk).text("PoolId").value_or("") : "";
 }
 
 // Between a set and its extents without a walk over all pairs.
@@ -176,7 +162,7 @@ void memberWalk(const OwnRow& row, const Walk& walk, Instances& out) {
 
 void spares(const OwnRow& row, const CIMObjectPath& request, Instances& out) {
     Instances spares;
-    CommonFunctions::GetPDChunks({request.getHostName(), request.getNameSpace(), "QOR_DiskDriveView"}, globalSpares, spares);
+    GetPDChunks({request.getHostName(), request.getNameSpace(), "QOR_DiskDriveView"}, globalSpares, spares);
     for (const CIMInstance& spare : spares)
         if (const auto system = Raw(spare).text("SystemName"))
             out.push_back(

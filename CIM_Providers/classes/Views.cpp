@@ -8,6 +8,7 @@
 #include "CIM_Providers/framework/OwnAssociation.h"
 #include "CIM_Providers/framework/PluginsManager.h"
 #include "CIM_Providers/values/CommonFunctions.h"
+#include "storlib/util/Blocks.h"
 
 namespace qor::cim::fwf {
 
@@ -38,11 +39,10 @@ bool driveKeys(const Properties& event, Properties& keys) {
     return true;
 }
 
-// Bytes; 0 for a view that does not give the volume's size.
-bool consumed(const CIMInstance&, const CIMInstance& volume, Properties& further) {
-    const Raw size(volume);
-    further.push_back(
-        property<std::uint64_t>("AFSPSpaceConsumed", size.u64("SVNumberOfBlocks").value_or(0) * size.u64("SVBlockSize").value_or(0)));
+// The whole pool, in bytes.
+bool consumed(const CIMInstance& pool, const CIMInstance&, Properties& further) {
+    const std::uint64_t blocks = Raw(pool).u64("SPTotalManagedSpace").value_or(0);
+    further.push_back(property<std::uint64_t>("AFSPSpaceConsumed", blocksToBytes(blocks, Raw(pool).u32("SPBlockSize").value_or(0))));
     return true;
 }
 

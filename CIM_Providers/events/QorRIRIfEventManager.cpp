@@ -7,7 +7,7 @@
 
 #include "CIM_Providers/cache/QorRIRInterface.h"
 #include "CIM_Providers/cache/Readers.h"
-#include "CIM_Providers/framework/FrameworkFacade.h"
+#include "CIM_Providers/events/EventDelivery.h"
 #include "CIM_Providers/monitor/QORRaidEventMonitor.h"
 
 using namespace qor::cim::fwf;
@@ -196,7 +196,7 @@ void RirIfEventManager::takeBatch() {
         logEvent(event);
         try {
             const bool keep = enableQorEventBuffer;
-            if (!smart && (keep || FrameworkFacade::m_subscription)) {
+            if (!smart && (keep || EventDelivery::m_subscription)) {
                 configuration = xmlBuffer();
                 smart = std::make_shared<const string>(monitor->getSmartStats());
             }
@@ -213,7 +213,7 @@ void RirIfEventManager::takeBatch() {
 }
 
 bool RirIfEventManager::Indication::deliver() const {
-    return FrameworkFacade::getInstance().notify(eventIndication(*event, configuration ? *configuration : "", smart ? *smart : ""));
+    return EventDelivery::notify(eventIndication(*event, configuration ? *configuration : "", smart ? *smart : ""));
 }
 
 void RirIfEventManager::accumulateEvent(Indication indication) {

@@ -7,7 +7,22 @@
 #include <string>
 #include <vector>
 
-#include "CIM_Providers/framework/Plugin.h"
+#include "CIM_Providers/values/CIMTypes.h"
+#include "CIM_Providers/values/Names.h"
+
+namespace qor::cim::fwf {
+
+// Hears about changes of cached objects of one type.
+class EventObserver {
+public:
+    virtual void EventNotify(_eQORObjectType type, _eQOREventType event, const std::string& time, const Properties& keys,
+                             const Properties& changed) = 0;
+
+protected:
+    ~EventObserver() = default;
+};
+
+} // namespace qor::cim::fwf
 
 class RirIfPluginManagr {
 public:

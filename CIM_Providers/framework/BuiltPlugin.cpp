@@ -54,7 +54,7 @@ void BuiltPlugin::build(const char* operation, const CIMObjectPath& path, Instan
 }
 
 void BuiltPlugin::getCIMInstance(const CIMObjectPath& path, Instances& out) {
-    const OperationScope lines(m_row.lines, "getCIMInstance");
+    const WyxTraceScope lines = operationLines(m_row.lines, "getCIMInstance");
     logged("getCIMInstance", "", [&] {
         Instances all;
         build("getCIMInstance", path, all);
@@ -64,12 +64,12 @@ void BuiltPlugin::getCIMInstance(const CIMObjectPath& path, Instances& out) {
 }
 
 void BuiltPlugin::enumerateInstances(const CIMObjectPath& path, Instances& out) {
-    const OperationScope lines(m_row.lines, "enumerateInstances");
+    const WyxTraceScope lines = operationLines(m_row.lines, "enumerateInstances");
     logged("enumerateInstances", "", [&] { build("enumerateInstances", path, out); });
 }
 
 void BuiltPlugin::enumerateInstanceNames(const CIMObjectPath& path, Paths& out) {
-    const OperationScope lines(m_row.lines, "enumerateInstanceNames");
+    const WyxTraceScope lines = operationLines(m_row.lines, "enumerateInstanceNames");
     logged("enumerateInstanceNames", ".", [&] {
         Instances all;
         build("enumerateInstanceNames", path, all);

@@ -101,7 +101,7 @@ struct BuiltRow {
 
     Spelling spelling = Spelling::AnyCase;
     std::span<const MethodRule> methods = {};
-    const char* lines = nullptr; // the name in the enter and exit lines, see OperationScope
+    const char* lines = nullptr; // the name in the enter and exit lines, see operationLines
 };
 
 // The entries of a class that always has one instance.

@@ -3,6 +3,7 @@
 
 #include <span>
 
+#include "CIM_Providers/events/QorRIRPluginRegManager.h"
 #include "CIM_Providers/framework/MethodForward.h"
 #include "CIM_Providers/framework/Plugin.h"
 

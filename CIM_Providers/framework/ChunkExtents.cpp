@@ -1,78 +1,74 @@
-// Chunks, the pieces into which a controller divides its drives, as CIM extents.
-#include <cstdlib>
+// Reading the chunks of drives and logical drives.
+#include "CIM_Providers/framework/ChunkExtents.h"
+
+#include <mutex>
 #include <set>
 
 #include "CIM_Providers/cache/QorCacheManager.h"
 #include "CIM_Providers/cache/QorRIRInterface.h"
-#include "CIM_Providers/os/Wyx.h"
+#include "CIM_Providers/framework/BuiltPlugin.h"
 #include "CIM_Providers/values/CommonFunctions.h"
 
 namespace qor::cim::fwf {
 
 namespace {
 
-// Where the chunks come from: the drives, or the logical drives.
-struct Source {
-    const char* routine;
-    _eQORObjectType type;
-};
-constexpr Source drives = {"GetPartition", QOR_PHYSICAL_DEVICE}, logicalDrives = {"GetVDPartition", QOR_STORAGE_POOL};
-
-// The bit of the selection that takes this chunk; 0: none does.
-std::uint8_t takenBy(const CIMInstance& chunk, std::uint8_t selection) {
-    if (selection == everyChunk) return everyChunk;
-    const auto number = [&](const char* name) {
-        const CIMProperty* found = chunk.getPropertyByName(name);
-        return found ? found->first<std::uint16_t>() : std::nullopt;
-    };
-    const auto group = number("GroupNum"), type = number("ChunkType");
-    const bool bits[] = {type == chunkFree, type == chunkMetadata, group && *group != noGroup,
-                         type == chunkSpare && !chunk.getPropertyByName("PoolId"), type == chunkSpare && group == noGroup};
-    for (int bit = 0; bit < 5; ++bit)
-        if (bits[bit] && (selection >> bit & 1)) return static_cast<std::uint8_t>(1 << bit);
-    return 0;
+bool isTaken(const CIMInstance& chunk, std::uint8_t selection) {
+    const auto group = Raw(chunk).u16("GroupNum"), type = Raw(chunk).u16("ChunkType");
+    return selection == everyChunk || (selection & freeChunks && type == chunkFree) ||
+           (selection & metadataChunks && type == chunkMetadata) || (selection & groupChunks && group && *group != noGroup) ||
+           (selection & globalSpares && type == chunkSpare && !chunk.getPropertyByName("PoolId")) ||
+           (selection & dedicatedSpares && type == chunkSpare && group == noGroup);
 }
 
-void addChunksOf(const Source& source, const CIMObjectPath& path, std::vector<CIMInstance>& chunks) {
-    CIMMethodParam out;
-    if (QorRIRInterface::getInstance().execute(path, source.routine, {}, out) != 0)
-        return void(WyxLogMsg(4, "%s failed to get Concrete Extent", source.routine));
-    const CIMProperty* list = out.getArgumentByName("Partition");
-    if (!list) return void(WyxLogMsg(4, "No valid data for Partition argument"));
-    const std::vector<CIMInstance> found = list->getInstanceValue().values;
-    chunks.insert(chunks.end(), found.begin(), found.end());
-}
-
-void getChunks(const Source& source, const CIMObjectPath& path, std::uint8_t selection, std::vector<CIMInstance>& out) {
-    std::vector<CIMInstance> chunks;
-    if (!path.keys().empty()) {
-        addChunksOf(source, path, chunks);
-    } else {
-        const CIMObjectPath extents(path.getHostName(), path.getNameSpace(), "QOR_ConcreteStorageExtent");
-        for (const auto& owner : QorCacheManager::getInstance(true).instances(source.type))
-            if (!owner->keys().empty()) addChunksOf(source, owner->getPath(), chunks);
-        for (CIMInstance& chunk : chunks) chunk.setPath(extents);
+template <class Identifier>
+Instances chunksOf(const std::optional<Identifier>& owner, std::uint8_t selection) {
+    const std::scoped_lock guard(QorRIRInterface::getStorlibGuard());
+    Instances chunks;
+    if (!owner || RirIfExGetChunkDetails(*owner, chunks) != FSAIF_SUCCESS) {
+        WyxLogMsg(4, "GetPartition failed to get Concrete Extent");
+        return {}; // a part of the list could pass for the whole
     }
-    if (chunks.empty()) WyxLogMsg(4, "No chunk instances found");
-    for (CIMInstance& chunk : chunks) {
-        const std::uint8_t bit = takenBy(chunk, selection);
-        if (bit == 0) continue;
-        if (source.type == QOR_STORAGE_POOL && bit == groupChunks) chunk.setClassName("QOR_ConcreteStorageExtent");
-        out.push_back(std::move(chunk));
+    std::erase_if(chunks, [&](const CIMInstance& chunk) { return !isTaken(chunk, selection); });
+    return chunks;
+}
+
+template <class Identifier>
+void addChunks(_eQORObjectType type, const char* key, const CIMObjectPath& path, std::uint8_t selection, Instances& out) {
+    Paths owners = {path};
+    if (path.keys().empty()) {
+        owners.clear();
+        for (const auto& view : QorCacheManager::getInstance(true).instances(type)) owners.push_back(view->getPath());
+    }
+    for (const CIMObjectPath& owner : owners) {
+        for (CIMInstance& chunk : chunksOf(Identifier::parse(owner.getKey(key).text()), selection)) {
+            chunk.setPath({path.getHostName(), path.getNameSpace(), "QOR_ConcreteStorageExtent"});
+            out.push_back(std::move(chunk));
+        }
     }
 }
 
 } // namespace
 
-void CommonFunctions::GetPDChunks(const CIMObjectPath& path, std::uint8_t chunkSelection, std::vector<CIMInstance>& out) {
-    getChunks(drives, path, chunkSelection, out);
+void GetPDChunks(const CIMObjectPath& path, std::uint8_t selection, Instances& out) {
+    addChunks<_pdiskIdf>(QOR_PHYSICAL_DEVICE, "DDDeviceID", path, selection, out);
 }
 
-void CommonFunctions::GetVDChunks(const CIMObjectPath& path, std::uint8_t chunkSelection, std::vector<CIMInstance>& out) {
-    getChunks(logicalDrives, path, chunkSelection, out);
+void GetVDChunks(const CIMObjectPath& path, std::uint8_t selection, Instances& out) {
+    Instances chunks;
+    addChunks<_vdiskIdf>(QOR_STORAGE_POOL, "SPInstanceID", path, selection, chunks);
+    for (CIMInstance& chunk : chunks)
+        if (!isTaken(chunk, groupChunks) || chunkWithId(Raw(chunk).text("DeviceID").value_or(""), groupChunks))
+            out.push_back(std::move(chunk));
 }
 
-std::uint32_t CommonFunctions::buildChunkSpec(LogicalDriveSpec& spec, const std::vector<CIMInstance>& chunks, std::uint32_t& drives) {
+std::optional<CIMInstance> chunkWithId(const std::string& id, std::uint8_t selection) {
+    for (CIMInstance& chunk : chunksOf(_pdiskIdf::parseStart(id), selection))
+        if (Raw(chunk).text("DeviceID") == id) return std::move(chunk);
+    return std::nullopt;
+}
+
+std::uint32_t buildChunkSpec(LogicalDriveSpec& spec, const std::vector<CIMInstance>& chunks, std::uint32_t& drives) {
     const WyxTraceScope trace("CommonFunctions::buildChunkSpec()", "Entering", "Exiting");
     std::set<std::pair<std::int32_t, std::int32_t>> distinct;
     for (const CIMInstance& chunk : chunks) {
@@ -81,8 +77,8 @@ std::uint32_t CommonFunctions::buildChunkSpec(LogicalDriveSpec& spec, const std:
             WyxLogMsg(2, "Could Not Obtain DeviceID of Chunk");
             return 3;
         }
-        const std::int32_t channel = str2int(getStringAtPosition(id->text(), 2, '_'));
-        const std::int32_t device = str2int(getStringAtPosition(id->text(), 3, '_'));
+        const std::int32_t channel = CommonFunctions::str2int(CommonFunctions::getStringAtPosition(id->text(), 2, '_'));
+        const std::int32_t device = CommonFunctions::str2int(CommonFunctions::getStringAtPosition(id->text(), 3, '_'));
         ChunkSpec segment;
         segment.setChannelID(channel);
         segment.setDeviceID(device);
@@ -93,22 +89,10 @@ std::uint32_t CommonFunctions::buildChunkSpec(LogicalDriveSpec& spec, const std:
     return 0;
 }
 
-// The extent's own identifier names the drive in its first three fields.
-std::int32_t CommonFunctions::GetVdID(const CIMObjectPath& path) {
-    const std::string id = path.getKey("InstanceID").text();
-    std::vector<std::string> fields;
-    parseTokensWithDelimiter(id, fields, '_');
-    fields.resize(3);
-    const std::string drive = fields[0] + "_" + fields[1] + "_" + fields[2];
-    std::vector<CIMInstance> chunks;
-    GetPDChunks({path.getHostName(), path.getNameSpace(), "QOR_DiskDriveView", {property<std::string>("DDDeviceID", drive, true)}},
-                everyChunk, chunks);
-    std::int32_t found = 0;
-    for (const CIMInstance& chunk : chunks) {
-        const CIMProperty *own = chunk.getPropertyByName("DeviceID"), *pool = chunk.getPropertyByName("PoolId");
-        if (own && pool && own->text() == id) found = str2int(getStringAt(pool->text(), 2));
-    }
-    return found;
+std::int32_t GetVdID(const CIMObjectPath& path) {
+    const auto chunk = chunkWithId(path.getKey("InstanceID").text(), everyChunk);
+    const auto pool = chunk ? Raw(*chunk).text("PoolId") : std::nullopt;
+    return pool ? CommonFunctions::str2int(CommonFunctions::getStringAt(*pool, 2)) : 0;
 }
 
 } // namespace qor::cim::fwf

@@ -39,7 +39,7 @@ void DerivedAssociation::add(const CIMObjectPath& request, const CIMObjectPath& 
 }
 
 void DerivedAssociation::getCIMInstance(const CIMObjectPath& path, Instances& out) {
-    const OperationScope lines(m_row.cls, "getCIMInstance");
+    const WyxTraceScope lines = operationLines(m_row.cls, "getCIMInstance");
     const auto from = path.getKey(m_antecedent.role).first<CIMObjectPath>(), to = path.getKey(m_dependent.role).first<CIMObjectPath>();
     if (!from || !to || instancesAt(*from).size() != 1) return;
     if (const Instances dependent = instancesAt(*to); dependent.size() == 1) add(path, *from, *to, dependent[0], out);
@@ -47,7 +47,7 @@ void DerivedAssociation::getCIMInstance(const CIMObjectPath& path, Instances& ou
 
 // A dependent may outlive its antecedent, as a generated setting does its pool.
 void DerivedAssociation::enumerateInstances(const CIMObjectPath& path, Instances& out) {
-    const OperationScope lines(m_row.cls, "enumerateInstances");
+    const WyxTraceScope lines = operationLines(m_row.cls, "enumerateInstances");
     for (const CIMInstance& dependent : instancesOf(m_dependent.cls, "", "")) {
         const CIMProperty* id = dependent.getPropertyByName(m_dependent.property);
         const std::string value = id ? id->text() : "";
@@ -58,7 +58,7 @@ void DerivedAssociation::enumerateInstances(const CIMObjectPath& path, Instances
 }
 
 void DerivedAssociation::enumerateInstanceNames(const CIMObjectPath& path, Paths& out) {
-    const OperationScope lines(m_row.cls, "enumerateInstanceNames");
+    const WyxTraceScope lines = operationLines(m_row.cls, "enumerateInstanceNames");
     Instances all;
     enumerateInstances(path, all);
     for (const CIMInstance& instance : all) out.push_back(instance.getPath());
@@ -66,7 +66,7 @@ void DerivedAssociation::enumerateInstanceNames(const CIMObjectPath& path, Paths
 
 void DerivedAssociation::associators(const CIMObjectPath& source, const std::string&, Instances& out, const std::string& role,
                                      const std::string& resultRole, const std::string& resultClass) {
-    const OperationScope lines(m_row.cls, "associators");
+    const WyxTraceScope lines = operationLines(m_row.cls, "associators");
     const bool fromAntecedent = source.getClassName() == m_antecedent.cls;
     const End& own = fromAntecedent ? m_antecedent : m_dependent;
     if (source.getClassName() != own.cls || !Walk{source, role, resultRole, resultClass}.allows(m_antecedent, m_dependent)) return;
@@ -90,7 +90,7 @@ void DerivedAssociation::associators(const CIMObjectPath& source, const std::str
 
 void DerivedAssociation::associatorNames(const CIMObjectPath& source, const std::string& associationClass, Paths& out,
                                          const std::string& role, const std::string& resultRole, const std::string& resultClass) {
-    const OperationScope lines(m_row.cls, "associatorNames");
+    const WyxTraceScope lines = operationLines(m_row.cls, "associatorNames");
     Instances found;
     associators(source, associationClass, found, role, resultRole, resultClass);
     for (const CIMInstance& instance : found) out.push_back(instance.getPath());

@@ -1,11 +1,8 @@
-// Start, end and routes of the provider.
+// The routes to the plugins.
 #include "CIM_Providers/framework/FrameworkFacade.h"
 
-#include "CIM_Providers/cache/QorRIRInterface.h"
-#include "CIM_Providers/events/QorRIRIfEventManager.h"
 #include "CIM_Providers/framework/AssociationPlugin.h"
 #include "CIM_Providers/framework/PluginsManager.h"
-#include "CIM_Providers/monitor/QORRaidEventMonitor.h"
 
 namespace qor::cim::fwf {
 
@@ -38,52 +35,6 @@ FrameworkFacade::FrameworkFacade() {
     WyxTrace("Entering FrameworkFacade::FrameworkFacade()");
     WyxLogMsg(5, "Unlocked the mutex object");
     WyxLogMsg(5, "Returning successfully formed FrameworkFacade singleton object");
-}
-
-bool FrameworkFacade::initialize() {
-    const WyxTraceScope trace("FrameworkFacade initialize()", "Entering", "Exiting");
-    QorRIRInterface& interface = QorRIRInterface::getInstance();
-    WyxLogMsg(4, "FrameworkFacade::initialize() - Just above where Raid Monitor needs to be created");
-    QORRaidEventMonitor::getInstance().start();
-    WyxLogMsg(4, "FrameworkFacade::initialize() - qorEventMonitor created and RirRaidMonitor has been started");
-
-    WyxLogMsg(4, "FrameworkFacade::initialize() - Starting Event Listener");
-    if (!RirIfEventManager::getInstance().initEventListener()) {
-        WyxLogMsg(4, "FrameworkFacade::initialize() - Failed to start Event Listener");
-        return false;
-    }
-    WyxLogMsg(4, "FrameworkFacade::initialize() - Successfully started Event Listener");
-    WyxLogMsg(4, "FrameworkFacade::initialize() - Starting Event Processor");
-    if (!RirIfEventManager::getInstance().initEventProcessThread()) {
-        WyxLogMsg(1, "Somthing went wrong!!! Event Process didn't start");
-        return false;
-    }
-    WyxLogMsg(4, "FrameworkFacade::initialize() - Successfully started Event Processor");
-
-    const _FSAIF_Return status = interface.initialize();
-    if (status == FSAIF_SUCCESS) {
-        WyxLogMsg(4, "FrameworkFacade :: FSAIF initialisation suceeded and Controllers found !!. ");
-    } else if (status == FSAIF_NO_CONTROLLER) {
-        WyxLogMsg(2, "FrameworkFacade :: FSAIF initialisation suceeded but No Controllers found !!. ");
-        WyxLogMsg(4, "FrameworkFacade :: Switching to no controller scenario. ");
-    } else {
-        WyxLogMsg(2, "FrameworkFacade :: FSAIF initialisation failed with status = %d", static_cast<int>(status));
-    }
-    WyxLogMsg(4, "%s :: FSAIF initialized successfully ", "initialize");
-
-    const bool selective = status != FSAIF_SUCCESS;
-    WyxLogMsg(4, "SELECTIVE INITIALIZATION ? %d.", selective);
-    PluginsManager::getInstance().initialize(selective);
-    WyxLogMsg(5, "FrameworkFacade : Provider Initialized successfully");
-    return true;
-}
-
-void FrameworkFacade::close() {
-    deRegisterForEvent();
-    WyxTrace("Entering FrameworkFacade::~FrameworkFacade()");
-    if (QorRIRInterface::getInstance().terminate() != FSAIF_SUCCESS) WyxLogMsg(2, "FrameworkFacade :: Failed to terminate FSAIF");
-    PluginsManager::getInstance().close();
-    WyxTrace("Exiting ~FrameworkFacade()");
 }
 
 void FrameworkFacade::getCIMInstance(const CIMObjectPath& path, Instances& out) {
@@ -147,38 +98,6 @@ void FrameworkFacade::getAntecedentAndDependentNames(const std::string& associat
         antecedent = association->getAntecedent();
         dependent = association->getDependent();
     }
-}
-
-bool FrameworkFacade::registerForEvent(Deliver deliver) {
-    const WyxTraceScope trace("FrameworkFacade registerForEvent()", "Entering", "Exiting");
-    if (!deliver) {
-        WyxLogMsg(2, "_deliverIndication is NULL.");
-        return false;
-    }
-    m_deliverIndication = deliver;
-    WyxLogMsg(4, "CALLBACK REGISTRATION Successful.");
-    return true;
-}
-
-void FrameworkFacade::deRegisterForEvent() {
-    const WyxTraceScope trace("FrameworkFacade deRegisterForEvent()", "Entering", "Exiting");
-    m_deliverIndication = nullptr;
-}
-
-bool FrameworkFacade::notify(const CIMInstance& indication) {
-    const WyxTraceScope trace("FrameworkFacade notify()", "Entering", "Exiting");
-    if (!m_subscription) {
-        WyxLogMsg(2, "*###* Unable to deliver indication since no client subscription present");
-        return false;
-    }
-    const Deliver deliver = m_deliverIndication;
-    if (!deliver) return false;
-    const bool delivered = deliver(indication);
-    if (delivered)
-        WyxLogMsg(5, "FrameworkFacade::notify -> Successfully Delivered Indication");
-    else
-        WyxLogMsg(2, "FrameworkFacade::notify -> Failed To Deliver Indication");
-    return delivered;
 }
 
 } // namespace qor::cim::fwf

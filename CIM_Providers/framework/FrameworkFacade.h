@@ -1,23 +1,17 @@
-// The door between the adapter and the plugins: starts and ends what they read from, finds the plugin of a request, and carries
-// indications back.
+// The door between the adapter and the plugins: finds the plugin of a request, and carries indications back.
 #pragma once
 
-#include <atomic>
 #include <string>
 #include <vector>
 
+#include "CIM_Providers/events/EventDelivery.h"
 #include "CIM_Providers/framework/Plugin.h"
 
 namespace qor::cim::fwf {
 
-class FrameworkFacade {
+class FrameworkFacade : public EventDelivery {
 public:
-    using Deliver = bool (*)(const CIMInstance& indication);
-
     static FrameworkFacade& getInstance(); // never destroyed
-
-    bool initialize(); // monitor, event threads, instance cache, registry
-    void close();      // called with no lock held; afterwards no class has a plugin
 
     // A class without a plugin gives nothing, and refuses changes and methods with CIMException 7.
     void getCIMInstance(const CIMObjectPath& path, Instances& out);
@@ -39,16 +33,8 @@ public:
     // Both names stay as they are when the class is no association.
     void getAntecedentAndDependentNames(const std::string& associationClass, std::string& antecedent, std::string& dependent) const;
 
-    bool registerForEvent(Deliver deliver); // null: false, and the earlier one stays
-    void deRegisterForEvent();
-    bool notify(const CIMInstance& indication); // true: delivered
-
-    static inline std::atomic<bool> m_subscription = false; // set by the adapter while a client has subscribed
-
 private:
     FrameworkFacade();
-
-    std::atomic<Deliver> m_deliverIndication = nullptr;
 };
 
 } // namespace qor::cim::fwf

@@ -8,32 +8,6 @@
 
 namespace qor::cim::fwf {
 
-namespace {
-
-// The line at the start of a method, and the one on every way out.
-class Lines {
-public:
-    explicit Lines(const MethodLines* lines) : m_lines(lines) {
-        if (m_lines) write(m_lines->enter);
-    }
-    ~Lines() {
-        if (m_lines) write(m_lines->exit);
-    }
-    Lines(const Lines&) = delete;
-    Lines& operator=(const Lines&) = delete;
-
-private:
-    void write(const char* line) const {
-        if (m_lines->level == 0)
-            WyxTrace(line);
-        else
-            WyxLogMsg(m_lines->level, "%s", line);
-    }
-    const MethodLines* const m_lines;
-};
-
-} // namespace
-
 std::uint32_t forwardMethod(std::span<const MethodRule> rules, const CIMObjectPath& path, const std::string& method,
                             const CIMMethodParam& in, CIMMethodParam& out) {
     if (rules.empty()) return 7;
@@ -41,7 +15,8 @@ std::uint32_t forwardMethod(std::span<const MethodRule> rules, const CIMObjectPa
     const auto found = std::find_if(rules.begin(), rules.end(), lists);
     const MethodRule& rule = found == rules.end() ? rules.back() : *found;
 
-    const Lines lines(rule.lines);
+    const MethodLines& text = rule.lines ? *rule.lines : MethodLines{"", ""};
+    const WyxTraceScope lines(text.level, text.enter, text.exit);
     WyxLogMsg(5, "%s :: Method %s .", "invokeMethod", method.c_str());
     if (found == rules.end() && rule.unlisted != 0)
         WyxLogMsg(2, "%s :: Method %s not supported on %s.", "invokeMethod", method.c_str(), path.getClassName().c_str());

@@ -4,7 +4,7 @@
 namespace qor::cim::fwf {
 
 void OwnAssociation::getCIMInstance(const CIMObjectPath& path, Instances& out) {
-    const OperationScope lines(m_row.lines, "getCIMInstance");
+    const WyxTraceScope lines = operationLines(m_row.lines, "getCIMInstance");
     logged("getCIMInstance", ".", [&] {
         if (m_row.get) return m_row.get(m_row, path, out);
         Instances all;
@@ -15,12 +15,12 @@ void OwnAssociation::getCIMInstance(const CIMObjectPath& path, Instances& out) {
 }
 
 void OwnAssociation::enumerateInstances(const CIMObjectPath& path, Instances& out) {
-    const OperationScope lines(m_row.lines, "enumerateInstances");
+    const WyxTraceScope lines = operationLines(m_row.lines, "enumerateInstances");
     if (m_row.enumerate) m_row.enumerate(m_row, path, out);
 }
 
 void OwnAssociation::enumerateInstanceNames(const CIMObjectPath& path, Paths& out) {
-    const OperationScope lines(m_row.lines, "enumerateInstanceNames");
+    const WyxTraceScope lines = operationLines(m_row.lines, "enumerateInstanceNames");
     logged("enumerateInstanceNames", ".", [&] {
         Instances all;
         enumerateInstances(path, all);
@@ -32,7 +32,7 @@ void OwnAssociation::associators(const CIMObjectPath& source, const std::string&
                                  const std::string& resultRole, const std::string& resultClass) {
     if (!m_row.associators)
         return AbstractAssociationProviderPlugin::associators(source, associationClass, out, role, resultRole, resultClass);
-    const OperationScope lines(m_row.lines, "associators");
+    const WyxTraceScope lines = operationLines(m_row.lines, "associators");
     m_row.associators(m_row, {source, role, resultRole, resultClass}, out);
 }
 

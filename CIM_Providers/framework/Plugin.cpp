@@ -33,12 +33,11 @@ std::uint32_t AbstractProviderPlugin::invokeMethod(const CIMObjectPath&, const s
     return 7;
 }
 
-void OperationScope::write(const char* verb, const char* tag) const {
-    if (!m_name) return;
-    if (*m_name)
-        WyxLogMsg(4, "%s %s::%s", verb, m_name, m_operation);
-    else
-        WyxTrace(debug_smis_log(m_operation, tag));
+WyxTraceScope operationLines(const char* name, const char* operation) {
+    if (!name) return {0, "", ""};
+    if (!*name) return WyxTraceScope(operation);
+    const std::string called = std::string(name) + "::" + operation;
+    return {4, "Entering " + called, "Exiting " + called};
 }
 
 } // namespace qor::cim::fwf

@@ -11,10 +11,6 @@
 
 namespace qor::cim::fwf {
 
-using Paths = std::vector<CIMObjectPath>;
-using Instances = std::vector<CIMInstance>;
-using Properties = std::vector<CIMProperty>;
-
 // Refuses everything: a method with the result 7, all else with CIMException 7. Answers are appended to the caller's lists
 // unless the operation says otherwise. Several threads call one plugin at a time.
 class AbstractProviderPlugin {
@@ -37,16 +33,6 @@ public:
     virtual void references(const CIMObjectPath& source, const std::string& associationClass, Instances& out, const std::string& role);
     virtual void referencesNames(const CIMObjectPath& source, const std::string& associationClass, const std::string& role, Paths& out);
     virtual std::uint32_t invokeMethod(const CIMObjectPath& path, const std::string& method, const CIMMethodParam& in, CIMMethodParam& out);
-};
-
-// Hears about changes of cached objects of one type.
-class EventObserver {
-public:
-    virtual void EventNotify(_eQORObjectType type, _eQOREventType event, const std::string& time, const Properties& keys,
-                             const Properties& changed) = 0;
-
-protected:
-    ~EventObserver() = default;
 };
 
 // Runs the body; a CIMException is logged as "operation :: message" with this end and passes on.
@@ -73,16 +59,6 @@ void logged(Body body) {
 
 // The enter and exit lines of a plugin's operation: "Entering NAME::operation" and "Exiting NAME::operation" at level 4. An
 // empty name gives the trace lines "ENTER-SMIS:: operation" and "EXIT-SMIS:: operation", null none.
-class OperationScope {
-public:
-    OperationScope(const char* name, const char* operation) : m_name(name), m_operation(operation) { write("Entering", "ENTER-SMIS::"); }
-    ~OperationScope() { write("Exiting", "EXIT-SMIS::"); }
-    OperationScope(const OperationScope&) = delete;
-    OperationScope& operator=(const OperationScope&) = delete;
-
-private:
-    void write(const char* verb, const char* tag) const;
-    const char *const m_name, *const m_operation;
-};
+WyxTraceScope operationLines(const char* name, const char* operation);
 
 } // namespace qor::cim::fwf

@@ -32,11 +32,6 @@ bool PluginsManager::initialize(bool selective) {
     return true;
 }
 
-void PluginsManager::close() {
-    const WyxTraceScope trace("PluginsManager::~PluginsManager()", "Entering", "Exiting");
-    publish(nullptr);
-}
-
 void PluginsManager::publish(std::shared_ptr<const Registry> registry) {
     if (!registry) registry = std::make_shared<Registry>();
     const std::scoped_lock lock(m_mutex);

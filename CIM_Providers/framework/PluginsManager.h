@@ -37,8 +37,7 @@ public:
     static PluginsManager& getInstance(); // never destroyed
 
     bool initialize(bool selective);
-    void close();                                           // every plugin goes with its last request
-    void publish(std::shared_ptr<const Registry> registry); // null: an empty one
+    void publish(std::shared_ptr<const Registry> registry); // null: an empty one; the earlier plugins go with their last request
 
     // The pointer keeps the plugin alive; null when there is none.
     std::shared_ptr<AbstractProviderPlugin> getPlugin(const std::string& className) const;

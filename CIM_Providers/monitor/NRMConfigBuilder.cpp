@@ -95,7 +95,7 @@ public:
         visit("readCacheMode", self.readCacheMode, Full | Read);
         visit("writeCacheSetting", self.writeCacheSetting, Full | Read);
         visit("snapshotCapacityUsed", self.snapshotCapacityUsed, Full | Read);
-        visit("unixmountpoint", self.unixMountPoint, Full | Read);
+        visit("unixmountpoint", self.unixMountPoint, Read);
     }
 };
 
@@ -148,11 +148,10 @@ class NRMSESElement : public Stored<NRMSESElement, SESElement> {
 public:
     static constexpr ClassInfo kClass{"NRMSESElement", "SESElement", &SESElement::kClass};
     using Stored::Stored;
+    std::uint32_t getStatus() const override { return status; } // the model makes the state of an alarm of it
 
     template <class Self, class Visit>
-    static void describe(Self& self, Visit&& visit) {
-        visit("status", self.status, Full); // the model writes the state of an alarm instead
-    }
+    static void describe(Self&, Visit&&) {}
 };
 
 class NRMSES2Enclosure : public Stored<NRMSES2Enclosure, SES2EnclosureDevice> {
@@ -230,9 +229,9 @@ public:
     static void describe(Self& self, Visit&& visit) {
         visit("controllerSerial", self.serialNumber, Full | Read);
         visit("rescanMarker", self.rescanMarker, Full | Read);
-        visit("superCapBUStatus", self.buStatus, Full | Read);
-        visit("superCapBUStorageStatus", self.buStorageStatus, Full | Read);
-        visit("superCapBUFuelStatus", self.buFuelStatus, Full | Read);
+        visit("superCapBUStatus", self.buStatus, Read);
+        visit("superCapBUStorageStatus", self.buStorageStatus, Read);
+        visit("superCapBUFuelStatus", self.buFuelStatus, Read);
     }
 };
 

@@ -97,18 +97,27 @@ std::uint32_t WyxGetConfPath(char* buffer);
 std::uint32_t WyxGetRefreshInterval(std::uint32_t* interval);
 }
 
-// Traces "ENTER-SMIS:: name" now and "EXIT-SMIS:: name" on every way out.
+// Writes one line now and another one on every way out. At level 0 they are trace lines; empty ones are left out.
 class WyxTraceScope {
 public:
-    explicit WyxTraceScope(std::string name, const char* enter = "ENTER-SMIS::", const char* exit = "EXIT-SMIS::")
-        : m_name(std::move(name)), m_exit(exit) {
-        WyxTrace(debug_smis_log(m_name.c_str(), enter));
+    WyxTraceScope(std::uint32_t level, const std::string& enter, std::string exit) : m_level(level), m_exit(std::move(exit)) {
+        write(enter);
     }
-    ~WyxTraceScope() { WyxTrace(debug_smis_log(m_name.c_str(), m_exit)); }
+    explicit WyxTraceScope(const std::string& name, const std::string& enter = "ENTER-SMIS::", const std::string& exit = "EXIT-SMIS::")
+        : WyxTraceScope(0, enter + " " + name, exit + " " + name) {}
+    ~WyxTraceScope() { write(m_exit); }
     WyxTraceScope(const WyxTraceScope&) = delete;
     WyxTraceScope& operator=(const WyxTraceScope&) = delete;
 
 private:
-    const std::string m_name;
-    const char* const m_exit;
+    void write(const std::string& line) const {
+        if (line.empty()) return;
+        if (m_level == 0)
+            WyxTrace(line.c_str());
+        else
+            WyxLogMsg(m_level, "%s", line.c_str());
+    }
+
+    const std::uint32_t m_level;
+    const std::string m_exit;
 };

@@ -288,4 +288,8 @@ CIMProperty property(std::string name, const std::type_identity_t<T>& value, boo
         return {std::move(name), CIMValue<T>(value, false, false), isKey, type, isClassKey};
 }
 
+using Paths = std::vector<CIMObjectPath>;
+using Instances = std::vector<CIMInstance>;
+using Properties = std::vector<CIMProperty>;
+
 } // namespace qor::cim::fwf

@@ -15,10 +15,6 @@ namespace qor::cim::fwf {
 
 namespace {
 
-struct Traced : WyxTraceScope {
-    explicit Traced(const std::string& function) : WyxTraceScope("CommonFunctions::" + function + "()", "Entering", "Exiting") {}
-};
-
 constexpr std::pair<EnumRaidLevel, FeatureEnum> capabilities[] = {
     {raidLevel0, featRaid0}, {raidLevel1, featRaid1},     {raidLevel1E, featRaid1E},   {EnumRaidLevel(4), featRaid4},
     {raidLevel5, featRaid5}, {raidLevel5EE, featRaid5EE}, {raidLevel10, featRaid10},   {raidLevel50, featRaid50},
@@ -92,17 +88,17 @@ void CommonFunctions::getStringVectorFromSemiColonStrList(const std::string& tex
 bool CommonFunctions::ObjectIsNull(const CIMObjectPath& path) { return path.getClassName().empty() && !path.keys().empty(); }
 
 std::uint32_t CommonFunctions::getMinimumDriveCount(EnumRaidLevel level) {
-    const Traced trace("getMinimumDriveCount");
+    const WyxTraceScope trace("CommonFunctions::getMinimumDriveCount()", "Entering", "Exiting");
     return layout::getMinimumDriveCount(level);
 }
 
 std::uint32_t CommonFunctions::getMinimumSubArrayDriveCount(EnumRaidLevel level) {
-    const Traced trace("getMinimumSubArrayDriveCount");
+    const WyxTraceScope trace("CommonFunctions::getMinimumSubArrayDriveCount()", "Entering", "Exiting");
     return layout::getMinimumSubArrayDriveCount(level);
 }
 
 std::uint32_t CommonFunctions::getMinChunks(EnumRaidLevel level, std::uint32_t subArrays) {
-    const Traced trace("getMinChunks");
+    const WyxTraceScope trace("CommonFunctions::getMinChunks()", "Entering", "Exiting");
     return layout::getMinChunks(level, subArrays);
 }
 
@@ -118,7 +114,7 @@ bool CommonFunctions::getRedundancy(std::uint32_t raidNumber, std::uint16_t& dat
 }
 
 void CommonFunctions::get_raid6_params(Raid6Row& row, std::uint32_t drives, EnumRaidLevel level) {
-    const Traced trace("get_raid6_params");
+    const WyxTraceScope trace("CommonFunctions::get_raid6_params()", "Entering", "Exiting");
     row = {};
     if (level != raidLevel6 && level != raidLevel6RS) return;
     const layout::Cycle cycle = layout::get_raid6_params(drives, level);
@@ -126,7 +122,7 @@ void CommonFunctions::get_raid6_params(Raid6Row& row, std::uint32_t drives, Enum
 }
 
 std::uint32_t CommonFunctions::set_raid6_chunksize(std::uint64_t size, std::uint64_t& chunk, std::uint32_t drives, EnumRaidLevel level) {
-    const Traced trace("set_raid6_chunksize");
+    const WyxTraceScope trace("CommonFunctions::set_raid6_chunksize()", "Entering", "Exiting");
     Raid6Row row;
     get_raid6_params(row, drives, level);
     if (row.dataStripes != 0 && layout::set_raid_chunksize(size, chunk, drives, level) == 0) return 0;
@@ -135,12 +131,12 @@ std::uint32_t CommonFunctions::set_raid6_chunksize(std::uint64_t size, std::uint
 }
 
 std::uint32_t CommonFunctions::getMaxRaid6StripeSize(std::uint32_t parityStripes, std::uint32_t dataStripes) {
-    const Traced trace("getMaxRaid6StripeSize");
+    const WyxTraceScope trace("CommonFunctions::getMaxRaid6StripeSize()", "Entering", "Exiting");
     return layout::getMaxRaidStripeSize(parityStripes, dataStripes);
 }
 
 std::uint32_t CommonFunctions::check_raid6_limits(std::uint32_t drives, std::uint32_t stripeKiB, EnumRaidLevel level) {
-    const Traced trace("check_raid6_limits");
+    const WyxTraceScope trace("CommonFunctions::check_raid6_limits()", "Entering", "Exiting");
     Raid6Row row;
     get_raid6_params(row, drives, level);
     if (row.drives == 0) {
@@ -161,7 +157,7 @@ bool CommonFunctions::isValidRAIDLevel(Adapter& adapter, EnumRaidLevel level) {
 }
 
 std::uint32_t CommonFunctions::initHDFreeSpace(Adapter& adapter, LogicalDriveSpec& spec) {
-    const Traced trace("initHDFreeSpace");
+    const WyxTraceScope trace("CommonFunctions::initHDFreeSpace()", "Entering", "Exiting");
     for (const ChunkSpec& chunk : spec.chunks) {
         auto* const drive =
             dynamic_cast<HardDrive*>(adapter.getObject(adapter.getAdapterID(), kUnset, kUnset, chunk.getChannelID(), chunk.getDeviceID()));
@@ -176,7 +172,7 @@ std::uint32_t CommonFunctions::initHDFreeSpace(Adapter& adapter, LogicalDriveSpe
 }
 
 std::uint64_t CommonFunctions::findChunk(HardDrive& drive, ChunkSpec& spec, std::uint64_t size) {
-    const Traced trace("findChunk");
+    const WyxTraceScope trace("CommonFunctions::findChunk()", "Entering", "Exiting");
     std::uint64_t start = 0;
     drive.freeSpace.FindAdequate(start, size);
     spec.setStartBlock(start);
@@ -184,7 +180,7 @@ std::uint64_t CommonFunctions::findChunk(HardDrive& drive, ChunkSpec& spec, std:
 }
 
 std::uint64_t CommonFunctions::findMaxChunk(HardDrive& drive, ChunkSpec& spec) {
-    const Traced trace("findMaxChunk");
+    const WyxTraceScope trace("CommonFunctions::findMaxChunk()", "Entering", "Exiting");
     spec.setStartBlock(drive.freeSpace.BigFreeStartSector());
     return drive.freeSpace.BigFreeNumSectors();
 }

@@ -1,4 +1,4 @@
-// What every layer of the provider shares: identifier texts, RAID rules, free space on drives, chunk extents, and times.
+// What every layer of the provider shares: identifier texts, RAID rules, free space on drives, and times.
 #pragma once
 
 #include <cstdint>
@@ -18,19 +18,6 @@ struct Raid6Row {
     std::uint64_t drives = 0; // 0: there is no layout
     std::uint64_t parityStripes = 0;
     std::uint64_t dataStripes = 0;
-};
-
-inline constexpr std::uint16_t noGroup = 0xffff; // the GroupNum of a chunk extent that is no member of a logical drive
-
-// Chunk extents to select; bits.
-enum ChunkSelection : std::uint8_t {
-    noChunks = 0,
-    freeChunks = 1,
-    metadataChunks = 2,
-    groupChunks = 4, // members of a logical drive
-    globalSpares = 8,
-    dedicatedSpares = 16,
-    everyChunk = 0xff
 };
 
 class CommonFunctions {
@@ -64,12 +51,6 @@ public:
     static std::uint32_t initHDFreeSpace(Adapter& adapter, LogicalDriveSpec& spec);
     static std::uint64_t findChunk(HardDrive& drive, ChunkSpec& spec, std::uint64_t size);
     static std::uint64_t findMaxChunk(HardDrive& drive, ChunkSpec& spec);
-
-    // Chunk extents.
-    static void GetPDChunks(const CIMObjectPath& path, std::uint8_t chunkSelection, std::vector<CIMInstance>& out);
-    static void GetVDChunks(const CIMObjectPath& path, std::uint8_t chunkSelection, std::vector<CIMInstance>& out);
-    static std::uint32_t buildChunkSpec(LogicalDriveSpec& spec, const std::vector<CIMInstance>& chunks, std::uint32_t& drives);
-    static std::int32_t GetVdID(const CIMObjectPath& path);
 
     // Times.
     static std::uint32_t getUTCStringTimeFromUint64Time(std::string& text, std::uint64_t seconds); // appends

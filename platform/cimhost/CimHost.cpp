@@ -7,6 +7,7 @@
 #include <condition_variable>
 #include <cstdio>
 #include <cstdlib>
+#include <locale>
 #include <map>
 #include <mutex>
 #include <stdexcept>
@@ -202,6 +203,15 @@ CMPIStatus act(const char* function, const Object* object, Body body, bool anyTh
 std::string given(const char* text) {
     if (!text) throw Refusal{CMPI_RC_ERR_INVALID_PARAMETER, "a text is missing"};
     return text;
+}
+
+// Answers travel as XML, which is UTF-8 without control characters.
+bool fitsXml(const std::string& text) {
+    const auto& utf8 = std::use_facet<std::codecvt<char32_t, char8_t, std::mbstate_t>>(std::locale::classic());
+    const auto* const start = reinterpret_cast<const char8_t*>(text.data());
+    std::mbstate_t state{};
+    return utf8.length(state, start, start + text.size(), text.size()) == static_cast<int>(text.size()) &&
+           std::none_of(text.begin(), text.end(), [](char c) { return c >= 0 && c < ' ' && c != '\t' && c != '\n' && c != '\r'; });
 }
 
 // A provider's value becomes the host's own copy.
@@ -596,7 +606,10 @@ const CMPIBrokerEncFT encapsulation = {
                                                        return make<CMPIArgs>({{}, nullptr});
                                                    }); },
     [](const CMPIBroker* broker, const char* text, CMPIStatus* rc) {
-        return call("newString", broker, rc, [&] { return make<CMPIString>({given(text)}); });
+        return call("newString", broker, rc, [&] {
+            if (!fitsXml(given(text))) throw Refusal{CMPI_RC_ERR_INVALID_PARAMETER, "no client can read the text " + given(text)};
+            return make<CMPIString>({given(text)});
+        });
     },
     [](const CMPIBroker* broker, CMPICount count, CMPIType type, CMPIStatus* rc) {
         return call("newArray", broker, rc, [&] {

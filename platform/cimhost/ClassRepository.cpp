@@ -5,7 +5,6 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
-#include <set>
 
 namespace {
 
@@ -23,7 +22,7 @@ CMPIType typeOf(const std::string& name) {
     return CMPI_null;
 }
 
-struct Qualifiers : std::set<std::string> { // in lower case; one with the value false is left out
+struct Qualifiers : std::map<std::string, std::string> { // name in lower case, value; one with the value false is left out
     bool has(const char* name) const { return contains(name); }
 };
 
@@ -67,15 +66,15 @@ public:
         if (!accept("[")) return found;
         while (true) {
             const std::string name = lower(take());
-            bool set = true;
+            std::string value;
             if (accept("(")) {
-                set = !sameName(m_token, "false");
+                value = m_token.substr(m_token[0] == '"'); // without its opening quote
                 skipTo(")");
             } else if (accept("{")) {
                 skipTo("}");
             }
             while (m_token != "," && m_token != "]") take(); // flavours
-            if (set) found.insert(name);
+            if (!sameName(value, "false")) found.emplace(name, value);
             if (take() == "]") return found;
         }
     }
@@ -133,6 +132,7 @@ CimFeature feature(Mof& mof) {
         result.refClass = type;
     } else if (qualifiers.has("embeddedinstance") || qualifiers.has("embeddedobject")) {
         result.type = CMPI_instance;
+        if (const auto cls = qualifiers.find("embeddedinstance"); cls != qualifiers.end()) result.refClass = cls->second;
     } else {
         result.type = typeOf(type);
     }
@@ -204,7 +204,7 @@ void ClassRepository::readText(const std::string& text, const std::string& name)
             mof.expect("(");
             const std::string argument = mof.string();
             mof.skipTo(")");
-            if (sameName(pragma, "namespace")) nameSpace = lower(argument);
+            if (sameName(pragma, "namespace")) m_classes[nameSpace = lower(argument)]; // which exists from here on
             if (sameName(pragma, "include")) readFile(std::filesystem::path(name).replace_filename(argument));
             continue;
         }
@@ -214,6 +214,17 @@ void ClassRepository::readText(const std::string& text, const std::string& name)
             continue;
         }
         CimClass found = classBody(mof, qualifiers);
+        const auto require = [&](const std::string& used) {
+            if (!used.empty() && !sameName(used, found.name) && !find(nameSpace, used))
+                mof.fail(found.name + " uses " + used + ", which is not declared before it");
+        };
+        require(found.parent);
+        for (const CimFeature& one : found.properties) {
+            require(one.refClass);
+            if (!one.overrides && property(nameSpace, found.parent, one.name)) mof.fail(one.name + " is inherited and declared again");
+        }
+        for (const CimMethod& method : found.methods)
+            for (const CimFeature& parameter : method.parameters) require(parameter.refClass);
         const std::string key = lower(found.name);
         if (!m_classes[nameSpace].emplace(key, std::move(found)).second) mof.fail("the class before this line is declared twice: " + key);
     }
@@ -259,23 +270,6 @@ const CimMethod* ClassRepository::method(std::string_view nameSpace, std::string
         for (const CimMethod& method : at->methods)
             if (sameName(method.name, name)) return &method;
     return nullptr;
-}
-
-std::vector<std::string> ClassRepository::problems() const {
-    std::vector<std::string> result;
-    for (const auto& [nameSpace, classes] : m_classes) {
-        for (const auto& [key, one] : classes) {
-            const std::string where = nameSpace + ":" + one.name;
-            if (!one.parent.empty() && !find(nameSpace, one.parent)) result.push_back(where + ": no class " + one.parent);
-            for (const CimFeature& property : one.properties) {
-                if (!property.refClass.empty() && !find(nameSpace, property.refClass))
-                    result.push_back(where + "." + property.name + ": no class " + property.refClass);
-                if (!property.overrides && this->property(nameSpace, one.parent, property.name))
-                    result.push_back(where + "." + property.name + " is inherited and declared again");
-            }
-        }
-    }
-    return result;
 }
 
 CimObject ClassRepository::path(std::string_view text) const {

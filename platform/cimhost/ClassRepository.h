@@ -1,5 +1,6 @@
 // Class declarations read from MOF files. Names are found in any letter case. Classes of a file that names no namespace
-// belong to all namespaces.
+// belong to all namespaces. As with a strict object manager, a class must be declared before another one uses it, and an inherited
+// property is not declared again.
 #pragma once
 
 #include <map>
@@ -12,7 +13,7 @@
 struct CimFeature { // a property or a parameter
     std::string name;
     CMPIType type = CMPI_null;
-    std::string refClass;
+    std::string refClass; // of a reference or an embedded instance
     bool key = false, in = true, out = false, overrides = false;
 };
 
@@ -46,9 +47,6 @@ public:
     // With what is inherited; null when not declared.
     const CimFeature* property(std::string_view nameSpace, std::string_view className, std::string_view name) const;
     const CimMethod* method(std::string_view nameSpace, std::string_view className, std::string_view name) const;
-
-    // Unknown parents and referenced classes, and properties that are declared twice on the way up.
-    std::vector<std::string> problems() const;
 
     // NAMESPACE:CLASS[.KEY="value",...], the keys with their declared types; std::invalid_argument when it makes no sense.
     CimObject path(std::string_view text) const;

@@ -1,7 +1,7 @@
 /* A plain C program that loads libraries in the order given and asks the providers in them for the names of a class. It shows
    whether provider libraries bear each other, and C++ libraries that came before them, in one process that has no C++ of its own.
 
-   cimloader [-g] LIBRARY[,PROVIDER,NAMESPACE,CLASS] ...    -g: all libraries with global symbols */
+   cimloader [-g] LIBRARY[,PROVIDER,NAMESPACE,CLASS] ...    -g: all libraries with global symbols; -u: unloads those before it */
 #include <dlfcn.h>
 #include <stdio.h>
 #include <stdlib.h>
@@ -9,7 +9,14 @@
 
 #include "cmpimacs.h"
 
-enum { mostProviders = 16 };
+enum { mostLibraries = 16 };
+
+/* What was loaded, the last one last. */
+static struct {
+    void* handle;
+    CMPIInstanceMI* mi; /* null: nobody asked it */
+} loaded[mostLibraries];
+static int libraries;
 
 /* Every object is two texts: a string uses the first, a path is namespace and class. They live until the program ends. */
 typedef struct Object {
@@ -91,27 +98,43 @@ static CMPIBoolean isA(const CMPIBroker* broker, const CMPIObjectPath* path, con
 }
 static const CMPIBrokerEncFT encapsulation = {.ftVersion = 200, .newString = newString, .newObjectPath = newPath, .classPathIsA = isA};
 
+/* Cleans up and unloads everything; 0: all of it was willing. */
+static int unload(const CMPIContext* context) {
+    int failed = 0;
+    while (libraries > 0) {
+        CMPIInstanceMI* const mi = loaded[--libraries].mi;
+        failed |= mi && mi->ft->cleanup(mi, context, 1).rc != CMPI_RC_OK;
+        failed |= dlclose(loaded[libraries].handle) != 0;
+    }
+    return failed;
+}
+
 int main(int count, char** words) {
     const CMPIBrokerFT functions = {.brokerVersion = 200, .brokerName = "cimloader"};
     const CMPIBroker broker = {NULL, &functions, &encapsulation, NULL, NULL};
     CMPIContext* const context = make(&contexts, NULL, NULL, NULL);
-    CMPIInstanceMI* loaded[mostProviders];
-    int providers = 0, mode = RTLD_NOW | RTLD_LOCAL, failed = count < 2;
+    int mode = RTLD_NOW | RTLD_LOCAL, failed = count < 2;
 
     for (int i = 1; i < count; ++i) {
         if (strcmp(words[i], "-g") == 0) {
             mode = RTLD_NOW | RTLD_GLOBAL;
             continue;
         }
+        if (strcmp(words[i], "-u") == 0) {
+            failed |= unload(context);
+            continue;
+        }
         char* const library = strtok(words[i], ",");
         char *const provider = strtok(NULL, ","), *const space = strtok(NULL, ","), *const class = strtok(NULL, ",");
         void* const handle = dlopen(library, mode);
-        if (!handle) {
-            fprintf(stderr, "%s\n", dlerror());
+        if (!handle || libraries == mostLibraries) {
+            fprintf(stderr, "%s\n", handle ? "too many libraries" : dlerror());
             return 1;
         }
         printf("%s: loaded\n", library);
-        if (!class || providers == mostProviders) continue;
+        loaded[libraries].handle = handle;
+        loaded[libraries++].mi = NULL;
+        if (!class) continue;
 
         char symbol[256];
         snprintf(symbol, sizeof symbol, "%s_Create_InstanceMI", provider);
@@ -123,15 +146,11 @@ int main(int count, char** words) {
             fprintf(stderr, "%s: %s gives no interface\n", library, symbol);
             return 1;
         }
-        loaded[providers++] = mi;
+        loaded[libraries - 1].mi = mi;
         returned = 0;
         status = mi->ft->enumerateInstanceNames(mi, context, make(&results, NULL, NULL, NULL), newPath(&broker, space, class, NULL));
         printf("%s: status %d, %d of %s\n", provider, status.rc, returned, class);
         failed |= status.rc != CMPI_RC_OK;
     }
-    while (providers > 0) {
-        CMPIInstanceMI* const mi = loaded[--providers];
-        failed |= mi->ft->cleanup(mi, context, 1).rc != CMPI_RC_OK;
-    }
-    return failed;
+    return failed | unload(context);
 }

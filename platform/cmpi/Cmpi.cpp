@@ -5,6 +5,8 @@
 
 #include <atomic>
 
+#include "storlib/util/Readable.h"
+
 namespace {
 
 std::atomic<const CMPIBroker*> theBroker = nullptr;
@@ -121,13 +123,13 @@ CMPIMethodMIFT methodTable(const char* name) {
 } // namespace
 
 CmpiStatus::CmpiStatus(CMPIrc rc, const std::string& text) : m_status{rc, nullptr} {
-    if (const CMPIBroker* broker = CmpiProviderBase::broker()) m_status.msg = CMNewString(broker, text.c_str(), nullptr);
+    if (const CMPIBroker* broker = CmpiProviderBase::broker()) m_status.msg = CMNewString(broker, readable(text).c_str(), nullptr);
 }
 
 std::string CmpiStatus::msg() const { return text(m_status.msg); }
 
 CmpiString::CmpiString(const std::string& text)
-    : m_string(checked([&](CMPIStatus* status) { return CMNewString(CmpiProviderBase::broker(), text.c_str(), status); })) {}
+    : m_string(checked([&](CMPIStatus* status) { return CMNewString(CmpiProviderBase::broker(), readable(text).c_str(), status); })) {}
 
 const char* CmpiString::charPtr() const {
     const char* const characters = CMIsNullObject(m_string) ? nullptr : CMGetCharsPtr(m_string, nullptr);

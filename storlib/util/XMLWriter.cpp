@@ -7,6 +7,7 @@
 #include <string>
 
 #include "storlib/util/Addr.h"
+#include "storlib/util/Readable.h"
 #include "storlib/util/StorTypes.h"
 
 namespace {
@@ -66,8 +67,8 @@ void XMLWriter::decimals(const char* name, double value, int digits) {
 }
 
 void XMLWriter::writeChar(const char* name, char value) {
-    const char* entity = entityOf(value);
-    attribute(name, entity ? std::string_view(entity) : std::string_view(&value, 1));
+    const char text[] = {value, '\0'};
+    writeString(name, text);
 }
 void XMLWriter::writeUChar(const char* name, unsigned char value) { writeChar(name, static_cast<char>(value)); }
 void XMLWriter::writeLong(const char* name, std::int32_t value) { number(name, value); }
@@ -90,7 +91,7 @@ void XMLWriter::writeBool(const char* name, bool value) { attribute(name, value 
 
 void XMLWriter::writeString(const char* name, const char* value) {
     const std::string_view plain(value ? value : "");
-    const auto special = [](char c) { return static_cast<unsigned char>(c) < 32 || entityOf(c); };
+    const auto special = [](char c) { return c < ' ' || c > '~' || entityOf(c); };
     if (std::none_of(plain.begin(), plain.end(), special)) return attribute(name, plain);
     std::string escaped;
     for (const char* c = value; *c; ++c) {
@@ -101,7 +102,7 @@ void XMLWriter::writeString(const char* name, const char* value) {
         else
             escaped += *c;
     }
-    attribute(name, escaped);
+    attribute(name, readable(escaped));
 }
 
 void XMLWriter::writeASCIIString(const char* name, char* value) {

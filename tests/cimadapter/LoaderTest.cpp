@@ -1,5 +1,5 @@
-// Both provider libraries in one process of a plain C program, into which another C++ library, the simulated host, came first: each
-// brings its own standard library, and nothing that one allocates is freed by the other.
+// The provider libraries in a process of a plain C program, into which another C++ library, the simulated host, came first: each brings
+// its own standard library, and nothing that one allocates is freed by the other. Unloaded and loaded again, they start anew.
 #include <gtest/gtest.h>
 #include <stdio.h>
 
@@ -31,6 +31,8 @@ TEST(LoaderTest, ProvidersBearEachOther) {
     const std::string loader = simulator + " run " + host + " " LIBRARY_DIR "/platform/cimloader";
     EXPECT_EQ(output(loader + toolWords + raidWords), toolFound + raidFound + "exit 0");
     EXPECT_EQ(output(loader + " -g" + raidWords + toolWords), raidFound + toolFound + "exit 0"); // with global symbols
+    const std::string again = " -u" + raidWords + toolWords, found = raidFound + toolFound;
+    EXPECT_EQ(output(loader + again + again + again), found + found + found + "exit 0");
 }
 
 } // namespace

@@ -10,6 +10,7 @@
 #include <utility>
 #include <vector>
 
+#include "CIM_Providers/adapter/Provider.h"
 #include "CIM_Providers/events/CacheComparison.h"
 #include "CIM_Providers/events/QorRIRIfEventManager.h"
 #include "CIM_Providers/events/QorRIRPluginRegManager.h"
@@ -19,6 +20,7 @@
 #include "tests/cimcache/LiveCache.h"
 
 using namespace qor::cim::fwf;
+using qor::cim::adap::cmpi::Provider;
 using namespace std::chrono_literals;
 
 namespace {
@@ -44,23 +46,26 @@ std::size_t deliveredCount() {
     return delivered.size();
 }
 
+void listen() {
+    FrameworkFacade::getInstance().registerForEvent([](const CIMInstance& indication) {
+        const std::scoped_lock lock(deliveredMutex);
+        delivered.push_back(indication);
+        return true;
+    });
+}
+
 class RefreshTest : public SimulatedHost {
 protected:
     RefreshTest() : SimulatedHost("modern", false) {
         const std::string catalogue = "/usr/lib/cim/velmora/RaidNLS.properties";
         std::filesystem::copy_file(SOURCE_DIR "/CIM_Providers/monitor/RaidNLS.properties", folder + catalogue);
         delivered.clear();
-        FrameworkFacade::getInstance().registerForEvent([](const CIMInstance& indication) {
-            const std::scoped_lock lock(deliveredMutex);
-            delivered.push_back(indication);
-            return true;
-        });
+        listen();
         start();
     }
     ~RefreshTest() override {
-        interface.terminate();
+        Provider::close();
         FrameworkFacade::m_subscription = false;
-        FrameworkFacade::getInstance().deRegisterForEvent();
         RirIfEventManager::enableQorEventBuffer = true;
     }
 
@@ -116,7 +121,8 @@ TEST_F(RefreshTest, WhatHappenedBeforeTheStartIsTold) {
     FrameworkFacade::m_subscription = true;
     NRMEventCollection unused{"", 1000, eventLast};
     QORRaidEventMonitor::getInstance().getMonitor()->getCurrentEvents(unused); // the configuration is stored
-    interface.terminate();
+    Provider::close();
+    listen();
     does({"fail", "10"});
     const std::size_t before = deliveredCount();
     QorRIRInterface::notInitialized = true; // as in a new process
@@ -149,9 +155,9 @@ TEST_F(RefreshTest, ShutdownWhileEverybodyWorks) {
     });
     does({"event", "4", "1", "0"});
     EXPECT_TRUE(soon([&] { return calls > 5 && readings > 5; }));
-    EXPECT_EQ(interface.terminate(), FSAIF_SUCCESS);
+    Provider::close();
     EXPECT_EQ(rename("LATE"), FSAIF_NO_LIBRARY);
-    EXPECT_EQ(interface.terminate(), FSAIF_SUCCESS); // nothing is left to stop
+    Provider::close(); // nothing is left to stop
     done = true;
     for (std::thread& client : clients) client.join();
 

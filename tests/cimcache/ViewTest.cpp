@@ -162,6 +162,20 @@ TEST_F(ViewTest, Extents) {
     EXPECT_EQ(specs[3].getStartBlock(), 128U);
     EXPECT_EQ(specs[3].getNumBlocks(), 209715200U);
 
+    auto& large = uvosim::controller().drive[15 - 8].info; // nothing uses it
+    large.blockSize = 4096;
+    for (auto* const blocks : {&large.blocks, &large.sliceSize, &large.largestPiece}) *blocks /= 8;
+    refresh();
+    extents.clear();
+    ASSERT_EQ(RirIfExGetChunkDetails(_pdiskIdf{0, 0, 15}, extents), FSAIF_SUCCESS);
+    const auto number = [&](const char* name) { return extents.back().getPropertyByName(name)->first<std::uint64_t>().value(); };
+    EXPECT_EQ(number("BlockSize"), 4096U);
+    EXPECT_GT(number("NumberOfBlocks"), 240000000U);
+    EXPECT_EQ(number("EndAddress") - number("StartAddress"), number("NumberOfBlocks") * 4096);
+    specs.clear();
+    fsautGetChunkSpecFromCimInst({extents.back()}, specs);
+    EXPECT_EQ(specs.at(0).getStartBlock() * 4096, number("StartAddress"));
+
     extents.clear();
     EXPECT_EQ(RirIfExGetChunkDetails(_pdiskIdf{0, 0, 30}, extents), FSAIF_INVALID_OBJECT_REF); // an enclosure
     EXPECT_EQ(RirIfExGetChunkDetails(_vdiskIdf{0, 7}, extents), FSAIF_INVALID_OBJECT_REF);

@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "CIM_Providers/events/QorRIRIfEventManager.h"
+#include "CIM_Providers/events/QorRIRPluginRegManager.h"
 #include "CIM_Providers/framework/PluginsManager.h"
 #include "CIM_Providers/monitor/QORRaidEventMonitor.h"
 #include "tests/cimclasses/ControllerProvider.h"
@@ -198,7 +199,7 @@ TEST_F(BlockServicesTest, Associations) {
     } facts[] = {
         {"QOR_ConcretePoolAllocatedFromPrimordialPool", "SpaceConsumed", "419430400"},
         {"QOR_StorageVolumeAllocatedFromConcretePool", "SpaceConsumed", "419430400"},
-        {"QOR_ConcretePoolToVolumeAllocatedFromStoragePoolViewView", "AFSPSpaceConsumed", "0"},
+        {"QOR_ConcretePoolToVolumeAllocatedFromStoragePoolViewView", "AFSPSpaceConsumed", "214748364800"},
         {"QOR_VolumeElementSettingData", "IsCurrent", "1"},
         {"QOR_VolumeElementSettingData", "IsNext", "3"},
         {"QOR_PrimordialSettingsAssociatedToCapabilities", "DefaultSetting", "true"},

@@ -233,6 +233,13 @@ TEST_F(DeviceClassesTest, MethodResults) {
     EXPECT_EQ(pools().size(), 2U);
 }
 
+// The cache follows the deletion a little later.
+TEST_F(DeviceClassesTest, APoolThatHasJustGoneEndsNoAnswer) {
+    ASSERT_EQ(call(view, "DeleteVD", {in<std::uint32_t>("PoolID", 1)}), 0U);
+    EXPECT_EQ(column("QOR_DedicatedStorageRedundancySet", "RedundancyStatus"), "4 4 4");
+    EXPECT_EQ(all("QOR_DedicatedHostedCollection").size(), 3U);
+}
+
 TEST_F(DeviceClassesTest, Settings) {
     set(system, property<bool>("CopyBack", true));
     refresh();

@@ -1,11 +1,15 @@
 // Every declared class against two controllers that have all there is: what an enumeration shows can be got, and every association can be
 // walked from both ends.
 #include <algorithm>
+#include <map>
 #include <set>
+#include <span>
 
 #include "CIM_Providers/events/QorRIRIfEventManager.h"
 #include "CIM_Providers/values/CommonFunctions.h"
 #include "RaidLib/QorLib.h"
+#include "platform/uvosim/state.h"
+#include "storlib/util/Readable.h"
 #include "tests/cimclasses/ControllerProvider.h"
 
 namespace {
@@ -16,6 +20,12 @@ protected:
         for (const auto& entry : std::filesystem::directory_iterator(hostFolder.root)) std::filesystem::remove_all(entry);
         uvosim::control({"new", hostFolder.root, "2"});
         uvosim::useRoot(hostFolder.root);
+        unsigned char byte = 0; // between them the names of the drives hold every one
+        for (uvosim::PhyDev& drive : uvosim::controller().drive)
+            for (const std::span<char> field : {std::span<char>(drive.info.vendor), std::span<char>(drive.info.product)})
+                for (char& c : field)
+                    if (drive.here()) c = static_cast<char>(byte = byte % 255 + 1);
+        std::ranges::copy("FAST \xAE\x02", uvosim::controller().ld[2].info.name);
         program = new ProviderProgram;
         for (const char* controller : {"0", "1"}) furnish(controller);
     }
@@ -127,6 +137,18 @@ TEST_F(EveryClassTest, NamesInstancesAndGetsAgree) {
     EXPECT_EQ(empty, expected);
 }
 
+TEST_F(EveryClassTest, DocumentsHoldNothingButText) {
+    QorLib library;
+    char* texts[2] = {};
+    ASSERT_EQ(library.getSystemConfig(&texts[0]), Ret());
+    ASSERT_EQ(library.getUserConfig(&texts[1]), Ret());
+    for (char* const text : texts) {
+        EXPECT_NE(std::string(text).find("FAST \u00AE?"), std::string::npos);
+        EXPECT_EQ(readable(text), text);
+        delete[] text;
+    }
+}
+
 TEST_F(EveryClassTest, AssociationsLeadFromEachEndToTheOther) {
     for (const std::string& cls : associations) {
         const CimAnswer pairs = provider.names(object(smi, cls.c_str()));
@@ -190,6 +212,13 @@ TEST_F(EveryClassTest, AHostInTroubleCanStillBeWalked) {
             for (const CimAnswer& around : {provider.associators(source), provider.references(source)})
                 EXPECT_EQ(around.rc, CMPI_RC_OK) << source.path() << ": " << around.message;
     }
+
+    std::map<std::string, CimObject> ends; // whatever a client is led to can be got
+    for (const std::string& cls : associations)
+        for (const CimObject& pair : provider.names(object(smi, cls.c_str())).objects)
+            for (const auto& [role, end] : pair.keys) ends.emplace(identity(*end.object), *end.object);
+    std::erase_if(ends, [](const auto& end) { return end.second.keys.empty(); }); // the product of the silent controller
+    for (const auto& [id, end] : ends) EXPECT_EQ(provider.get(end).objects.size(), 1U) << id;
 }
 
 // What remains of the host can still be read and walked. Stands last: the controllers do not come back.

@@ -2,10 +2,13 @@
 #include <gmock/gmock.h>
 #include <unistd.h>
 
+#include <set>
 #include <stdexcept>
 
 #include "CIM_Providers/monitor/QORRaidEventMonitor.h"
 #include "RaidModel/Interface/LogicalDrive.h"
+#include "storlib/util/Readable.h"
+#include "storlib/util/SimpleXmlParser.h"
 #include "tests/cimmonitor/MonitoredHost.h"
 
 namespace {
@@ -61,6 +64,21 @@ TEST_F(Monitor, KeepsEventsUntilASnapshotSucceeds) {
     library->change = [](Adapter&) {};
     EXPECT_EQ(cycle(), Texts{"A global hot spare was created"});
     EXPECT_EQ(cycle(), Texts());
+}
+
+// What it keeps for the next start is a proper document, whatever bytes a name has, and is read as it was.
+TEST_F(Monitor, RemembersAnyName) {
+    std::ranges::copy("D\xE9 <\x02>", uvosim::controller().ld[1].info.name);
+    monitor->forceCacheUpdate();
+    EXPECT_EQ(cycle(), Texts{"The name of a logical drive has changed from \"DATA\" to \"D\u00E9 <?>\""});
+    EXPECT_EQ(restart(), Texts());
+    std::string text = read(home + "NRMFSAConfig.xml");
+    EXPECT_EQ(readable(text), text);
+    std::set<std::string> names; // of one element's attributes
+    for (SimpleXmlParser parser(text.data(), static_cast<std::uint32_t>(text.size())); parser.parseNext();) {
+        if (parser.foundStartTag()) names.clear();
+        EXPECT_TRUE(!parser.getName() || names.insert(parser.getName()).second) << parser.getName();
+    }
 }
 
 TEST_F(Monitor, PairsControllers) {

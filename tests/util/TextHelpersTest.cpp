@@ -6,6 +6,7 @@
 #include "storlib/util/Base64.h"
 #include "storlib/util/Features.h"
 #include "storlib/util/HostPath.h"
+#include "storlib/util/Readable.h"
 #include "storlib/util/StorTypes.h"
 #include "storlib/util/StringUtils.h"
 #include "tests/util/HostFolder.h"
@@ -32,6 +33,20 @@ TEST(FixedText, CutsAndForgets) {
     EXPECT_EQ(text, FixedText<4>("x"));
     text = nullptr;
     EXPECT_TRUE(text.empty());
+}
+
+TEST(Readable, TakesWhatIsNoUtf8ForWindows1252) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"plain\t\r\n", "plain\t\r\n"},
+        {"\x02\x7F", "??"},
+        {"caf\xE9 \x80 \x81", "caf\u00E9 \u20AC ?"},
+        {"\u00E9\u20AC\U0001F600", "\u00E9\u20AC\U0001F600"},
+        {"\u20AC\xE2\x82", "\u20AC\u00E2\u201A"}, // cut off
+        {"\xC0\xAF", "\u00C0\u00AF"},             // longer than it must be
+        {"\xED\xA0\x80", "\u00ED\u00A0\u20AC"},   // half a pair of UTF-16
+        {"\xEF\xBF\xBF", "\u00EF\u00BF\u00BF"},   // no character of XML
+    };
+    for (const auto& [bytes, text] : cases) EXPECT_EQ(readable(bytes), text);
 }
 
 TEST(StringUtils, RawDeviceText) {

@@ -35,7 +35,7 @@ TEST(XMLWriter, WritesEachKindOfAttribute) {
                   w.writeASCIIString("m", ascii);
               }),
               " a=\"-1\" b=\"4294967295\" c=\"0xab\" d=\"-1\" e=\"18446744073709551615\" f=\"true\" g=\"1.500000\" h=\"0.001\""
-              " i=\"&amp;\" j=\"0a ff\" k=\"\" l=\"&quot;&lt;DELIM&apos;\xE9&gt;\" m=\"i&lt;\"");
+              " i=\"&amp;\" j=\"0a ff\" k=\"\" l=\"&quot;&lt;DELIM&apos;\u00E9&gt;\" m=\"i&lt;\"");
     EXPECT_STREQ(ascii, "i<");
     EXPECT_EQ(written([](XMLWriter& w) { w.writeDouble("x", 1e300); }).size(), 301u + 7 + 5);
 }

@@ -9,6 +9,7 @@
 #include "RaidModel/Implementation/Qor/QorFrame.h"
 #include "RaidModel/Implementation/Qor/QorReport.h"
 #include "storlib/os/HostFile.h"
+#include "storlib/util/Readable.h"
 #include "storlib/util/StorDebug.h"
 
 namespace {
@@ -37,7 +38,7 @@ std::string diagnosticText(void* handle, std::uint32_t type) {
 std::string characterData(std::string text) {
     for (const std::string_view mark : {"CDATA[", "]]>"})
         for (std::size_t at = 0; (at = text.find(mark, at)) != text.npos;) text.insert(at + mark.size() - 1, " ");
-    return "<![CDATA[" + text + "]]>";
+    return "<![CDATA[" + readable(text) + "]]>";
 }
 
 } // namespace

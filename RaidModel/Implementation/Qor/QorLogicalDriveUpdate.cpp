@@ -17,6 +17,7 @@
 #include "storlib/os/rir_base.h"
 #include "storlib/util/HostPath.h"
 #include "storlib/util/Progress.h"
+#include "storlib/util/Readable.h"
 #include "storlib/util/StorDebug.h"
 
 namespace {
@@ -220,7 +221,7 @@ void QorLogicalDriveInfo::UpdateLogicalDrive() {
 
     std::string name(info.name, sizeof info.name);
     name.erase(name.find_last_not_of(' ') + 1);
-    drive.setLogicalName(name.c_str());
+    drive.setLogicalName(readable(name.c_str()).c_str());
     drive.createDate = {1, info.creationMonth, info.creationDay, info.creationYear};
     drive.createTime = {1, info.creationHour, info.creationMinute, info.creationSecond, 0};
     drive.uniqueID = info.id.uid;

@@ -1,0 +1,120 @@
+// The order in which the provider's parts start and end.
+#include "CIM_Providers/adapter/Provider.h"
+
+#include <mutex>
+
+#include "CIM_Providers/adapter/CMPIAdapter.h"
+#include "CIM_Providers/cache/QorRIRInterface.h"
+#include "CIM_Providers/events/EventDelivery.h"
+#include "CIM_Providers/events/QorRIRIfEventManager.h"
+#include "CIM_Providers/framework/AssociationPlugin.h"
+#include "CIM_Providers/framework/PluginsManager.h"
+#include "CIM_Providers/monitor/QORRaidEventMonitor.h"
+
+namespace qor::cim::adap::cmpi {
+
+using namespace fwf;
+
+namespace {
+
+std::mutex counting; // no thread of the provider takes it
+int users = 0;       // interfaces that were not given back
+
+bool startThreads() {
+    QORRaidEventMonitor::getInstance().start();
+    RirIfEventManager& events = RirIfEventManager::getInstance();
+    if (!events.initEventListener()) {
+        WyxLogMsg(4, "FrameworkFacade::initialize() - Failed to start Event Listener");
+        return false;
+    }
+    if (!events.initEventProcessThread()) {
+        WyxLogMsg(1, "Somthing went wrong!!! Event Process didn't start");
+        return false;
+    }
+    return true;
+}
+
+// Without controllers the host has a few classes still.
+void startClasses() {
+    const _FSAIF_Return status = QorRIRInterface::getInstance().initialize();
+    if (status == FSAIF_SUCCESS)
+        WyxLogMsg(4, "FrameworkFacade :: FSAIF initialisation suceeded and Controllers found !!. ");
+    else if (status == FSAIF_NO_CONTROLLER)
+        WyxLogMsg(2, "FrameworkFacade :: FSAIF initialisation suceeded but No Controllers found !!. ");
+    else
+        WyxLogMsg(2, "FrameworkFacade :: FSAIF initialisation failed with status = %d", static_cast<int>(status));
+    WyxLogMsg(4, "SELECTIVE INITIALIZATION ? %d.", status != FSAIF_SUCCESS);
+    PluginsManager::getInstance().initialize(status != FSAIF_SUCCESS);
+}
+
+// Clients find the provider by its registered profiles.
+bool hasProfile(const char* id) {
+    char host[256] = "";
+    WyxGetHostName(host, sizeof host);
+    const CIMObjectPath profile(host, "root/interop", "QOR_RegisteredProfile", {property<std::string>("InstanceID", id, true)});
+    if (instancesAt(profile).size() == 1) return true;
+    WyxLogMsg(2, "No Instances Found For ObjecthPaths %s", profile.toString().c_str());
+    return false;
+}
+
+} // namespace
+
+void Provider::enter(const CMPIBroker* broker, const CMPIContext* context) {
+    WyxLogInit("SMIS");
+    const WyxTraceScope trace("QorInitialize()", "Entering CMPIMI", "Exiting CMPIMI");
+    const std::scoped_lock lock(counting);
+    if (ended) return;
+    WyxLogMsg(4, "Ref count = %d", ++users);
+    if (users > 1) return void(WyxLogMsg(5, "Provider Initialization already done"));
+    bool ready = false;
+    try {
+        CMPIAdapter::getInstance()->setBroker(broker);
+        CMPIAdapter::getInstance()->setContext(context);
+        ready = open();
+    } catch (...) { // nothing may reach the object manager
+    }
+    if (ready)
+        WyxLogMsg(5, "CMPIMI : Provider Initialized successfully");
+    else
+        WyxLogMsg(2, "Failed to initialize CMPIAdapter");
+}
+
+bool Provider::leave() {
+    {
+        const std::scoped_lock lock(counting);
+        if (ended) return false;
+        WyxLogMsg(4, "Ref count at cleanup = %d", --users);
+        if (users > 0) {
+            WyxLogMsg(5, "Provider CleanUp already done");
+            return false;
+        }
+        ended = true;
+    }
+    close(); // it waits for threads that may be delivering
+    return true;
+}
+
+bool Provider::open() {
+    const WyxTraceScope trace("FrameworkFacade initialize()", "Entering", "Exiting");
+    EventDelivery::registerForEvent(CMPIAdapter::DeliverIndication);
+    if (!startThreads()) return false;
+    startClasses();
+    return hasProfile("SNIA+SMI-S+1.5.0") && hasProfile("SNIA+Server+1.5.0");
+}
+
+void Provider::close() {
+    const WyxTraceScope trace("CMPIAdapter::~CMPIAdapter()", "Entering", "Exiting");
+    EventDelivery::deRegisterForEvent();
+    RirIfEventManager& events = RirIfEventManager::getInstance();
+    QORRaidEventMonitor& monitor = QORRaidEventMonitor::getInstance();
+    monitor.requestStop();
+    events.requestStop();
+    events.terminateEventListener();
+    events.terminateEventProcessThread();
+    events.terminateSmartPropertiesProcessThread();
+    QorRIRInterface::getInstance().attach(nullptr);
+    monitor.stop();
+    PluginsManager::getInstance().publish(nullptr);
+}
+
+} // namespace qor::cim::adap::cmpi

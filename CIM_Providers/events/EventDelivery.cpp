@@ -1,0 +1,40 @@
+// Handing indications over.
+#include "CIM_Providers/events/EventDelivery.h"
+
+#include "CIM_Providers/os/Wyx.h"
+
+namespace qor::cim::fwf {
+
+bool EventDelivery::registerForEvent(Deliver deliver) {
+    const WyxTraceScope trace("FrameworkFacade registerForEvent()", "Entering", "Exiting");
+    if (!deliver) {
+        WyxLogMsg(2, "_deliverIndication is NULL.");
+        return false;
+    }
+    m_deliverIndication = deliver;
+    WyxLogMsg(4, "CALLBACK REGISTRATION Successful.");
+    return true;
+}
+
+void EventDelivery::deRegisterForEvent() {
+    const WyxTraceScope trace("FrameworkFacade deRegisterForEvent()", "Entering", "Exiting");
+    m_deliverIndication = nullptr;
+}
+
+bool EventDelivery::notify(const CIMInstance& indication) {
+    const WyxTraceScope trace("FrameworkFacade notify()", "Entering", "Exiting");
+    if (!m_subscription) {
+        WyxLogMsg(2, "*###* Unable to deliver indication since no client subscription present");
+        return false;
+    }
+    const Deliver deliver = m_deliverIndication;
+    if (!deliver) return false;
+    const bool delivered = deliver(indication);
+    if (delivered)
+        WyxLogMsg(5, "FrameworkFacade::notify -> Successfully Delivered Indication");
+    else
+        WyxLogMsg(2, "FrameworkFacade::notify -> Failed To Deliver Indication");
+    return delivered;
+}
+
+} // namespace qor::cim::fwf

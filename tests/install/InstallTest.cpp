@@ -1,0 +1,61 @@
+// The installed system as its users meet it: a program made by the words of the README, and the providers behind an object manager.
+#include <gtest/gtest.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <regex>
+
+#include "tests/util/HostFolder.h"
+
+namespace {
+
+const std::string simulator = LIBRARY_DIR "/platform/uvosim", host = hostFolder.path("/simulated"), usr = hostFolder.path("/usr");
+
+std::string output(const std::string& command) {
+    FILE* const pipe = popen(("(" + command + ") 2>&1").c_str(), "r");
+    std::string text;
+    for (int c; (c = fgetc(pipe)) != EOF;) text += static_cast<char>(c);
+    return text + "exit " + std::to_string(pclose(pipe));
+}
+
+void install(const std::string& options) {
+    const std::string text = output("DESTDIR=" + hostFolder.root + " cmake --install " LIBRARY_DIR " --prefix /usr " + options);
+    ASSERT_TRUE(text.ends_with("exit 0")) << text;
+    std::filesystem::remove_all(host);
+    ASSERT_EQ(output(simulator + " new " + host), "exit 0");
+}
+
+// The code of the README, and the command behind it.
+std::string readme(const char* expression) {
+    std::stringstream text;
+    text << std::ifstream(SOURCE_DIR "/README.md").rdbuf();
+    std::smatch found;
+    const std::string whole = text.str();
+    return std::regex_search(whole, found, std::regex(expression)) ? found[1].str() : "";
+}
+
+TEST(InstallTest, TheProgramOfTheReadmePrintsTheControllers) {
+    install("--component library");
+    hostFolder.write("/controllers.cpp", readme("\n(    #include <iostream>\n(?:    .*\n|\n)*)"));
+    std::string options, runtime; // of the sanitizer, which must come first
+#ifdef __SANITIZE_ADDRESS__
+    options = " -fsanitize=address,undefined", runtime = "$(g++ -print-file-name=libasan.so):";
+#endif
+    // The compiler's options are those of the README; only where its folders are is told apart from them.
+    const std::string folders = "cd " + hostFolder.root + "; export CPATH=" + usr + "/include/storqor LIBRARY_PATH=" + usr +
+                                "/lib LD_LIBRARY_PATH=" + usr + "/lib; ";
+    EXPECT_EQ(output(folders + readme("`(g\\+\\+ [^`]*)`") + options), "exit 0");
+    EXPECT_EQ(output(folders + "LD_PRELOAD=" + runtime + host + "/libuvosim.so ./a.out"), "SIM12 100C0FFEE\nexit 0");
+}
+
+TEST(InstallTest, AnObjectManagerFindsTheProviders) {
+    install("");
+    EXPECT_TRUE(std::filesystem::exists(hostFolder.path("/usr/lib/cim/velmora/RaidNLS.properties")));
+    const std::string manager =
+        LIBRARY_DIR "/platform/cimhost --lib " + usr + "/lib/cmpi --schema " + usr + "/share/storqor --root " + host;
+    for (const char* question : {" qorRAIDProvider15 names root/wyx/qor/smi_15:QOR_ControllerComputerSystem",
+                                 " qorCLIProvider names root/wyx/qor/cli:QOR_CLIExecutor"})
+        EXPECT_NE(output(manager + question).find("\nstatus 0, 1 objects"), std::string::npos) << question;
+}
+
+} // namespace
