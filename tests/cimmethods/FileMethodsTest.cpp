@@ -94,6 +94,25 @@ TEST_F(FileMethods, Logs) {
     EXPECT_EQ(run("ClearControllerLog", view, type(99)), FSAIF_INVALID_PARAM);
 }
 
+// Waiting for its other end would hold the whole provider.
+TEST_F(FileMethods, APipeIsNoFirmwareImage) {
+    for (const char* name : {"/tmp/fw01.ufi", "/tmp/image"}) ASSERT_EQ(mkfifo((folder + name).c_str(), 0600), 0);
+    const Inputs ofDrive = {in<string>("pdiskIdentifiers", "0_0_14"), in<string>("fwFilePath", "/tmp/image"),
+                            in<uint16_t>("packetSize", 4096), in<uint16_t>("mode", 7)};
+    const struct {
+        const char* method;
+        Inputs inputs;
+    } cases[] = {
+        {"upgradeSASDriveMicrocode", ofDrive},
+        {"upgradeSATADriveMicrocode", ofDrive},
+        {"flashExpanderImage",
+         {in<string>("expanderIdentifiers", "0_0_30"), in<string>("flashExpanderImage", "/tmp/image"), in<uint32_t>("packetSize", 4096),
+          in<uint16_t>("TYPE", 2), in<uint16_t>("mode", 7)}},
+        {"InstallOrUpgradeFirmware", {in<string>("fwImagesAbsPath", "/tmp/fw01.ufi")}},
+    };
+    for (const auto& one : cases) EXPECT_EQ(run(one.method, view, one.inputs), FSAIF_FW_FAILURE) << one.method;
+}
+
 TEST_F(FileMethods, ASavedConfigurationComesBack) {
     const CIMObjectPath host = path("QOR_ClientService", {});
     const auto restore = [&](const string& document) {
