@@ -56,9 +56,8 @@ protected:
 
     // Talking.
     [[gnu::format(printf, 2, 3)]] void print(const char* format, ...);
-    [[noreturn, gnu::format(printf, 2, 3)]] void refuse(const char* format, ...); // cmdAborted; 5 when unread parts may be the reason
-    [[noreturn, gnu::format(printf, 2, 3)]] void already(const char* format,
-                                                         ...); // likewise, and says nothing of a value that was not read
+    [[noreturn, gnu::format(printf, 2, 3)]] void refuse(const char* format, ...);  // cmdAborted; 5 when unread parts may be the reason
+    [[noreturn, gnu::format(printf, 2, 3)]] void already(const char* format, ...); // likewise; silent when the value was not read
     [[noreturn, gnu::format(printf, 2, 3)]] void invalid(const char* format, ...); // cmdInvalidArguments
     // The question before something that cannot be undone. When the command goes on, the text after the first `keep` characters is
     // taken back. After an answer there is a new snapshot: objects that the command holds show the controller as it was before, so it

@@ -2,7 +2,6 @@
 #include "cli/ZentLog.h"
 
 #include <fcntl.h>
-#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -15,6 +14,7 @@
 #include "cli/Out.h"
 #include "storlib/os/HostFile.h"
 #include "storlib/util/HostPath.h"
+#include "storlib/util/StorOs.h"
 
 namespace {
 
@@ -50,13 +50,17 @@ bool checkLogSize(const std::string& path) {
     for (;;) {
         const int file = HostFile::open(path, O_RDWR | O_CREAT);
         if (file < 0) return false;
-        flock(file, LOCK_EX);
-        const bool present = isAt(file, path); // else another process has just moved it
-        const std::optional<bool> counted = present ? countOneMore(file, path) : std::nullopt;
+        std::optional<bool> counted;
         std::error_code failure;
-        if (present && !counted) {
-            const std::filesystem::path log = hostPath(path);
-            std::filesystem::rename(log, std::filesystem::path(log).replace_extension(".bak"), failure);
+        {
+            const osFileLockGrabber lock(file);
+            const bool present = isAt(file, path); // else another process has just moved it
+            if (!lock.IsHeld()) counted = true;    // somebody keeps it: the message is written all the same
+            if (present && !counted) counted = countOneMore(file, path);
+            if (present && !counted) {
+                const std::filesystem::path log = hostPath(path);
+                std::filesystem::rename(log, std::filesystem::path(log).replace_extension(".bak"), failure);
+            }
         }
         close(file);
         if (counted || failure) return counted.value_or(false);
