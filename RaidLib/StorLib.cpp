@@ -3,11 +3,11 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <new>
 #include <string>
 #include <string_view>
 
 #include "RaidModel/Implementation/Qor/QorAdapter.h"
+#include "RaidModel/Implementation/Qor/QorFrame.h"
 #include "RaidModel/Implementation/Qor/QorSystem.h"
 #include "RaidModel/Interface/FilterCollection.h"
 #include "RaidModel/Interface/System.h"
@@ -69,30 +69,6 @@ StorLibInit::~StorLibInit() {
     if (initialised) StorLib::Finish();
 }
 
-void StorLib::badParam(const char* check, std::source_location where) const {
-    StorErrorPrintf(storLibType, where.file_name(), static_cast<int>(where.line()), "*** Bad Parameter: %s, paramValue=%d ***", check, 0);
-    throw Ret(retBadParam);
-}
-
-void StorLib::noResource(const char* what, std::source_location where) const {
-    StorErrorPrintf(storLibType, where.file_name(), static_cast<int>(where.line()), "*** Resource Error: %s ***", what);
-    throw Ret(retResource);
-}
-
-Ret StorLib::caughtResult(std::source_location where) const {
-    try {
-        throw;
-    } catch (const Ret& failure) {
-        return failure;
-    } catch (const std::bad_alloc&) {
-        StorErrorPrintf(storLibType, where.file_name(), static_cast<int>(where.line()), "*** Resource Error: %s ***", "out of memory");
-        return Ret(retResource);
-    } catch (...) {
-        StorErrorPrintf(storLibType, where.file_name(), static_cast<int>(where.line()), "*** Exception Caught ***");
-        return Ret(retException);
-    }
-}
-
 System* StorLib::makeSystem() {
     try {
         return newSystem();
@@ -102,73 +78,72 @@ System* StorLib::makeSystem() {
 }
 
 // The previous snapshot stays current while the new one is built, which takes over its open controllers.
-template <class Build>
-void StorLib::takeSnapshot(Build&& build) {
-    const RefSystem snapshot(makeSystem());
+Ret StorLib::takeSnapshot(std::optional<std::uint32_t> adapter) {
+    const RefSystem present(curSystem), snapshot(makeSystem());
     if (!snapshot) noResource("pNewSystem = newSystem()");
-    build(*snapshot.GetSystem());
+    Ret result;
+    adapter ? snapshot->buildChildrenForSingleAdapter(present, *adapter, result) : snapshot->buildChildren(present, result);
     curSystem = snapshot;
+    return result;
 }
 
 Ret StorLib::getSystemConfig() {
-    StorDebugTracer trace(storLibType, 0x20, "StorLib::getSystemConfig()");
-    return guarded([&](Ret& result) { takeSnapshot([&](System& system) { system.buildChildren(this, result); }); });
+    return guarded("StorLib::getSystemConfig()", [&] { return takeSnapshot(); });
 }
 
 Ret StorLib::getSystemConfigForSingleAdapter(std::uint32_t adapter) {
-    StorDebugTracer trace(storLibType, 0x20, "StorLib::getSystemConfigForSingleAdapter()");
-    return guarded(
-        [&](Ret& result) { takeSnapshot([&](System& system) { system.buildChildrenForSingleAdapter(this, adapter, result); }); });
+    return guarded("StorLib::getSystemConfigForSingleAdapter()", [&] { return takeSnapshot(adapter); });
 }
 
 Ret StorLib::getSystemConfig(char** pXmlOUT) {
-    StorDebugTracer trace(storLibType, 0x20, "StorLib::getSystemConfig(char** pXmlOUT)");
-    return guarded([&](Ret& result) {
-        if (!pXmlOUT) badParam("pXmlOUT==NULL");
-        takeSnapshot([&](System& system) { system.buildChildren(this, result); });
+    return guarded("StorLib::getSystemConfig(char** pXmlOUT)", [&] {
+        if (!pXmlOUT) badParam("pXmlOUT==NULL", 0);
+        const Ret result = takeSnapshot();
         handOver(pXmlOUT, [&](XMLWriter& writer) { writer.writeTree(getSystem()); });
         StorConfigPrintf(storLibType, *pXmlOUT);
+        return result;
     });
 }
 
 Ret StorLib::getUserConfig(char** pXmlOUT) {
-    StorDebugTracer trace(storLibType, 0x20, "StorLib::getUserConfig(char** pXmlOUT)");
-    return guarded([&](Ret& result) {
-        if (!pXmlOUT) badParam("pXmlOUT==NULL");
-        takeSnapshot([&](System& system) { system.buildChildren(this, result); });
+    return guarded("StorLib::getUserConfig(char** pXmlOUT)", [&] {
+        if (!pXmlOUT) badParam("pXmlOUT==NULL", 0);
+        Ret result = takeSnapshot();
         // A controller that could not be opened would be saved as one without drives.
         for (const QorAdapter* controller : each<QorAdapter>(getSystem(), false))
             if (result.getReturn() == retSuccess) result = controller->getReadResult();
         handOver(pXmlOUT, [&](XMLWriter& writer) { writer.writeUserConfigTree(getSystem()); });
         StorConfigPrintf(storLibType, *pXmlOUT);
+        return result;
     });
 }
 
 Ret StorLib::getXmlConfig(char** pXmlOUT) {
-    StorDebugTracer trace(storLibType, 0x20, "StorLib::getXmlConfig(char** pXmlOUT)");
-    return guarded([&](Ret&) {
-        if (!pXmlOUT) badParam("pXmlOUT==NULL");
+    return guarded("StorLib::getXmlConfig(char** pXmlOUT)", [&] {
+        if (!pXmlOUT) badParam("pXmlOUT==NULL", 0);
         const RefSystem snapshot(curSystem); // another thread may take a new one meanwhile
-        if (!snapshot) badParam("curSystem==NULL");
+        if (!snapshot) badParam("curSystem==NULL", 0);
         handOver(pXmlOUT, [&](XMLWriter& writer) { writer.writeTree(snapshot.GetSystem()); });
         StorConfigPrintf(storLibType, *pXmlOUT);
     });
 }
 
 Ret StorLib::getCachedSystemConfig(char** pXmlOUT) {
-    StorDebugTracer trace(storLibType, 0x20, "StorLib::getCachedSystemConfig(char** pXmlOUT)");
-    return guarded([&](Ret& result) {
-        if (!pXmlOUT) badParam("pXmlOUT==NULL");
-        if (!curSystem || curSystem->getChildCount() == 0) takeSnapshot([&](System& system) { system.buildChildren(this, result); });
+    return guarded("StorLib::getCachedSystemConfig(char** pXmlOUT)", [&] {
+        if (!pXmlOUT) badParam("pXmlOUT==NULL", 0);
+        const Ret result = curSystem && curSystem->getChildCount() ? Ret() : takeSnapshot();
         handOver(pXmlOUT, [&](XMLWriter& writer) { writer.writeTree(getSystem()); });
+        return result;
     });
 }
 
 Ret StorLib::disableDebugLogs() {
     disableDebugLog = true;
-    return guarded([&](Ret& result) {
+    return guarded("StorLib::disableDebugLogs()", [&] {
+        Ret result;
         const RefSystem system(makeSystem()); // only to reach the controllers' own logs
-        if (system.GetSystem()) system->disableDebugLogging(result);
+        if (system) system->disableDebugLogging(result);
+        return result;
     });
 }
 
@@ -178,9 +153,11 @@ Ret StorLib::freeBuffer(void* buffer) {
 }
 
 Ret StorLib::getControllerCount(std::uint32_t& count) {
-    return guarded([&](Ret& result) {
-        if (!curSystem) badParam("curSystem==NULL");
-        count = curSystem->getControllerCount(this, result);
+    return guarded("StorLib::getControllerCount()", [&] {
+        if (!curSystem) badParam("curSystem==NULL", 0);
+        Ret result;
+        count = curSystem->getControllerCount(result);
+        return result;
     });
 }
 
@@ -196,8 +173,7 @@ bool StorLib::isWholeConfig(std::string_view text) {
 }
 
 Ret StorLib::playConfig(char** pXmlIN, std::int32_t buffersize, EnumForceOption force, const char* logFile, bool slotIDFlag) {
-    StorDebugTracer trace(storLibType, 0x20,
-                          "StorLib::playConfig(char** pXmlIN, long buffersize, EnumForceOption force, char *logFile, bool slotIDFlag)");
+    const char* const scope = "StorLib::playConfig(char** pXmlIN, long buffersize, EnumForceOption force, char *logFile, bool slotIDFlag)";
     if (!logFile || HostFile::append(logFile, "")) {
         std::printf("\n %s \n", "Unable to find log file");
         return Ret(retResource);
@@ -207,10 +183,10 @@ Ret StorLib::playConfig(char** pXmlIN, std::int32_t buffersize, EnumForceOption 
         StorErrorPrintf(storLibType, __FILE__, __LINE__, "%s", text);
         HostFile::append(logFile, std::string(getTime(stamp)) + "   " + text + end);
     };
-    return guarded([&](Ret& result) {
+    return guarded(scope, [&] {
         if (!pXmlIN || !*pXmlIN) {
             tell("NULL Input XML file", ".\n");
-            badParam("pXmlIN==NULL");
+            badParam("pXmlIN==NULL", 0);
         }
         const RefSystem saved(makeSystem()), live(makeSystem());
         if (!saved || !live) {
@@ -225,13 +201,16 @@ Ret StorLib::playConfig(char** pXmlIN, std::int32_t buffersize, EnumForceOption 
             if (!isWholeConfig({*pXmlIN, length}) || !hasAllEndTags({*pXmlIN, length})) throw SimpleXmlException{'\0', length};
             SimpleXmlParser parser(*pXmlIN, length);
             saved->buildChildren(parser);
-            live->buildChildren(this, result);
+            Ret result;
+            live->buildChildren(curSystem, result);
             parsedSystem = saved;
             curSystem = live;
             // What was not read would count as not there: logical drives and spares would be made on drives that are in use.
-            if (result.getReturn() != retSuccess && live->getNumAdapters()) return tell("Could not read the current configuration");
-            result = static_cast<QorSystem*>(live.GetSystem())
-                         ->compareConfig(this, *saved.GetSystem(), *live.GetSystem(), logFile, force, slotIDFlag);
+            if (result.getReturn() != retSuccess && live->getNumAdapters()) {
+                tell("Could not read the current configuration");
+                return result;
+            }
+            return static_cast<QorSystem*>(live.GetSystem())->compareConfig(*saved, *live, logFile, force, slotIDFlag);
         } catch (...) {
             tell("Exception Captured");
             throw;

@@ -3,7 +3,7 @@
 #pragma once
 
 #include <cstdint>
-#include <source_location>
+#include <optional>
 #include <string_view>
 
 #include "RaidLib/RefSystem.h"
@@ -50,26 +50,8 @@ public:
     static char* getTime(char* buffer);
 
 protected:
-    // Each writes its line into the error log and throws its Ret.
-    [[noreturn]] void badParam(const char* check, std::source_location where = std::source_location::current()) const;
-    [[noreturn]] void noResource(const char* what, std::source_location where = std::source_location::current()) const;
-    Ret caughtResult(std::source_location where) const; // of the exception that is being handled
-
-    // Runs a body that fills the Ret. No exception gets out.
-    template <class Body>
-    Ret guarded(Body&& body, std::source_location where = std::source_location::current()) const {
-        Ret result;
-        try {
-            body(result);
-        } catch (...) {
-            result = caughtResult(where);
-        }
-        return result;
-    }
-
-    System* makeSystem(); // newSystem, or null when it throws
-    template <class Build>
-    void takeSnapshot(Build&& build);
+    System* makeSystem();                                        // newSystem, or null when it throws
+    Ret takeSnapshot(std::optional<std::uint32_t> adapter = {}); // without a number: of all controllers
 
     const EnumStorLibType storLibType;
     RefSystem curSystem;

@@ -5,6 +5,7 @@
 
 #include "RaidLib/StorLibPlugin.h"
 #include "RaidModel/Implementation/Qor/QorAdapter.h"
+#include "RaidModel/Implementation/Qor/QorFrame.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/Array.h"
 #include "RaidModel/Interface/Channel.h"
@@ -63,19 +64,20 @@ StorLibPlugin::StorLibPlugin(EnumStorLibType type) : StorLib(type) {
 StorLibPlugin::~StorLibPlugin() { StorDebugTracer trace(storLibType, 0x4020, "StorLibPlugin::~StorLibPlugin()"); }
 
 Ret StorLibPlugin::getSystemConfigWithProxy(System* proxy, StorLib* library) {
-    StorDebugTracer trace(storLibType, 0x20, "StorLibPlugin::getSystemConfigWithProxy()");
-    return guarded([&](Ret& result) {
+    return guarded("StorLibPlugin::getSystemConfigWithProxy()", [&] {
         const RefSystem snapshot(makeSystem());
         if (!snapshot) noResource("pNewSystem = newSystem()");
         snapshot->setProxy(proxy);
-        snapshot->buildChildren(library, result);
+        Ret result;
+        snapshot->buildChildren(library ? library->getSystem() : nullptr, result);
         curSystem = snapshot;
+        return result;
     });
 }
 
 template <class... Call>
-Ret StorLibPlugin::runTraced(const Addr& addrIN, Call&&... calls) {
-    return guarded([&](Ret& result) {
+Ret StorLibPlugin::run(const Addr& addrIN, const char* scope, Call&&... calls) {
+    return guarded(scope, [&] {
         if (!curSystem) {
             StorErrorPrintf(storLibType, __FILE__, __LINE__, "*** Bad Parameter: curSystem==NULL ***");
             throw Ret(retBadParam);
@@ -89,20 +91,16 @@ Ret StorLibPlugin::runTraced(const Addr& addrIN, Call&&... calls) {
                             addrIN.getArrayID());
             throw Ret(retObjectNotFound);
         }
+        Ret result;
         const auto attempt = [&](auto& call) {
             using Object = ObjectOf<std::remove_cvref_t<decltype(call)>>;
             if (!object->isInstanceOf(Object::kClass.name)) return false;
             result = call(static_cast<Object&>(*object));
             return true;
         };
-        if (!(attempt(calls) || ...)) badParam(pInvalidObjectString);
+        if (!(attempt(calls) || ...)) badParam(pInvalidObjectString, 0);
+        return result;
     });
-}
-
-template <class... Call>
-Ret StorLibPlugin::run(const Addr& addrIN, const char* scope, Call&&... calls) {
-    StorDebugTracer trace(storLibType, 0x20, scope);
-    return runTraced(addrIN, calls...);
 }
 
 Ret StorLibPlugin::createLogicalDrive(const Addr& addrIN, const LogicalDriveSpec& spec, bool exposeToOs) {
@@ -111,7 +109,7 @@ Ret StorLibPlugin::createLogicalDrive(const Addr& addrIN, const LogicalDriveSpec
 
 Ret StorLibPlugin::getEvents(const Addr& addrIN, std::uint32_t start, char** xmlINOUT) {
     return run(addrIN, "StorLib::getEvents(char**)", [&](Adapter& o) {
-        if (!xmlINOUT) badParam("xmlINOUT == NULL");
+        if (!xmlINOUT) badParam("xmlINOUT == NULL", 0);
         std::string text;
         const Ret result = o.getEvents(start, text);
         handOver(xmlINOUT, text); // a failure may come behind events that were read
@@ -125,8 +123,7 @@ Ret StorLibPlugin::getEvents(const Addr& addrIN, std::uint32_t start, std::vecto
 }
 
 Ret StorLibPlugin::getEvents(const Addr& addrIN, StorEventCollection& events) {
-    StorDebugTracer trace(storLibType, 0x60, "StorLib::getEvents(StorEventCollection &)");
-    return runTraced(addrIN, [&](Adapter& o) { return o.getEvents(events); });
+    return run(addrIN, "StorLib::getEvents(StorEventCollection &)", [&](Adapter& o) { return o.getEvents(events); });
 }
 
 Ret StorLibPlugin::setAlarmState(const Addr& addrIN, EnumAlarmState state) {
@@ -153,8 +150,8 @@ Ret StorLibPlugin::getControllerConfiguration(const Addr& addrIN, Buffer& config
 Ret StorLibPlugin::getControllerLog(const Addr& addrIN, EnumLogTypeRequest type, char** buffer, std::uint32_t* size, bool flag) {
     constexpr std::uint32_t room = 0x200200;
     return run(addrIN, "StorLib::getControllerLog(char **)", [&](Adapter& o) {
-        if (!buffer) badParam("pBufferOUT==NULL");
-        if (!size) badParam("buffSizeOUT==NULL");
+        if (!buffer) badParam("pBufferOUT==NULL", 0);
+        if (!size) badParam("buffSizeOUT==NULL", 0);
         LogText text(room);
         const Ret result = o.getControllerLog(type, text.get(), text.size, flag, 0);
         text.handOver(result, buffer, size);
@@ -453,17 +450,17 @@ Ret StorLibPlugin::asyncRescan(const Addr& addrIN) {
 }
 
 Ret StorLibPlugin::getTasks(const Addr& addrIN, char** pXmlOUT) {
-    StorDebugTracer trace(storLibType, 0x20, "StorLib::getTasks(char**)");
-    return guarded([&](Ret& result) {
-        if (!pXmlOUT) badParam("pXmlOUT==NULL");
+    return guarded("StorLib::getTasks(char**)", [&] {
+        if (!pXmlOUT) badParam("pXmlOUT==NULL", 0);
         ProgressCollection tasks;
         char* text = nullptr;
         XMLWriter writer(&text);
         writer.writeRawString("<ProgressCollection>\n");
-        result = getTasks(addrIN, tasks);
+        const Ret result = getTasks(addrIN, tasks);
         if (result.getReturn() == retSuccess) tasks.writeTo(&writer);
         writer.writeRawString("\n</ProgressCollection>");
         handOver(pXmlOUT, text);
+        return result;
     });
 }
 
@@ -560,7 +557,7 @@ Ret StorLibPlugin::setPreferredTesselWriteCache(const Addr& addrIN, EnumTesselWr
     return run(
         addrIN, "StorLib::setPreferredTesselWriteCache()", [&](LogicalDrive& o) { return o.setPreferredTesselWriteCache(setting, policy); },
         [&](Adapter& o) {
-            if (setting != tesselWriteCacheDisabled) badParam("Only disable allowed for target ALL");
+            if (setting != tesselWriteCacheDisabled) badParam("Only disable allowed for target ALL", 0);
             return o.setTesselWriteDisableAll();
         });
 }

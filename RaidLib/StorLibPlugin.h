@@ -162,6 +162,4 @@ private:
     // Finds the object and runs the first callable whose parameter is a class that the object answers to.
     template <class... Call>
     Ret run(const Addr& addrIN, const char* scope, Call&&... calls);
-    template <class... Call>
-    Ret runTraced(const Addr& addrIN, Call&&... calls);
 };

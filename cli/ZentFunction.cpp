@@ -36,10 +36,9 @@ Adapter& ZentFunction::controller(std::uint32_t typed) {
 }
 
 LogicalDrive& ZentFunction::logicalDrive(Adapter& adapter, std::uint32_t number, Bound bound) {
-    const std::uint32_t limit = bound == Bound::None       ? kUnset
-                                : bound == Bound::TopLevel ? adapter.getMaxTopLevelLogicalDrives()
-                                                           : adapter.getLogicalDriveLimit();
-    LogicalDrive* found = number < limit ? find<LogicalDrive>(at(adapter, number)) : nullptr;
+    const bool beyond = bound == Bound::TopLevel ? number >= adapter.getMaxTopLevelLogicalDrives()
+                                                 : bound == Bound::ByMode && adapter.isControllersOwn(number);
+    LogicalDrive* found = beyond ? nullptr : find<LogicalDrive>(at(adapter, number));
     if (!found) refuse("Logical device %u does not exist.\n", number);
     return *found;
 }

@@ -98,10 +98,7 @@ void updateLrcInformation(Adapter& adapter) {
     const Ret idle = QorRIRInterface::getInstance().getStorLibPlugin().getTasks(Addr(controller), all);
     if (idle.getReturn() == retSuccess && all.getSize() == 0) return;
 
-    const std::uint32_t limit = adapter.getLogicalDriveLimit();
-    for (const LogicalDrive* drive : each<LogicalDrive>(&adapter, false)) {
-        const std::uint32_t id = drive->getLogicalDriveID();
-        if (id < limit || drive->getIsTessel()) addJobsAt(addressOf(_vdiskIdf{controller, id}));
-    }
+    for (const LogicalDrive* drive : each<LogicalDrive>(&adapter, false))
+        if (!adapter.isHidden(*drive)) addJobsAt(addressOf(_vdiskIdf{controller, drive->getLogicalDriveID()}));
     for (const HardDrive* drive : each<HardDrive>(&adapter, false)) addJobsAt(addressOf(idOf(*drive)));
 }

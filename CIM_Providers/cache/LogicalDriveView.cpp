@@ -160,11 +160,9 @@ void insertPoolDetails(LogicalDrive& d, View& v) {
 } // namespace
 
 void updateVirtualDisk(Adapter& adapter) {
-    const u32 limit = adapter.getLogicalDriveLimit();
     for (LogicalDrive* drive : each<LogicalDrive>(&adapter, false)) {
         View v;
         insertPoolDetails(*drive, v);
-        const bool own = drive->getLogicalDriveID() <= limit || drive->getIsTessel();
-        QorCacheManager::getInstance(true).addObjInstance(own ? QOR_STORAGE_POOL : QOR_SOURCE_POOL, v);
+        QorCacheManager::getInstance(true).addObjInstance(adapter.isHidden(*drive) ? QOR_SOURCE_POOL : QOR_STORAGE_POOL, v);
     }
 }

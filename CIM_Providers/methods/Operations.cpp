@@ -9,8 +9,7 @@
 
 void refuseControllersOwn(const _vdiskIdf& id) {
     const auto* drive = objectAt<LogicalDrive>(id);
-    if (drive && drive->getAdapter()->isControllersOwn(id.drive) && !drive->getIsTessel())
-        refuse(FSAIF_IN_USE, "[OXUIF] Logical drive %u belongs to another one", id.drive);
+    if (drive && drive->getAdapter()->isHidden(*drive)) refuse(FSAIF_IN_USE, "[OXUIF] Logical drive %u belongs to another one", id.drive);
 }
 
 AddrCollection addressesOf(const PdiskList& disks, std::uint32_t controller) {

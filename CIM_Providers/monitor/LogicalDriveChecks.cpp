@@ -96,7 +96,7 @@ std::string RirRaidMonitor::getTimeString(std::uint32_t minutes) {
 }
 
 bool RirRaidMonitor::isValidLogicalDrive(const Adapter* adapter, const LogicalDrive* drive) const {
-    if (drive->getLogicalDriveID() <= adapter->getLogicalDriveLimit() || drive->getIsTessel()) return true;
+    if (!adapter->isHidden(*drive)) return true;
     logDebugMsg(debugTrace, "\t\tDiscarding logical drive as spurious (&ecIN, LD: %d) State = %d.\n", drive->getLogicalDriveID(),
                 drive->getState());
     return false;

@@ -239,8 +239,8 @@ class NRMSystem : public System {
 public:
     NRMSystem() : System(storLibNone) {}
     using System::buildChildren;
-    void buildChildren(StorLib*, Ret&) override {}
-    std::uint32_t getControllerCount(StorLib*, Ret&) override { return 0; }
+    void buildChildren(const System*, Ret&) override {}
+    std::uint32_t getControllerCount(Ret&) override { return 0; }
 };
 
 class ProgressElement : public RaidObject {

@@ -273,7 +273,7 @@ void Adapter::writeToXML(Writer* writer) const {
     writeAttributes(*writer, User);
 }
 
-void Adapter::writeAttributes(Writer& writer, Form form) const { describe(*this, AttributeWriter(writer, form)); }
+void Adapter::writeAttributes(Writer& writer, Form form) const { describe(*this, AttributeWriter(writer, form, isLive())); }
 
 void Adapter::readAttributes() { describe(*this, AttributeReader(attributes)); }
 
@@ -390,3 +390,10 @@ std::uint32_t Adapter::getLogicalDriveLimit() const {
     const bool simple = getFunctionalMode() == modeAutoVolume || getFunctionalMode() == modeSimpleVolume;
     return simple && getFeature(featSimpleVolumeMode) != 0 ? maxSimpleVolumes : maxTopLevelLogicalDrives;
 }
+
+bool Adapter::isControllersOwn(std::uint32_t logicalDrive) const {
+    const std::uint32_t limit = getLogicalDriveLimit(); // 0: the controller has not told it
+    return limit && logicalDrive >= limit;
+}
+
+bool Adapter::isHidden(const LogicalDrive& drive) const { return isControllersOwn(drive.getLogicalDriveID()) && !drive.getIsTessel(); }

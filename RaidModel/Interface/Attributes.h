@@ -18,8 +18,9 @@ enum Form : unsigned {
     ReadAlways = 8, // read when it is absent too: as 0, false or empty
     ExactFlag = 16, // a flag that takes only "true" and "false"
     Ascii = 32,     // a text that is written in 7 bits
-    Live = 64,      // written for a controller that is present, into the full form
-    LiveUser = 128, // and into the user's form
+    // Written only of objects that were built from a controller:
+    Live = Full << 6,     // into the full form
+    LiveUser = User << 6, // into the user's form
 };
 
 // The five entities that the writer produces become their characters again.
@@ -49,11 +50,11 @@ inline std::string decodeEntities(std::string_view text) {
 
 class AttributeWriter {
 public:
-    AttributeWriter(Writer& writer, Form form) : writer(writer), form(form) {}
+    AttributeWriter(Writer& writer, Form form, bool live = false) : writer(writer), written(form | (live ? form << 6 : 0)) {}
 
     template <class T>
     void operator()(const char* name, const T& field, unsigned forms) {
-        if (!(forms & form)) return;
+        if (!(forms & written)) return;
         if constexpr (std::is_convertible_v<const T&, const char*>)
             text(name, field, forms);
         else if constexpr (requires { field.c_str(); })
@@ -82,7 +83,7 @@ private:
     }
 
     Writer& writer;
-    Form form;
+    unsigned written; // the forms whose attributes are
 };
 
 class AttributeReader {

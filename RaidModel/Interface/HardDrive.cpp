@@ -47,14 +47,25 @@ void describe(Self& self, Visit&& visit) {
     visit("numberOfLuns", self.numberOfLuns, Full);
     visit("temperatureIsSupported", self.temperatureIsSupported, Full);
     visit("recentTemperature", self.recentTemperature, Full);
-    // The controller family's drives write these.
-    visit("isCandidateSpare", self.isCandidateSpare, Read | ExactFlag);
-    visit("taskInProgress", self.taskInProgress, Read | ExactFlag);
-    visit("nonSpinning", self.nonSpinning, Read);
-    visit("TesselCapable", self.TesselCapable, Read);
-    visit("TesselAssigned", self.TesselAssigned, Read);
-    visit("maxUsableBlocks", self.maxUsableBlocks, Read);
-    visit("blockSize", self.blockSize, Read);
+
+    constexpr unsigned live = Live | LiveUser;
+    visit("maxUsableBlocks", self.maxUsableBlocks, live | Read);
+    visit("scsiID", self.scsiID, Live);
+    visit("scsiLUN", self.scsiLUN, Live);
+    visit("scsiDeviceType", self.scsiDeviceType, Live);
+    visit("clusterState", self.clusterState, Live);
+    visit("disksetID", self.disksetID, Live);
+    visit("taskInProgress", self.taskInProgress, Live | Read | ExactFlag);
+    visit("isCandidateSpare", self.isCandidateSpare, live | Read | ExactFlag);
+    visit("pmState", self.pmState, live);
+    visit("pmSupportedState", self.pmSupportedStates, live);
+    visit("nonSpinning", self.nonSpinning, live | Read);
+    visit("TesselCapable", self.TesselCapable, live | Read);
+    visit("TesselAssigned", self.TesselAssigned, live | Read);
+    visit("sataNCQEnabled", self.sataNCQEnabled, live);
+    visit("ataSecuritySupport", self.ataSecuritySupport, Live);
+    visit("isOSPartitionPresent", self.osPartitionPresent, live);
+    visit("blockSize", self.blockSize, live | Read);
 }
 
 } // namespace
@@ -106,7 +117,7 @@ HardDrive& HardDrive::operator=(const HardDrive& other) {
     using D = HardDriveData;
     copyFields<D>(*this, other, &D::size, &D::pfaError, &D::writeCacheEnable, &D::writeCacheEnableSupported, &D::selfTestSupported,
                   &D::OSPartition, &D::pfaSupported, &D::pfaEnabled, &D::spareType, &D::enclosureID, &D::slotID, &D::jbod, &D::rawDevice,
-                  &D::blockSize);
+                  &D::blockSize, &D::numUsableBlocks, &D::clusterState, &D::disksetID);
     return *this;
 }
 
@@ -120,12 +131,12 @@ bool HardDrive::operator==(const HardDrive& other) const {
 
 void HardDrive::writeTo(Writer* writer) const {
     PhysicalDevice::writeTo(writer);
-    describe(*this, AttributeWriter(*writer, Full));
+    describe(*this, AttributeWriter(*writer, Full, isLive()));
 }
 
 void HardDrive::writeToXML(Writer* writer) const {
     PhysicalDevice::writeToXML(writer);
-    describe(*this, AttributeWriter(*writer, User));
+    describe(*this, AttributeWriter(*writer, User, isLive()));
 }
 
 void HardDrive::descendantAdded(RaidObject* object) {

@@ -18,14 +18,15 @@ class SimpleXmlParser;
 struct DISK_DIAGNOSTIC_STATE;
 
 struct HardDriveData {
-    std::uint64_t size = 0, maxUsableBlocks = 0;
+    std::uint64_t size = 0, maxUsableBlocks = 0, numUsableBlocks = 0;
     EnumHardDriveCacheMode writeCacheEnable{4};
     EnumSpareType spareType{};
     bool pfaError = false, pfaSupported = false, pfaEnabled = false, writeCacheEnableSupported = false, selfTestSupported = false,
          OSPartition = false, osPartitionPresent = false, taskInProgress = false, isCandidateSpare = false, jbod = false, rawDevice = false,
          temperatureIsSupported = false, nonSpinning = false, TesselCapable = false, TesselAssigned = false, sataNCQEnabled = false,
          ataSecuritySupport = false, multiLUNDevice = false;
-    std::uint32_t blockSize = 0, enclosureID = kUnset, slotID = kUnset, pmState = 0, pmSupportedStates = 0, numberOfLuns = 0;
+    std::uint32_t blockSize = 0, enclosureID = kUnset, slotID = kUnset, pmState = 0, pmSupportedStates = 0, numberOfLuns = 0,
+                  clusterState = 0, disksetID = kUnset;
     std::int32_t recentTemperature = 0;
     std::vector<std::int32_t> spareList, connectorIDVec; // logical drives that the drive protects; connectors that reach it
 };

@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <cstdio>
 #include <string_view>
-#include <utility>
 
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/Attributes.h"
@@ -41,9 +40,6 @@ void describe(Self& self, Visit&& visit) {
     visit("paritySpace", self.paritySpace, Full | Read);
     visit("blockedAccess", self.blockedAccess, Full | Read);
     visit("writeCacheMode", self.writeCacheMode, Full | Read);
-    visit("readCacheMode", self.readCacheMode, Read);
-    visit("writeCacheSetting", self.writeCacheSetting, Read);
-    visit("readCacheSetting", self.readCacheSetting, Read);
     visit("lastDriveInArray", self.lastDriveInArray, Full | Read);
     visit("OSPartition", self.OSPartition, Full | Read);
     visit("hasPartition", self.hasPartition, Full | Read);
@@ -66,7 +62,7 @@ void describe(Self& self, Visit&& visit) {
     visit("numMissingMembers", self.numMissingMembers, Full | Read);
     visit("morphType", self.morphType, self.morphType ? Full | Read : Read);
     visit("morphPartnerID", self.morphPartnerID, self.morphPartnerID != static_cast<std::int32_t>(kUnset) ? Full | Read : Read);
-    if (const char* name = self.getName()) visit("name", std::as_const(name), kBoth);
+    visit("name", self.name, kBoth | Read);
     visit("driveLetter", self.getDriveLetter(), Full);
     visit("unixmountpoint", self.getUnixMountPoint(), Full);
     visit("pmEnabled", self.pmEnabled, kBoth | Read);
@@ -84,6 +80,22 @@ void describe(Self& self, Visit&& visit) {
     visit("tesselWCProtected", self.tesselWCProtected, kBoth | Read);
     visit("tesselWCNoBattery", self.tesselWCNoBattery, self.isTessel ? kBoth | Read : Read);
     visit("tesselWCNonRedundant", self.tesselWCNonRedundant, self.isTessel ? kBoth | Read : Read);
+
+    visit("disksetID", self.disksetID, Live);
+    visit("logicalName", self.name, Live | LiveUser | Read);
+    visit("quickInit", self.quickInit, Live);
+    visit("unconfig", self.unconfig, Live);
+    visit("readOnly", self.readOnly, Live);
+    visit("locked", self.locked, Live);
+    visit("forcedOnline", self.forcedOnline, Live);
+    visit("noBuild", self.createdWithNoBuild, Live);
+    visit("readCacheMode", self.readCacheMode, Live | Read);
+    visit("writeCacheSetting", self.writeCacheSetting, Live | LiveUser | Read);
+    visit("readCacheSetting", self.readCacheSetting, Live | LiveUser | Read);
+    visit("badBlockCount", self.badBlockCount, Live);
+    if (self.hiddenRaidVolumeContainer != 0xFFFFFFFF) visit("rirSnapshotTopContainer", self.hiddenRaidVolumeContainer, Live);
+    if (!self.secondaryLogicals.empty()) visit("rirSecContainers", self.secondaryLogicals, Live);
+    visit("forceOnlineFlags", self.forceOnlineFlags, Live);
 }
 
 std::int32_t sizeUnitOf(const char* text) {
@@ -153,12 +165,12 @@ bool LogicalDrive::operator==(const LogicalDrive& other) const {
 
 void LogicalDrive::writeTo(Writer* writer) const {
     RaidObject::writeTo(writer);
-    describe(*this, AttributeWriter(*writer, Full));
+    describe(*this, AttributeWriter(*writer, Full, isLive()));
 }
 
 void LogicalDrive::writeToXML(Writer* writer) const {
     RaidObject::writeToXML(writer);
-    describe(*this, AttributeWriter(*writer, User));
+    describe(*this, AttributeWriter(*writer, User, isLive()));
 }
 
 void LogicalDrive::build() {
@@ -166,8 +178,6 @@ void LogicalDrive::build() {
     describe(*this, AttributeReader(attributes));
     if (attributes.Exists("sizeUnit")) userSizeUnit = sizeUnitOf(attributes.GetValue("sizeUnit"));
     if (attributes.Exists("uniqueID")) uniqueID = parseNumber<std::uint32_t>(attributes.GetValue("uniqueID"), 16);
-    for (const char* name : {"name", "logicalName"})
-        if (attributes.Exists(name)) setName(decodeEntities(attributes.GetValue(name)).c_str());
 }
 
 // Every ancestor hears of a new object, so this sees the segments of nested logical drives too.

@@ -40,9 +40,10 @@ struct LogicalDriveData {
          snapshotBUComplete = false, bootDrive = false, bootable = false, quickInit = false, unconfig = false, readOnly = false,
          locked = false, forcedOnline = false, createdWithNoBuild = false, createdWithNoInit = false, pmEnabled = false, isTessel = false;
     FixedText<31> driveLetter;
-    FixedText<127> unixMountPoint = "none", secondaryLogicals;
+    FixedText<127> unixMountPoint = "none";
     std::uint32_t uniqueID = 0, snapshotPartnerID = kUnset, snapshotCapacityUsed = 0, badBlockCount = 0, forceOnlineFlags = 0,
-                  blockSize = 0, pmStandbyTimer = 0, pmOffTimer = 0, pmVerifyTimer = 0;
+                  blockSize = 0, pmStandbyTimer = 0, pmOffTimer = 0, pmVerifyTimer = 0, disksetID = kUnset,
+                  hiddenRaidVolumeContainer = 0xFFFFFFFF;
     std::int32_t numMissingMembers = kUnset, morphPartnerID = kUnset, raid5EEState = kUnset;
     struct {
         std::uint32_t valid = 0;
@@ -56,7 +57,7 @@ struct LogicalDriveData {
     EnumTesselWriteCachePreferredSetting tesselWriteCachePreferredSetting{};
     EnumTesselWriteCachePolicySetting tesselWriteCachePolicySetting{9};
     std::uint32_t tesselSetting = 0, tesselWriteCacheSetting = 0, tesselWCProtected = 0, tesselWCNoBattery = 0, tesselWCNonRedundant = 0;
-    std::string name;
+    std::string name, secondaryLogicals; // the numbers of the containers that it is made of
 };
 
 class LogicalDrive : public RaidObject, public LogicalDriveData {

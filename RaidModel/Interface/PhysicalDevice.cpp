@@ -73,7 +73,7 @@ PhysicalDevice& PhysicalDevice::operator=(const PhysicalDevice& other) {
     getAddr().setDeviceID(other.getDeviceID());
     copyFields<D>(*this, other, &D::adapter, &D::channel, &D::deviceType, &D::state, &D::vendor, &D::model, &D::serialNumber,
                   &D::firmwareLevel, &D::fruNumber, &D::wwn0, &D::wwn1, &D::nexusLossTime, &D::nexusLossTimeChangeable, &D::interfaceType,
-                  &D::missing);
+                  &D::missing, &D::scsiID, &D::scsiLUN, &D::scsiDeviceType);
     updateWWN();
     return *this;
 }

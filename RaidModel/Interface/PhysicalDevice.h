@@ -26,7 +26,8 @@ struct PhysicalDeviceData {
     FixedText<32> vendor, model, firmwareLevel, fruNumber;
     FixedText<256> serialNumber;
     FixedText<16> wwn = "0000000000000000";
-    std::uint32_t wwn0 = 0, wwn1 = 0, setSpeed = 0, negotiatedSpeed = 0, unsupportedDeviceReason = 0;
+    std::uint32_t wwn0 = 0, wwn1 = 0, setSpeed = 0, negotiatedSpeed = 0, unsupportedDeviceReason = 0, scsiID = 0, scsiLUN = 0,
+                  scsiDeviceType = 0;
     EnumSpeed enumeratedSetSpeed{kUnset}, enumeratedNegotiatedSpeed{kUnset}, enumeratedProgrammedMaxSpeed{kUnset};
     std::uint16_t nexusLossTime = 0;
     bool nexusLossTimeChangeable = false;

@@ -71,6 +71,7 @@ public:
 
     void writeTo(Writer* writer) const override;
     void writeToXML(Writer* writer) const override;
+    virtual bool isLive() const { return false; } // whether it was built from a controller, not from a document
 
     virtual void sortChildren() {}
     virtual void addChild(RaidObject* child);

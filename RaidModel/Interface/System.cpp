@@ -39,11 +39,11 @@ void System::childRemoved(RaidObject* child) {
 
 void System::disableDebugLogging(Ret& result) { result.setReturn(retNotSupported); }
 
-void System::buildChildrenForSingleAdapter(StorLib*, std::uint32_t, Ret&) {}
+void System::buildChildrenForSingleAdapter(const System*, std::uint32_t, Ret&) {}
 
 void System::replicateSystem(System*) {}
 
-std::uint32_t System::getControllerCount(StorLib*, Ret& result) {
+std::uint32_t System::getControllerCount(Ret& result) {
     result.setReturn(retNotSupported);
     return 0;
 }

@@ -10,7 +10,6 @@
 
 class Adapter;
 class SimpleXmlParser;
-class StorLib;
 
 class System : public RaidObject {
 public:
@@ -27,12 +26,13 @@ public:
     void descendantAdded(RaidObject* object) override;
     void childRemoved(RaidObject* child) override;
 
-    virtual void buildChildren(StorLib* library, Ret& result) = 0; // from the controllers that are present
+    // From the controllers that are present. What the other snapshot has open is not opened again; null: there is none.
+    virtual void buildChildren(const System* open, Ret& result) = 0;
     virtual void disableDebugLogging(Ret& result);
-    virtual void buildChildrenForSingleAdapter(StorLib* library, std::uint32_t adapter, Ret& result);
+    virtual void buildChildrenForSingleAdapter(const System* open, std::uint32_t adapter, Ret& result);
     virtual void buildChildren(SimpleXmlParser& parser); // from a configuration document
     virtual void replicateSystem(System* other);
-    virtual std::uint32_t getControllerCount(StorLib* library, Ret& result) = 0;
+    virtual std::uint32_t getControllerCount(Ret& result) = 0;
 
     Adapter* getAdapter(std::uint32_t i) const;
     std::uint32_t getNumAdapters() const { return static_cast<std::uint32_t>(controllers.size()); }

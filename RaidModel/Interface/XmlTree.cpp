@@ -17,11 +17,10 @@ void writeLineStart(XMLWriter& writer, std::uint32_t blanks, const char* mark, c
 }
 
 // While it reconfigures a logical drive the controller keeps another for itself, which a replay would create for the user.
-bool isControllersOwn(const RaidObject& object) {
+bool isHidden(const RaidObject& object) {
     const RaidObject* parent = object.getParent();
-    if (!object.isInstanceOf("LogicalDrive") || !parent || !parent->isInstanceOf("Adapter")) return false;
-    const std::uint32_t limit = static_cast<const Adapter*>(parent)->getLogicalDriveLimit();
-    return limit && object.getLogicalDriveID() >= limit && !static_cast<const LogicalDrive&>(object).getIsTessel();
+    return object.isInstanceOf("LogicalDrive") && parent && parent->isInstanceOf("Adapter") &&
+           static_cast<const Adapter*>(parent)->isHidden(static_cast<const LogicalDrive&>(object));
 }
 
 // `indentation` is that of the writer, `step` what a level adds to it.
@@ -29,7 +28,7 @@ void writeNested(XMLWriter& writer, const RaidObject& object, std::uint32_t& ind
     const char* element = object.serializedName();
     for (const std::string_view leftOut : {"SESEnclosureDevice", "SASPhy", "SASConnector"})
         if (userConfig && leftOut == element) return;
-    if (userConfig && isControllersOwn(object)) return;
+    if (userConfig && isHidden(object)) return;
     writeLineStart(writer, std::min(indentation, 62u), "<", element);
     userConfig ? object.writeToXML(&writer) : object.writeTo(&writer);
     if (!object.getChildCount()) return writer.append("/>\n");

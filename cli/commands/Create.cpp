@@ -200,7 +200,8 @@ private:
     void checkCount(Adapter& adapter) {
         const std::vector<LogicalDrive*> present = each<LogicalDrive>(&adapter, false);
         const std::uint32_t most = adapter.getLogicalDriveLimit();
-        if (std::ranges::count_if(present, [&](const LogicalDrive* drive) { return drive->getLogicalDriveID() < most; }) >= most)
+        if (std::ranges::count_if(present,
+                                  [&](const LogicalDrive* drive) { return !adapter.isControllersOwn(drive->getLogicalDriveID()); }) >= most)
             refuse("Cannot create another logical device. Logical device limit (%u) has been reached.\n", most);
         const int limitOfLevel = layout::getLimitEnumForRaidLevel(request.level);
         if (!adapter.getExtendedLimitVersion() || limitOfLevel < 0) return;

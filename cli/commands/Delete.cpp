@@ -61,7 +61,7 @@ private:
         listKept(ids);
         if (result.getReturn() != retSuccess) return done(result);
         // The library succeeds also when it left some out. Those that are there were kept on request; the others are mistakes.
-        const auto exists = [&](std::uint32_t id) { return id < adapter.getLogicalDriveLimit() && find<LogicalDrive>(at(adapter, id)); };
+        const auto exists = [&](std::uint32_t id) { return !adapter.isControllersOwn(id) && find<LogicalDrive>(at(adapter, id)); };
         return std::ranges::all_of(ids, exists) ? cmdCompleted : cmdFailed;
     }
 
@@ -69,7 +69,7 @@ private:
         if (all) {
             run.log.event(formatted("MaxToplevelVolumes : %u", adapter.getMaxTopLevelLogicalDrives()));
             for (const LogicalDrive* drive : each<LogicalDrive>(&adapter, false))
-                if (drive->getLogicalDriveID() < adapter.getLogicalDriveLimit()) ids.push_back(drive->getLogicalDriveID());
+                if (!adapter.isControllersOwn(drive->getLogicalDriveID())) ids.push_back(drive->getLogicalDriveID());
         }
         if (ids.empty()) refuse("No logical devices scheduled for deletion.\n");
         for (const std::uint32_t id : ids)
@@ -99,7 +99,7 @@ private:
 
     // When not, a line has said why.
     bool canGo(const Adapter& adapter, std::uint32_t id, const LogicalDrive* drive) {
-        if (!drive || id >= adapter.getLogicalDriveLimit())
+        if (!drive || adapter.isControllersOwn(id))
             passOver(formatted("Logical device %u does not exist.\n", id));
         else if (isReconfiguring(*drive))
             passOver(formatted("Logical device %u is reconfiguring and cannot be deleted.\n", id));

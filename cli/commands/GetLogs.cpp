@@ -15,7 +15,7 @@ struct GetLogs : ZentFunction {
         loadArguments(words);
         Adapter& adapter = controller(number);
         if (!ppi && type == logDriveCacheStatistics &&
-            (logicalDrive >= adapter.getLogicalDriveLimit() || !find<LogicalDrive>(at(adapter, logicalDrive))))
+            (adapter.isControllersOwn(logicalDrive) || !find<LogicalDrive>(at(adapter, logicalDrive))))
             refuse("\nLogical device %u does not exist.\n", logicalDrive);
         if (!ppi && type == logAllCacheStatistics && each<LogicalDrive>(&adapter, false).empty()) refuse("\nNo logical devices found.\n");
         if (clear && ppi) return done(run.library->clearPPITable(adapter.getAddr()));

@@ -26,7 +26,7 @@ private:
     bool displayTasks(Adapter& adapter) {
         bool any = false;
         for (LogicalDrive* drive : each<LogicalDrive>(&adapter, true)) {
-            if (drive->getLogicalDriveID() >= adapter.getLogicalDriveLimit() && !drive->getIsTessel()) continue;
+            if (adapter.isHidden(*drive)) continue;
             for (const Progress& task : tasksOf(drive->getAddr())) any |= displayProgress(task);
         }
         for (HardDrive* drive : each<HardDrive>(&adapter, true))

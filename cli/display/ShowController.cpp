@@ -47,7 +47,7 @@ void printDeviceCounts(const Fields& line, Adapter& adapter, bool hba) {
     }
     int all = 0, failed = 0, degraded = 0;
     for (const LogicalDrive* drive : each<LogicalDrive>(&adapter, false)) {
-        if (drive->getLogicalDriveID() >= adapter.getLogicalDriveLimit()) continue;
+        if (adapter.isControllersOwn(drive->getLogicalDriveID())) continue;
         const int state = drive->getState();
         ++all;
         failed += state == logicalFailed;

@@ -4,11 +4,11 @@
 #include <memory>
 #include <utility>
 
-#include "RaidModel/Implementation/Qor/QorBasicLogicalDrive.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/Array.h"
 #include "RaidModel/Interface/Chunk.h"
 #include "RaidModel/Interface/HardDrive.h"
+#include "RaidModel/Interface/LogicalDrive.h"
 #include "cli/Queries.h"
 #include "cli/TextTools.h"
 #include "cli/display/Show.h"
@@ -155,8 +155,6 @@ void printLiveState(Run& run, const Fields& line, LogicalDrive& drive) {
     printQorSegmentStatus(run, line.out, drive);
 }
 
-bool isLive(const LogicalDrive& drive) { return drive.isInstanceOf(QorBasicLogicalDrive::kClass.name); }
-
 // The state of a member, where it sits and its serial number; empty when the device is not known.
 std::string memberText(const Chunk& chunk) {
     constexpr const char* states[] = {"Present", "Rebuilding", "Inconsistent"};
@@ -180,7 +178,7 @@ std::string memberText(const Chunk& chunk) {
 
 void printLogicalDrive(Run& run, Out& out, LogicalDrive& drive) {
     Adapter& adapter = *drive.getAdapter();
-    if (drive.getState() == logicalSystemTask || drive.getLogicalDriveID() >= adapter.getLogicalDriveLimit()) return;
+    if (drive.getState() == logicalSystemTask || adapter.isControllersOwn(drive.getLogicalDriveID())) return;
     const Fields line{out};
     const int level = drive.getRaidLevel();
     out.print("Logical device number %u\n", drive.getLogicalDriveID());
@@ -212,7 +210,7 @@ void printLogicalDrive(Run& run, Out& out, LogicalDrive& drive) {
     } else {
         line("Protected by Hot-Spare", "NA");
     }
-    if (isLive(drive)) printLiveState(run, line, drive);
+    if (drive.isLive()) printLiveState(run, line, drive);
 }
 
 void printTessel(Run& run, Out& out, LogicalDrive& tessel) {
@@ -227,7 +225,7 @@ void printTessel(Run& run, Out& out, LogicalDrive& tessel) {
     line("RAID level", "%s", getRAIDLevelString(tessel.getRaidLevel()));
     line("Background Coherency Check", "%s", getCoherencyCheckStatus(&tessel));
     line("Status of Tessel", "%s", getLogicalState(tessel.getState(), tessel.getSubState()));
-    line("Size", "%s MB", u64ToString(isLive(tessel) ? megabytes(tessel, tessel.getDataSpace()) : tessel.getDataSpace()).c_str());
+    line("Size", "%s MB", u64ToString(tessel.isLive() ? megabytes(tessel, tessel.getDataSpace()) : tessel.getDataSpace()).c_str());
     printStripe(line, tessel);
     line("Tessel write cache status", "%s",
          tessel.getTesselWriteCacheSetting() == tesselOn ? "On"
@@ -236,7 +234,7 @@ void printTessel(Run& run, Out& out, LogicalDrive& tessel) {
          : tessel.getTesselWCNonRedundant() == tesselOn  ? "Off (Non Redundant Tessel Container)"
                                                          : "Off");
     printSpares(line, tessel);
-    if (!isLive(tessel)) return;
+    if (!tessel.isLive()) return;
     printFailedStripes(run, line, tessel);
     if (adapter.getFeature(featTessel3PowerManagement)) printPower(line, tessel);
     printQorSegmentStatus(run, out, tessel);

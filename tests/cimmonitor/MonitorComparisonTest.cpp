@@ -330,7 +330,7 @@ TEST_F(FirstSight, ReportsEveryAlarmingState) {
         {[](Adapter& a) { logical(a).state = logicalSuboptimal; }, {363}},
         {[](Adapter& a) { logical(a).state = logicalFailed; }, {303}},
         {[](Adapter& a) { logical(a).state = logicalFailed, logical(a).subState = subStateClearing; }, {}},
-        {[](Adapter& a) { logical(a).state = logicalFailed, logical(a).getAddr().setLogicalDriveID(a.getLogicalDriveLimit() + 1); }, {}},
+        {[](Adapter& a) { logical(a).state = logicalFailed, logical(a).getAddr().setLogicalDriveID(a.getLogicalDriveLimit()); }, {}},
         {[](Adapter& a) { element(a, sesCooling) = sesUnrecoverable, element(a, sesPowerSupply) = sesNotInstalled; }, {504, 512}},
         {[](Adapter& a) { element(a, sesTemperatureSensor) = sesCritical; }, {508}},
     };

@@ -24,12 +24,12 @@ private:
     struct Changed : QorSystem {
         explicit Changed(const Change& change) : change(change) {}
         using QorSystem::buildChildren;
-        void buildChildren(StorLib* library, Ret& result) override {
-            QorSystem::buildChildren(library, result);
+        void buildChildren(const System* open, Ret& result) override {
+            QorSystem::buildChildren(open, result);
             for (Adapter* adapter : getAdapters()) change(*adapter);
         }
-        void buildChildrenForSingleAdapter(StorLib* library, std::uint32_t adapter, Ret& result) override {
-            QorSystem::buildChildrenForSingleAdapter(library, adapter, result);
+        void buildChildrenForSingleAdapter(const System* open, std::uint32_t adapter, Ret& result) override {
+            QorSystem::buildChildrenForSingleAdapter(open, adapter, result);
             for (Adapter* one : getAdapters()) change(*one);
         }
         const Change& change;

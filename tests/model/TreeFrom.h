@@ -11,8 +11,8 @@ class TextSystem : public System {
 public:
     explicit TextSystem(EnumStorLibType type = storLibQor) : System(type) {}
     using System::buildChildren;
-    void buildChildren(StorLib*, Ret&) override {}
-    std::uint32_t getControllerCount(StorLib* library, Ret& result) override { return System::getControllerCount(library, result); }
+    void buildChildren(const System*, Ret&) override {}
+    std::uint32_t getControllerCount(Ret& result) override { return System::getControllerCount(result); }
 };
 
 inline std::unique_ptr<System> treeFrom(std::string text) {

@@ -7,7 +7,6 @@
 #include "RaidModel/Implementation/Qor/QorHelpers.h"
 #include "RaidModel/Interface/AdapterFeatures.h"
 #include "storlib/util/StorDebug.h"
-#include "storlib/util/Writer.h"
 
 QorAdapter::QorAdapter(std::uint32_t adapterID, const _tagRIR_ADAPTER_ENUM_INFO& record, std::shared_ptr<QorHandle> openHandle,
                        EnumControllerStatus status)
@@ -59,34 +58,35 @@ std::uint32_t QorAdapter::getCachedSmartStatXmlSize() const {
 
 void QorAdapter::getCachedSmartStatXml(char* buffer) const { std::memcpy(buffer, cachedSmartStats.c_str(), getCachedSmartStatXmlSize()); }
 
-static void writePowerFlags(Writer& writer, std::uint32_t pmFlags) {
+// What this family adds to the attributes of a controller.
+static void describe(const QorAdapter& self, AttributeWriter&& visit) {
     constexpr std::uint32_t pmEnabled = 1, pmStayAwakeEnabled = 4;
-    writer.writeBool("pmEnabled", pmFlags & pmEnabled);
-    writer.writeBool("pmStayAwakeEnabled", pmFlags & pmStayAwakeEnabled);
+    const auto with = [&](auto... features) { return (self.getFeature(features) || ...) ? Full : Form(); };
+    const unsigned power = with(featPowerManagement) ? Full | User : Full;
+    visit("pmEnabled", (self.pmFlags & pmEnabled) != 0, power);
+    visit("pmStayAwakeEnabled", (self.pmFlags & pmStayAwakeEnabled) != 0, power);
+    visit("maxLogicalDriveMembers", self.getMaxLogicalDriveMembers(), Full);
+    visit("maxConfiguredDrives", self.getMaxConfiguredDrives(), Full);
+    visit("maxDedicatedSparesPerLogicalDrive", self.getMaxDedicatedSparesPerLogicalDrive(), Full);
+    visit("maxRaid0Members", self.getMaxRaid0Members(), Full);
+    visit("maxRaid5Members", self.getMaxRaid5Members(), Full);
+    visit("maxRaidVolumeMembers", self.getMaxRaidVolumeMembers(), Full);
+    visit("maxSpannedVolumeMembers", self.getMaxSpannedVolumeMembers(), Full);
+    for (const char* level : {"maxRaid10Members", "maxRaid50Members", "maxRaid60Members"}) visit(level, self.maxRaid10Members, Full);
+    visit("rirOemId", self.rirOemId, Full);
+    visit("rirSupportedOptions2", self.rirSupportedOptions2, Full);
+    visit("maxRaid5EEMembers", self.getMaxRaid5EEMembers(), with(featRaid5EE));
+    visit("maxRaid1EMembers", self.getMaxRaid1EMembers(), with(featRaid1E));
+    visit("maxRaid6Members", self.getMaxRaid6Members(), with(featRaid6, featRaid6RS));
 }
 
 void QorAdapter::writeTo(Writer* writer) const {
     Adapter::writeTo(writer);
-    writeAttributes(*writer, Live);
-    writePowerFlags(*writer, pmFlags);
-    writer->writeULong("maxLogicalDriveMembers", maxLogicalDriveMembers);
-    writer->writeULong("maxConfiguredDrives", maxConfiguredDrives);
-    writer->writeULong("maxDedicatedSparesPerLogicalDrive", maxDedicatedSparesPerLogicalDrive);
-    writer->writeULong("maxRaid0Members", maxRaid0Members);
-    writer->writeULong("maxRaid5Members", maxRaid5Members);
-    writer->writeULong("maxRaidVolumeMembers", maxRaidVolumeMembers);
-    writer->writeULong("maxSpannedVolumeMembers", maxSpannedVolumeMembers);
-    for (const char* level : {"maxRaid10Members", "maxRaid50Members", "maxRaid60Members"}) writer->writeULong(level, maxRaid10Members);
-    writer->writeULong("rirOemId", rirOemId);
-    writer->writeULong("rirSupportedOptions2", rirSupportedOptions2);
-    if (getFeature(featRaid5EE)) writer->writeULong("maxRaid5EEMembers", maxRaid5EEMembers);
-    if (getFeature(featRaid1E)) writer->writeULong("maxRaid1EMembers", maxRaid1EMembers);
-    if (getFeature(featRaid6) || getFeature(featRaid6RS)) writer->writeULong("maxRaid6Members", maxRaid6Members);
+    describe(*this, AttributeWriter(*writer, Full));
     features->writeTo(writer);
 }
 
 void QorAdapter::writeToXML(Writer* writer) const {
     Adapter::writeToXML(writer);
-    writeAttributes(*writer, LiveUser);
-    if (getFeature(featPowerManagement)) writePowerFlags(*writer, pmFlags);
+    describe(*this, AttributeWriter(*writer, User));
 }

@@ -28,6 +28,7 @@ public:
                EnumControllerStatus status);
     ~QorAdapter() override;
 
+    bool isLive() const override { return true; }
     void writeTo(Writer* writer) const override;
     void writeToXML(Writer* writer) const override;
 
@@ -95,6 +96,9 @@ public:
     Ret getErrorTunableParam(EnumErrorTunableProfile profile, ERROR_TUNABLE_PARAM_STRUCT* params) override;
     Ret setErrorTunableParam(ERROR_TUNABLE_PARAM_STRUCT* params) override;
     Ret setErrorTunableProfile(EnumErrorTunableProfile profile) override;
+
+    // ---- Maintenance (QorAdapterMaintenance.cpp) ----
+
     Ret invokeCPLDCommand(EnumCpldCommand command, EnumUARTControlSubCommand subCommand) override;
     Ret smpPassThrough(unsigned char function, std::uint32_t expanderID, SMPCommand& command) override;
     Ret startControllerDiagnostic(EnumAdapterDiagType type) override;

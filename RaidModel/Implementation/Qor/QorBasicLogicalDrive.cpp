@@ -15,7 +15,6 @@
 #include "storlib/layout/Layout.h"
 #include "storlib/util/Blocks.h"
 #include "storlib/util/Progress.h"
-#include "storlib/util/Writer.h"
 
 namespace {
 
@@ -108,14 +107,9 @@ QorBasicLogicalDrive::QorBasicLogicalDrive(QorLogicalDriveInfo* record, QorAdapt
 }
 
 QorBasicLogicalDrive::QorBasicLogicalDrive(QorAdapter* controller, QorBasicLogicalDrive* other, QorLogicalDriveInfo* record)
-    : BasicLogicalDrive(*other),
-      disksetID(other->disksetID),
-      logicalName(other->logicalName),
-      hiddenRaidVolumeContainer(other->hiddenRaidVolumeContainer),
-      qorAdapter(controller),
-      containerRecord(record),
-      diskSetHandle(other->diskSetHandle) {
+    : BasicLogicalDrive(*other), qorAdapter(controller), containerRecord(record), diskSetHandle(other->diskSetHandle) {
     adapter = controller;
+    name = other->name;
     for (const QorLogicalDriveInfo* member : other->memberRecords)
         if (QorLogicalDriveInfo* own = controller->getLogicalInfoByContainerNum(member->getContainer()->number))
             memberRecords.push_back(own);
@@ -147,6 +141,7 @@ void QorBasicLogicalDrive::adoptMember(QorLogicalDriveInfo* member) {
     if (!info.initiallyRedundant) own.initiallyRedundant = 0;
     if (info.notRedundant) own.notRedundant = 1;
     memberRecords.push_back(member);
+    secondaryLogicals += (secondaryLogicals.empty() ? "" : ",") + std::to_string(member->getContainer()->number);
 }
 
 // Segment i of a container that lies on hard drives, as a child of this drive and of the hard drive. True when the member does not
@@ -266,32 +261,7 @@ void QorBasicLogicalDrive::addVolumeMember(QorLogicalDriveInfo* record, std::uin
 
 void QorBasicLogicalDrive::writeTo(Writer* writer) const {
     BasicLogicalDrive::writeTo(writer);
-    writer->writeULong("disksetID", disksetID);
-    writer->writeString("logicalName", logicalName.c_str());
-    writer->writeBool("quickInit", quickInit);
-    writer->writeBool("unconfig", unconfig);
-    writer->writeBool("readOnly", readOnly);
-    writer->writeBool("locked", locked);
-    writer->writeBool("forcedOnline", forcedOnline);
-    writer->writeBool("noBuild", createdWithNoBuild);
-    writer->writeInt("readCacheMode", readCacheMode);
-    writer->writeInt("writeCacheSetting", writeCacheSetting);
-    writer->writeInt("readCacheSetting", readCacheSetting);
-    writer->writeInt("badBlockCount", badBlockCount);
-    if (hiddenRaidVolumeContainer != 0xFFFFFFFF) writer->writeULong("rirSnapshotTopContainer", hiddenRaidVolumeContainer);
-    std::string members;
-    for (const QorLogicalDriveInfo* member : memberRecords)
-        members += (members.empty() ? "" : ",") + std::to_string(member->getContainer()->number);
-    if (!members.empty()) writer->writeString("rirSecContainers", members.c_str());
-    writer->writeULong("forceOnlineFlags", forceOnlineFlags);
     if (containerRecord) containerRecord->writeTo(writer);
-}
-
-void QorBasicLogicalDrive::writeToXML(Writer* writer) const {
-    BasicLogicalDrive::writeToXML(writer);
-    writer->writeString("logicalName", logicalName.c_str());
-    writer->writeInt("writeCacheSetting", writeCacheSetting);
-    writer->writeInt("readCacheSetting", readCacheSetting);
 }
 
 // ---- Tasks ----

@@ -14,6 +14,7 @@ class QorBasicLogicalDrive : public BasicLogicalDrive {
 public:
     static constexpr ClassInfo kClass{"QorBasicLogicalDrive", "LogicalDrive", &BasicLogicalDrive::kClass};
     const ClassInfo& classInfo() const override { return kClass; }
+    bool isLive() const override { return true; }
 
     // The controller has its drives and all container records by now.
     QorBasicLogicalDrive(QorLogicalDriveInfo* record, QorAdapter* adapter, std::uint32_t id, EnumRaidLevel raidLevel,
@@ -22,10 +23,8 @@ public:
     ~QorBasicLogicalDrive() override;
 
     void writeTo(Writer* writer) const override;
-    void writeToXML(Writer* writer) const override;
 
     EnumLogicalDriveCacheMode getReadCacheMode() const override { return readCacheSetting; }
-    const char* getName() const override { return logicalName.c_str(); }
     void getSecondLevelVectorInfo(std::vector<QorLogicalDriveInfo*>& out) override { out = memberRecords; }
 
     Ret synchronize() override;
@@ -52,8 +51,8 @@ public:
     QorAdapter* getQorAdapter() const { return qorAdapter; }
     QorLogicalDriveInfo* getLogicalInfo() const { return containerRecord; } // of the top container
     tag_RIR_CONTAINER* getContainer() const { return containerRecord->getContainer(); }
-    const char* getLogicalName() const { return logicalName.c_str(); }
-    void setLogicalName(const char* text) { logicalName = text; }
+    const char* getLogicalName() const { return name.c_str(); }
+    void setLogicalName(const char* text) { name = text; }
     std::uint32_t getDisksetID() const { return disksetID; }
     std::uint32_t getHiddenRaidVolumeContainerNumber() const { return hiddenRaidVolumeContainer; }
     std::uint64_t getDiskSetHandle() const { return diskSetHandle; }
@@ -66,9 +65,6 @@ private:
     void addVolumeMember(QorLogicalDriveInfo* record, std::uint32_t group, std::uint32_t position, std::uint32_t size);
     bool addSegment(QorLogicalDriveInfo& record, std::uint32_t i, std::uint32_t group, std::uint32_t dead);
 
-    std::uint32_t disksetID = kUnset;
-    FixedText<31> logicalName;
-    std::uint32_t hiddenRaidVolumeContainer = 0xFFFFFFFF;
     QorAdapter* qorAdapter;
     QorLogicalDriveInfo* containerRecord;            // the controller object owns it
     std::vector<QorLogicalDriveInfo*> memberRecords; // of the containers whose partitions became segments

@@ -52,5 +52,3 @@ void QorChunk::writeTo(Writer* writer) const {
     writer->writeBool("rirMirrorSlaveSpace", partitionInfo.rirMirrorSlaveSpace);
     writer->writeUInt("rirBadBlockCount", partitionInfo.rirBadBlockCount);
 }
-
-void QorChunk::writeToXML(Writer* writer) const { Chunk::writeToXML(writer); }

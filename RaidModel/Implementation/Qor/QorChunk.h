@@ -23,7 +23,6 @@ public:
     ~QorChunk() override;
 
     void writeTo(Writer* writer) const override;
-    void writeToXML(Writer* writer) const override;
     RIR_PARTITION_INFO* getPartitionInfo() { return &partitionInfo; }
 
 private:

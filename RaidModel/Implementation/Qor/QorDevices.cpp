@@ -28,9 +28,9 @@ constexpr Names names<OtherDevice>{"QorOtherDevice::scsiPassThruCommand()", "Qor
 template <class Base>
 void QorDevice<Base>::writeTo(Writer* writer) const {
     Base::writeTo(writer);
-    writer->writeULong("scsiID", scsiID);
-    writer->writeULong("scsiLUN", scsiLUN);
-    writer->writeULong("scsiDeviceType", scsiDeviceType);
+    writer->writeULong("scsiID", this->scsiID);
+    writer->writeULong("scsiLUN", this->scsiLUN);
+    writer->writeULong("scsiDeviceType", this->scsiDeviceType);
 }
 
 template <class Base>

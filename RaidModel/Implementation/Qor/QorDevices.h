@@ -16,8 +16,6 @@ public:
 
 protected:
     using Base::Base;
-
-    std::uint32_t scsiID = 0, scsiLUN = 0, scsiDeviceType = 0;
 };
 
 class QorTapeDrive : public QorDevice<TapeDrive> {

@@ -58,7 +58,6 @@ private:
     void buildEnclosureItems();
     void buildZamDRK710();
 
-    std::uint32_t scsiID = 0, scsiLUN = 0, scsiDeviceType = 0;
     bool tempOutOfRange = false, doorLockPresent = false, speakerPresent = false;
     std::uint32_t doorLockStatus = 128, speakerStatus = 0;
     std::unique_ptr<RirEnclosureInfo> enclosureInfo;

@@ -20,6 +20,11 @@ void badParam(const char* check, std::int32_t value, std::source_location where)
     throw result;
 }
 
+void noResource(const char* what, std::source_location where) {
+    errorLine(where, "*** Resource Error: %s ***", what);
+    throw Ret(retResource);
+}
+
 void notSupported(const char* check, std::int32_t value, std::source_location where) {
     errorLine(where, "*** Not Supported: %s, value=%d ***", check, value);
     Ret result;

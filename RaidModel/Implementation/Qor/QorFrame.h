@@ -15,9 +15,11 @@
 
 // Each throws its Ret, which `guarded` returns.
 [[noreturn]] void badParam(const char* check, std::int32_t value, std::source_location where = std::source_location::current());
+[[noreturn]] void noResource(const char* what, std::source_location where = std::source_location::current());
 [[noreturn]] void notSupported(const char* check, std::int32_t value, std::source_location where = std::source_location::current());
 // A request that the controller would refuse with this status.
 [[noreturn]] void refused(const char* check, std::uint32_t status, std::source_location where = std::source_location::current());
+inline constexpr char noCapability[] = "Controller does not support this feature."; // their check when a capability is missing
 
 // A status that is expected: it gets no line in the error log, or it is reported as another one.
 struct StatusCase {

@@ -121,64 +121,18 @@ QorHardDrive::QorHardDrive(QorAdapter* adapter, Channel* channel, std::uint32_t 
 }
 
 QorHardDrive::QorHardDrive(QorAdapter* adapter, Channel* channel, const QorHardDrive& other)
-    : HardDrive(adapter, channel, other),
-      numUsableBlocks(other.numUsableBlocks),
-      scsiID(other.scsiID),
-      scsiLUN(other.scsiLUN),
-      scsiDeviceType(other.scsiDeviceType),
-      qorAdapter(adapter),
-      clusterState(other.clusterState),
-      disksetID(other.disksetID),
-      qorPfaEnabled(other.qorPfaEnabled) {
+    : HardDrive(adapter, channel, other), qorAdapter(adapter) {
     const StorDebugTracer trace(storLibQor, 0x8020, "QorHardDrive::QorHardDrive(QorAdapter *, ...)");
     maxUsableBlocks = other.maxUsableBlocks;
 }
 
 QorHardDrive& QorHardDrive::operator=(const QorHardDrive& other) {
     HardDrive::operator=(other);
-    numUsableBlocks = other.numUsableBlocks;
-    scsiID = other.scsiID;
-    scsiLUN = other.scsiLUN;
-    scsiDeviceType = other.scsiDeviceType;
     qorAdapter = other.qorAdapter;
-    clusterState = other.clusterState;
-    disksetID = other.disksetID;
-    qorPfaEnabled = other.qorPfaEnabled;
     return *this;
 }
 
 QorHardDrive::~QorHardDrive() { const StorDebugTracer trace(storLibQor, 0x8020, "QorHardDrive::~QorHardDrive()"); }
-
-void QorHardDrive::writeTo(Writer* writer) const {
-    HardDrive::writeTo(writer);
-    writeAttributes(*writer, Full);
-}
-
-void QorHardDrive::writeToXML(Writer* writer) const {
-    HardDrive::writeToXML(writer);
-    writeAttributes(*writer, User);
-}
-
-void QorHardDrive::writeAttributes(Writer& writer, Form form) const {
-    AttributeWriter write(writer, form);
-    write("maxUsableBlocks", maxUsableBlocks, Full | User);
-    write("scsiID", scsiID, Full);
-    write("scsiLUN", scsiLUN, Full);
-    write("scsiDeviceType", scsiDeviceType, Full);
-    write("clusterState", static_cast<std::int32_t>(clusterState), Full);
-    write("disksetID", disksetID, Full);
-    write("taskInProgress", taskInProgress, Full);
-    write("isCandidateSpare", isCandidateSpare, Full | User);
-    write("pmState", pmState, Full | User);
-    write("pmSupportedState", pmSupportedStates, Full | User);
-    write("nonSpinning", nonSpinning, Full | User);
-    write("TesselCapable", TesselCapable, Full | User);
-    write("TesselAssigned", TesselAssigned, Full | User);
-    write("sataNCQEnabled", sataNCQEnabled, Full | User);
-    write("ataSecuritySupport", ataSecuritySupport, Full);
-    write("isOSPartitionPresent", osPartitionPresent, Full | User);
-    write("blockSize", blockSize, Full | User);
-}
 
 Ret QorHardDrive::setState(EnumPhysicalDeviceState requested) {
     return guarded("QorHardDrive::setState()", [&] {

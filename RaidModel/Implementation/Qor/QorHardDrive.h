@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <string>
 
-#include "RaidModel/Interface/Attributes.h"
 #include "RaidModel/Interface/HardDrive.h"
 
 class QorAdapter;
@@ -13,14 +12,12 @@ class QorHardDrive : public HardDrive {
 public:
     static constexpr ClassInfo kClass{"QorHardDrive", "HardDrive", &HardDrive::kClass};
     const ClassInfo& classInfo() const override { return kClass; }
+    bool isLive() const override { return true; }
 
     QorHardDrive(QorAdapter* adapter, Channel* channel, std::uint32_t deviceID, std::uint64_t size);
     QorHardDrive(QorAdapter* adapter, Channel* channel, const QorHardDrive& other); // without the attachment
     QorHardDrive& operator=(const QorHardDrive& other);
     ~QorHardDrive() override;
-
-    void writeTo(Writer* writer) const override;
-    void writeToXML(Writer* writer) const override;
 
     Ret setState(EnumPhysicalDeviceState state) override;
     Ret scsiPassThruCommand(SCSICommand& command) override;
@@ -67,19 +64,12 @@ public:
     std::uint32_t getScsiDeviceType() const { return scsiDeviceType; }
     std::uint32_t getClusterState() const { return clusterState; }
     std::uint32_t getDisksetID() const { return disksetID; }
-    bool getPfaEnabled() const { return qorPfaEnabled; }
-
-    std::uint64_t numUsableBlocks = 0;
-    std::uint32_t scsiID = 0, scsiLUN = 0, scsiDeviceType = 0;
 
 private:
-    void writeAttributes(Writer& writer, Form form) const; // those that the model does not know
     Buffer takeImage(const char* file);
     Ret flashSataHarddrive(const char* file, std::uint32_t chunkSize, unsigned char mode);
     Ret flashSasHarddrive(const char* file, std::uint32_t chunkSize, unsigned char mode);
 
     std::string imageFile; // that the image buffer was filled from
     QorAdapter* qorAdapter;
-    std::uint32_t clusterState = 0, disksetID = kUnset;
-    bool qorPfaEnabled = false;
 };

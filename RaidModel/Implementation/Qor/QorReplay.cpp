@@ -1,7 +1,6 @@
 // The steps of a replay in their order, the settings of a controller and the roles of its drives.
 #include "RaidModel/Implementation/Qor/QorReplay.h"
 
-#include <algorithm>
 #include <cstdio>
 
 #include "RaidModel/Implementation/Qor/QorBasicLogicalDrive.h"
@@ -12,11 +11,11 @@
 #include "storlib/os/HostFile.h"
 #include "storlib/util/StorDebug.h"
 
-Ret QorSystem::compareConfig(StorLib* library, System& saved, System& live, const char* logFile, EnumForceOption force, bool slotIDFlag) {
+Ret QorSystem::compareConfig(System& saved, System& live, const char* logFile, EnumForceOption force, bool slotIDFlag) {
     const StorDebugTracer trace(storLibQor, 0x20,
                                 "QorSystem::compareConfig(System &pNewSystemIN,System &curSystemIN, EnumForceOption force, char *logFile, "
                                 "bool slotIDFlag)");
-    return Replay(library, live, logFile, force).run(saved, slotIDFlag);
+    return Replay(live, logFile, force).run(saved, slotIDFlag);
 }
 
 // ---- Logs ----
@@ -89,7 +88,7 @@ Adapter* Replay::liveOf(const Adapter& saved) const {
 // No option forces the replay on without it: what was just made would count as free space.
 Adapter& Replay::renewed(Adapter& controller) {
     Ret result;
-    live.buildChildrenForSingleAdapter(replayStorLib, controller.getAdapterID(), result);
+    live.buildChildrenForSingleAdapter(&live, controller.getAdapterID(), result);
     Adapter* next = liveOf(controller);
     if (next != &controller) live.deleteChild(&controller);
     if (result.getReturn() == retSuccess) return *next;
@@ -137,33 +136,14 @@ bool with(const Adapter& live) {
     return ((live.getFeature(features) != 0) || ...);
 }
 
-// A setting that the document lacks is the present one: the attributes of the row, and where they are kept.
-template <std::size_t n>
-struct Name {
-    constexpr Name(const char (&name)[n]) { std::copy_n(name, n, text); }
-    char text[n];
-};
-template <Name name, auto field>
-struct Kept {
-    static void complete(const Adapter& live, Adapter& saved) {
-        if (!saved.attributes.Exists(name.text)) saved.*field = live.*field;
-    }
-};
-template <class... Attributes>
-void kept(const Adapter& live, Adapter& saved) {
-    (Attributes::complete(live, saved), ...);
-}
-
 struct Setting {
     bool (*counts)(const Adapter& live);
-    void (*complete)(const Adapter& live, Adapter& saved);
     Access access;
     Text success, failure, equal = {};
     const char *successEnd = ".\n", *failureEnd = ".\n";
 };
 
 using A = Adapter;
-using D = AdapterData;
 
 // Copy-back and the scrub rate are sent without comparing, when the document has them.
 constexpr Access copyBack{[](const A& saved, const A&) { return saved.attributes.Exists("copyBackEnabled"); },
@@ -189,85 +169,60 @@ constexpr Access spinUp{
                saved.getPMSpinupInternalLimit() != live.getPMSpinupInternalLimit();
     },
     [](A& live, const A& saved) { return live.setPMSpinupLimits(saved.getPMSpinupInternalLimit(), saved.getPMSpinupExternalLimit()); }};
-// Documents name it in two ways.
-void keptFailover(const A& live, A& saved) {
-    if (!saved.attributes.Exists("automaticFailOver")) kept<Kept<"autoFailoverEnabled", &D::autoFailoverEnabled>>(live, saved);
-}
 constexpr Access nativeQueuing = plain<&A::isSataNCQEnabled, &A::setSataNCQ>;
 
 // clang-format off
 constexpr Setting settings[] = {
-    {always, kept<Kept<"alarmState", &D::alarmState>>,
-     plain<&A::getAlarmState, &A::setAlarmState>,
+    {always, plain<&A::getAlarmState, &A::setAlarmState>,
      brief("Controller alarm state has been applied successfully"),
      brief("Controller alarm state apply action failed"), {}, ". \n", ". \n"},
-    {with<featCopyBack>, kept<>,
-     copyBack,
+    {with<featCopyBack>, copyBack,
      brief("Controller copy back has been applied successfully"), brief("Controller copy back apply action failed"), {}, ". \n", ". \n"},
-    {always, kept<Kept<"dataScrubbingActive", &D::dataScrubbingActive>>,
-     plain<&A::IsDataScrubbingActive, &A::setDataScrubActive>,
+    {always, plain<&A::IsDataScrubbingActive, &A::setDataScrubActive>,
      brief("Controller Data Scrubbing state has been applied successfully"), brief("Controller Data Scrubbing state apply action failed")},
-    {always, kept<>,
-     scrubRate,
+    {always, scrubRate,
      brief("Controller Data Scrubbing rate has been applied successfully"),
      brief("Controller Data Scrubbing rate apply action failed"), {}, ". \n"},
-    {always, kept<Kept<"defaultLDTaskPriority", &D::defaultLDTaskPriority>>,
-     priority,
+    {always, priority,
      brief("Controller Default task priority rate has been applied successfully"),
      brief("Controller Default task priority apply action failed")},
-    {always, kept<Kept<"performanceMode", &D::performanceMode>>,
-     plain<&A::getPerformanceMode, &A::setPerformanceMode>,
+    {always, plain<&A::getPerformanceMode, &A::setPerformanceMode>,
      brief("Controller Performance Mode has been applied successfully"), brief("Controller Performance Mode apply action failed")},
-    {always, kept<Kept<"functionalMode", &D::functionalMode>>,
-     plain<&A::getFunctionalMode, &A::setFunctionalMode>,
+    {always, plain<&A::getFunctionalMode, &A::setFunctionalMode>,
      same("Controller Functional Mode has been applied successfully"), same("Controller Functional Mode apply action failed"),
      same("Controller Functional Mode is same as in the input XML")},
-    {always,
-     kept<Kept<"pmStayAwakeStart", &D::pmStayAwakeStart>, Kept<"pmStayAwakeStop", &D::pmStayAwakeStop>,
-          Kept<"pmStayAwakeDays", &D::pmStayAwakeDays>, Kept<"pmStayAwakeMainEnabled", &D::pmStayAwakeMainEnabled>>,
-     stayAwake,
+    {always, stayAwake,
      brief("Controller SetPMStayAwakePeriod has been applied successfully"), brief("Controller SetPMStayAwakePeriod action failed")},
-    {always,
-     kept<Kept<"pmSpinupLimitInternal", &D::pmSpinupLimitInternal>, Kept<"pmSpinupLimitExternal", &D::pmSpinupLimitExternal>>,
-     spinUp,
+    {always, spinUp,
      brief("Controller setPMSpinupLimits has been applied successfully"), brief("Controller setPMSpinupLimits action failed")},
-    {[](const A& live) { return live.isSataNCQSupported(); }, kept<Kept<"sataNCQEnabled", &D::sataNCQEnabled>>,
-     nativeQueuing,
+    {[](const A& live) { return live.isSataNCQSupported(); }, nativeQueuing,
      brief("Controller NCQ state has been applied successfully"), brief("Controller NCQ state apply action failed"),
      brief("Controller NCQ state is same as in the input XML")},
-    {with<featTessel3Supported>, kept<Kept<"dirtyPageThresholdValue", &D::dirtyPageThresholdValue>>,
-     plain<&A::getDirtyPageThresholdValue, &A::setDirtyPageThresholdValue>,
+    {with<featTessel3Supported>, plain<&A::getDirtyPageThresholdValue, &A::setDirtyPageThresholdValue>,
      same("Dirty Page Threshold Value has been applied successfully"), same("Dirty Page Threshold Value apply action failed"),
      same("Dirty Page Threshhold Value is same as in the input XML")},
-    {with<featTesselFlushAndFetchRate, featTessel3Supported>, kept<Kept<"tesselFlushAndFetchRate", &D::tesselFlushAndFetchRate>>,
-     plain<&A::getTesselFlushAndFetchRate, &A::setTesselFlushAndFetchRate>,
+    {with<featTesselFlushAndFetchRate, featTessel3Supported>, plain<&A::getTesselFlushAndFetchRate, &A::setTesselFlushAndFetchRate>,
      same("Tessel Flush and Fetch Rate has been applied successfully"), same("Tessel Flush and Fetch Rate apply action failed"),
      same("Tessel Flush and Fetch Rate is same as in the input XML")},
-    {with<featAdapterStatsDataCollectionMode>, kept<Kept<"StatisticDataCollectionEnabled", &D::StatisticDataCollectionEnabled>>,
-     plain<&A::isStatisticDataCollectionEnabled, &A::setStatisticDataCollectionMode>,
+    {with<featAdapterStatsDataCollectionMode>, plain<&A::isStatisticDataCollectionEnabled, &A::setStatisticDataCollectionMode>,
      {"StatisticDataCollectionEnabled Value has been applied successfully",
       "StatisticDataCollectionEnabled Value  has been applied successfully"},
      same("StatisticDataCollectionEnabled Value apply action failed"),
      same("StatisticDataCollectionEnabled Value is same as in the input XML")},
-    {with<featTessel3Supported>, kept<Kept<"tesselBgCheckEnabled", &D::tesselBgCheckEnabled>>,
-     plain<&A::isTesselBgCheckEnabled, &A::setTesselBgCheck>,
+    {with<featTessel3Supported>, plain<&A::isTesselBgCheckEnabled, &A::setTesselBgCheck>,
      same("TesselBgCheckEnabled Value  has been applied successfully"), same("TesselBgCheckEnabled Value apply action failed"),
      same("TesselBgCheckEnabled Value is same as in the input XML")},
-    {always, keptFailover,
-     plain<&A::IsAutoFailoverEnabled, &A::setAutoFailoverEnabled>,
+    {always, plain<&A::IsAutoFailoverEnabled, &A::setAutoFailoverEnabled>,
      same("Automatic failover Value  has been applied successfully"), same("Automatic failover Value apply action failed"),
      same("Automatic failover Value is same as in the input XML")},
-    {with<featGlobalPhysicalDevicesWriteCachePolicy>, kept<Kept<"globalPhysicalDevicesWriteCachePolicy", &D::globalPhysicalDevicesWriteCachePolicy>>,
-     plain<&A::getGlobalPhysicalDevicesWriteCachePolicy, &A::setGlobalPhysicalDevicesWriteCachePolicy>,
+    {with<featGlobalPhysicalDevicesWriteCachePolicy>, plain<&A::getGlobalPhysicalDevicesWriteCachePolicy, &A::setGlobalPhysicalDevicesWriteCachePolicy>,
      same("Global Physical Devices Write Cache Policy  has been applied successfully"),
      same("Global Physical Devices Write Cache Policy apply action failed"),
      same("Global Physical Devices Write Cache Policy is same as in the input XML")},
-    {with<featGlobalMaxSASPhyLinkRate>, kept<Kept<"globalMaxSASPhyLinkRate", &D::globalMaxSASPhyLinkRate>>,
-     plain<&A::getGlobalMaxSASPhyLinkRate, &A::setGlobalMaxSASPhyLinkRate>,
+    {with<featGlobalMaxSASPhyLinkRate>, plain<&A::getGlobalMaxSASPhyLinkRate, &A::setGlobalMaxSASPhyLinkRate>,
      {"Global Max SAS Phy Link Rate  has been applied successfully", "Global Max SAS Phy Link Rate has been applied successfully"},
      same("Global Max SAS Phy Link Rate apply action failed"), same("Global Max SAS Phy Link Rate is same as in the input XML")},
-    {with<featDDRCachePreservation>, kept<Kept<"ddrCachePreservationEnabled", &D::ddrCachePreservationEnabled>>,
-     plain<&A::IsDDRCachePreservationEnabled, &A::setDDRCachePreservation>,
+    {with<featDDRCachePreservation>, plain<&A::IsDDRCachePreservationEnabled, &A::setDDRCachePreservation>,
      {"ddrCachePreservationEnabled Value has been applied successfully",
       "ddrCachePreservationEnabled Value  has been applied successfully"},
      same("ddrCachePreservationEnabled Value apply action failed"),
@@ -285,7 +240,7 @@ constexpr struct {
 
 } // namespace
 
-void Replay::applySettings(Adapter& saved, Adapter& controller) {
+void Replay::applySettings(const Adapter& saved, Adapter& controller) {
     const std::string place = placeOf(controller);
     for (const auto& version : versions) {
         const std::string name = version.name, now = (controller.*version.get)(), before = (saved.*version.get)();
@@ -293,15 +248,17 @@ void Replay::applySettings(Adapter& saved, Adapter& controller) {
         const std::string text = name + " version mismatch. Current " + name + " version : ", other = "XML " + name + " version : ";
         tell("Controller " + text + now + ". " + other + before, place + text + " " + now + "  " + other + " " + before + " \n");
     }
-    for (const Setting& setting : settings) setting.complete(controller, saved);
+    Adapter wanted(controller); // what the document lacks stays as it is
+    wanted.attributes = saved.attributes;
+    wanted.build();
     for (const Setting& setting : settings) {
         if (!setting.counts(controller)) continue;
         const auto say = [&](const Text& text, const char* end) { tell(text.error, place + text.line + end); };
-        if (!setting.access.differs(saved, controller)) {
+        if (!setting.access.differs(wanted, controller)) {
             if (setting.equal.line) say(setting.equal, ".\n");
             continue;
         }
-        const Ret result = setting.access.apply(controller, saved);
+        const Ret result = setting.access.apply(controller, wanted);
         if (result.getReturn() == retSuccess) {
             say(setting.success, setting.successEnd);
             ncqFlag |= setting.access.apply == nativeQueuing.apply;

@@ -19,19 +19,17 @@
 class Chunk;
 class HardDrive;
 class LogicalDrive;
-class StorLib;
 
 class Replay {
 public:
-    Replay(StorLib* library, System& live, const char* logFile, EnumForceOption force)
-        : replayStorLib(library), live(live), replayLog(logFile ? logFile : ""), force(force) {}
+    Replay(System& live, const char* logFile, EnumForceOption force) : live(live), replayLog(logFile ? logFile : ""), force(force) {}
 
     // 0: done; -200: done, a restart is needed; -9: done but for steps that failed and were forced; else the failure that ended it.
     Ret run(System& saved, bool slotIDFlag);
 
 private:
     // ---- QorReplay.cpp: the order of the steps, settings and roles ----
-    void applySettings(Adapter& saved, Adapter& controller);
+    void applySettings(const Adapter& saved, Adapter& controller);
     Adapter& createLogicalDrives(const Adapter& saved, Adapter& controller);
     Adapter& createLogicalDrive(const LogicalDrive& saved, Adapter& controller);
     Adapter& createSecondLevel(const LogicalDrive& volume, Adapter& controller);
@@ -71,7 +69,6 @@ private:
     void failed(const Ret& result, bool forced); // throws the result unless the failure is forced
     bool forcesLogicalDrives() const { return force == forceAll || force == forceSize; }
 
-    StorLib* replayStorLib;
     System& live;
     std::string replayLog; // path
     EnumForceOption force;

@@ -6,7 +6,6 @@
 #include <memory>
 
 #include "Command/Qor/common/rir_api.h"
-#include "RaidLib/StorLib.h"
 #include "RaidModel/Implementation/Qor/QorAdapter.h"
 #include "RaidModel/Implementation/Qor/QorFrame.h"
 #include "RaidModel/Implementation/Qor/QorHelpers.h"
@@ -26,14 +25,13 @@ std::vector<_tagRIR_ADAPTER_ENUM_INFO> controllersPresent(Ret& result) {
     return records;
 }
 
-// The handle by which the current snapshot has the same controller open, or null. Two controllers may report one serial number.
-std::shared_ptr<QorHandle> openHandle(StorLib* library, const _tagRIR_ADAPTER_ENUM_INFO& record) {
-    for (std::uint32_t i = 0; library && i < library->getNumAdapters(); ++i) {
-        if (!library->getAdapter(i)->isInstanceOf(QorAdapter::kClass.name)) continue;
-        const auto& known = static_cast<const QorAdapter&>(*library->getAdapter(i));
-        if (known.getSerialNum0() == record.serialNumber[0] && known.getSerialNum1() == record.serialNumber[1] &&
-            known.getAdapterName() == narrow(record.adapterName))
-            return known.getHandle();
+// The handle by which the other snapshot has the same controller open, or null. Two controllers may report one serial number.
+std::shared_ptr<QorHandle> openHandle(const System* open, const _tagRIR_ADAPTER_ENUM_INFO& record) {
+    for (const Adapter* one : open ? open->getAdapters() : std::vector<Adapter*>()) {
+        const auto* known = dynamic_cast<const QorAdapter*>(one);
+        if (known && known->getSerialNum0() == record.serialNumber[0] && known->getSerialNum1() == record.serialNumber[1] &&
+            known->getAdapterName() == narrow(record.adapterName))
+            return known->getHandle();
     }
     return nullptr;
 }
@@ -69,42 +67,42 @@ void QorSystem::childRemoved(RaidObject* child) {
     System::childRemoved(child);
 }
 
-void QorSystem::addController(StorLib* library, std::uint32_t adapter, const _tagRIR_ADAPTER_ENUM_INFO& record, Ret& result) {
+void QorSystem::addController(const System* open, std::uint32_t adapter, const _tagRIR_ADAPTER_ENUM_INFO& record, Ret& result) {
     EnumControllerStatus status = controllerOptimal;
     Ret failure;
-    std::shared_ptr<QorHandle> open = openHandle(library, record);
-    if (open && isDead(*open)) open.reset();
-    if (!open) {
-        void* handle = nullptr;
+    std::shared_ptr<QorHandle> handle = openHandle(open, record);
+    if (handle && isDead(*handle)) handle.reset();
+    if (!handle) {
+        void* made = nullptr;
         const RIR_STATUS opened =
-            RirOpenAdapter2A(narrow(record.adapterName).c_str(), "", rirBuild, RIR_ACC_READ_ONLY, 1, nullptr, nullptr, &handle, nullptr);
+            RirOpenAdapter2A(narrow(record.adapterName).c_str(), "", rirBuild, RIR_ACC_READ_ONLY, 1, nullptr, nullptr, &made, nullptr);
         if (opened == RIR_STS_SUCCESS || opened == RIR_STS_PARTNER_NOT_FOUND) {
-            open = std::make_shared<QorHandle>(handle);
+            handle = std::make_shared<QorHandle>(made);
         } else {
             status = statusOf(opened);
             failure.setApiError(opened);
         }
     }
-    auto controller = std::make_unique<QorAdapter>(adapter, record, open, status);
+    auto controller = std::make_unique<QorAdapter>(adapter, record, handle, status);
     controller->noteUnread(QorAdapter::Unread::logicalDrives, failure); // not in the result: the tree shows it by the status
-    if (open) controller->buildChildren(result);
+    if (handle) controller->buildChildren(result);
     addChild(controller.release());
 }
 
-void QorSystem::buildChildren(StorLib* library, Ret& result) {
+void QorSystem::buildChildren(const System* open, Ret& result) {
     const TraceScope scope;
     const auto records = controllersPresent(result);
-    for (std::uint32_t i = 0; i < records.size(); ++i) addController(library, i, records[i], result);
+    for (std::uint32_t i = 0; i < records.size(); ++i) addController(open, i, records[i], result);
 }
 
-void QorSystem::buildChildrenForSingleAdapter(StorLib* library, std::uint32_t adapter, Ret& result) {
+void QorSystem::buildChildrenForSingleAdapter(const System* open, std::uint32_t adapter, Ret& result) {
     const auto records = controllersPresent(result);
-    if (adapter < records.size()) return addController(library, adapter, records[adapter], result);
+    if (adapter < records.size()) return addController(open, adapter, records[adapter], result);
     QorErrorPrintf(__FILE__, __LINE__, "*** Bad Parameter: %s, paramValue=%d ***", "no such controller", static_cast<int>(adapter));
     result.setBadParam(static_cast<std::int32_t>(adapter));
 }
 
-std::uint32_t QorSystem::getControllerCount(StorLib*, Ret& result) { return static_cast<std::uint32_t>(controllersPresent(result).size()); }
+std::uint32_t QorSystem::getControllerCount(Ret& result) { return static_cast<std::uint32_t>(controllersPresent(result).size()); }
 
 void QorSystem::disableDebugLogging(Ret& result) { result = apiResult("RirDisableDebugLogs()", RirDisableDebugLogs()); }
 

@@ -17,11 +17,11 @@ public:
     QorSystem();
     ~QorSystem() override;
 
-    // Controllers are added behind those that are there. One that the library's current snapshot has open is not opened again.
+    // Controllers are added behind those that are there.
     using System::buildChildren;
-    void buildChildren(StorLib* library, Ret& result) override;
-    void buildChildrenForSingleAdapter(StorLib* library, std::uint32_t adapter, Ret& result) override;
-    std::uint32_t getControllerCount(StorLib* library, Ret& result) override;
+    void buildChildren(const System* open, Ret& result) override;
+    void buildChildrenForSingleAdapter(const System* open, std::uint32_t adapter, Ret& result) override;
+    std::uint32_t getControllerCount(Ret& result) override;
     void disableDebugLogging(Ret& result) override;
     void descendantAdded(RaidObject* object) override;
     void childRemoved(RaidObject* child) override;
@@ -30,12 +30,12 @@ public:
     std::uint32_t getNumQorAdapters() const { return static_cast<std::uint32_t>(qorAdapters.size()); }
 
     // Replays a saved configuration on the controllers that are present. `live` is this system.
-    Ret compareConfig(StorLib* library, System& saved, System& live, const char* logFile, EnumForceOption force, bool slotIDFlag);
+    Ret compareConfig(System& saved, System& live, const char* logFile, EnumForceOption force, bool slotIDFlag);
     // Writes the local time: 24 characters and two blanks. The buffer holds 27 bytes.
     static char* getTime(char* buffer);
 
 private:
-    void addController(StorLib* library, std::uint32_t adapter, const _tagRIR_ADAPTER_ENUM_INFO& record, Ret& result);
+    void addController(const System* open, std::uint32_t adapter, const _tagRIR_ADAPTER_ENUM_INFO& record, Ret& result);
 
     std::vector<QorAdapter*> qorAdapters; // in the order in which they came
 };
