@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cstdint>
 #include <cstring>
+#include <initializer_list>
 #include <set>
 #include <string>
-#include <tuple>
 
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/Chunk.h"
@@ -20,22 +20,6 @@ std::set<std::uint32_t> usersOf(const HardDrive& drive) {
     for (const Chunk* chunk : drive.chunks)
         if (const LogicalDrive* user = chunk->getConsumer()) users.insert(user->getUniqueID());
     return users;
-}
-
-using HardDrives = std::set<std::tuple<std::uint32_t, std::uint32_t, std::string, std::set<std::uint32_t>>>;
-using LogicalDrives = std::set<std::pair<std::uint32_t, std::uint32_t>>;
-
-HardDrives hardDrivesOf(Adapter& adapter) {
-    HardDrives found;
-    for (const HardDrive* drive : each<HardDrive>(&adapter, false))
-        found.emplace(drive->getChannelID(), drive->getDeviceID(), drive->getSerialNumber(), usersOf(*drive));
-    return found;
-}
-
-LogicalDrives logicalDrivesOf(Adapter& adapter) {
-    LogicalDrives found;
-    for (const LogicalDrive* drive : each<LogicalDrive>(&adapter, false)) found.emplace(drive->getLogicalDriveID(), drive->getUniqueID());
-    return found;
 }
 
 } // namespace
@@ -54,6 +38,19 @@ bool isSame(const HardDrive& known, const HardDrive& present) {
            std::ranges::includes(usersOf(known), usersOf(present));
 }
 
-bool isArrangedAsBefore(Adapter& known, Adapter& present) {
-    return isSame(known, present) && logicalDrivesOf(known) == logicalDrivesOf(present) && hardDrivesOf(known) == hardDrivesOf(present);
+std::set<std::string> arrangementOf(Adapter& controller) {
+    std::set<std::string> lines;
+    const auto add = [&](const char* kind, std::initializer_list<std::uint32_t> numbers, const std::string& name) {
+        std::string line = identityOf(controller) + kind;
+        for (const std::uint32_t number : numbers) line += std::to_string(number) + ",";
+        lines.insert(line + name);
+    };
+    add("", {}, "");
+    for (const LogicalDrive* drive : each<LogicalDrive>(&controller, false))
+        add(" logical ", {drive->getLogicalDriveID(), drive->getUniqueID()}, "");
+    for (const HardDrive* drive : each<HardDrive>(&controller, false)) {
+        add(" hard ", {drive->getChannelID(), drive->getDeviceID()}, drive->getSerialNumber());
+        for (const std::uint32_t user : usersOf(*drive)) add(" used ", {drive->getChannelID(), drive->getDeviceID(), user}, "");
+    }
+    return lines;
 }

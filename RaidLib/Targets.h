@@ -2,6 +2,7 @@
 // this program or another one; so what was seen in an earlier snapshot is held against one that was taken just now.
 #pragma once
 
+#include <set>
 #include <string>
 
 class Adapter;
@@ -15,5 +16,5 @@ bool isSame(const Adapter& known, const Adapter& present);
 bool isSame(const LogicalDrive& known, const LogicalDrive& present);
 bool isSame(const HardDrive& known, const HardDrive& present); // the same drive, with no further logical drive and no new JBOD on it
 
-// The same controller with the same logical drives on the same hard drives. States and tasks may differ.
-bool isArrangedAsBefore(Adapter& known, Adapter& present);
+// Which logical drives a controller has on which hard drives, to be compared. States and tasks don't matter.
+std::set<std::string> arrangementOf(Adapter& controller);

@@ -12,7 +12,8 @@ namespace {
 std::string sentenceOf(const Ret& ret) {
     const auto status = static_cast<std::uint32_t>(ret.getAPIReturn());
     if (ret.getReturn() == retIOCTL && ret.getIOCTLReturn() == 0) return " ";
-    if (const char* text = ret.getReturn() == retApiError ? statusText(status) : nullptr) {
+    const bool told = ret.getReturn() == retApiError || (ret.getReturn() == retBusy && status); // why it could not be opened for a change
+    if (const char* text = told ? statusText(status) : nullptr) {
         std::string sentence = text;
         if (status == RIR_STS_PASSTHROUGH_TOO_LARGE)
             sentence.replace(sentence.find("%d"), 2, std::to_string(static_cast<std::int32_t>(ret.getUnsignedReturn())));

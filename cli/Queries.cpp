@@ -36,6 +36,12 @@ bool isMounted(const LogicalDrive& logicalDrive) {
 bool isOpen(const Adapter& adapter) {
     return !adapter.isInstanceOf(QorAdapter::kClass.name) || static_cast<const QorAdapter&>(adapter).getHandle();
 }
+Ret readResult(const Adapter& adapter) {
+    return adapter.isInstanceOf(QorAdapter::kClass.name) ? static_cast<const QorAdapter&>(adapter).getReadResult() : Ret();
+}
+Ret logicalDrivesReadResult(const Adapter& adapter) {
+    return adapter.isInstanceOf(QorAdapter::kClass.name) ? static_cast<const QorAdapter&>(adapter).getLogicalDrivesReadResult() : Ret();
+}
 bool isPreserved(const Adapter& adapter) {
     return adapter.getFeature(featDDRCachePreservation) == 1 && adapter.getDDRCacheState() == ddrCachePreserved;
 }

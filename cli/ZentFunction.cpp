@@ -61,14 +61,6 @@ std::vector<DeviceId> ZentFunction::drives(Words& words, const char* repeated) {
     return list;
 }
 
-Ret ZentFunction::readResult(const Adapter& adapter) {
-    return adapter.isInstanceOf(QorAdapter::kClass.name) ? static_cast<const QorAdapter&>(adapter).getReadResult() : Ret();
-}
-
-Ret ZentFunction::logicalDrivesReadResult(const Adapter& adapter) {
-    return adapter.isInstanceOf(QorAdapter::kClass.name) ? static_cast<const QorAdapter&>(adapter).getLogicalDrivesReadResult() : Ret();
-}
-
 void ZentFunction::needAllLogicalDrives(const Adapter& adapter) {
     if (const Ret read = logicalDrivesReadResult(adapter); read.getReturn() != retSuccess) throw Stop{done(read)};
 }
@@ -160,7 +152,7 @@ void ZentFunction::needSameArrangement() {
         Adapter* present = find<Adapter>(known->getAddr());
         if (!present) throw Stop{done(taken.getReturn() != retSuccess ? taken : Ret(retFailure))};
         if (readResult(*known).getReturn() == retSuccess) needWholeSnapshot(*present);
-        if (!isArrangedAsBefore(*known, *present))
+        if (arrangementOf(*known) != arrangementOf(*present))
             refuse("\nDrives or logical devices of controller %u have changed since the question was asked. Please check and repeat.\n",
                    present->getAdapterID() + 1);
         run.unread = readResult(*present);

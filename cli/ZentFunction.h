@@ -33,16 +33,14 @@ protected:
     enum class Bound { None, TopLevel, ByMode }; // numbers from here on do not exist
     LogicalDrive& logicalDrive(Adapter& adapter, std::uint32_t number, Bound bound); // refuses when it does not exist
     template <class T>
-    T& device(const Addr& address, const char* otherClass); // refuses: it does not exist, or with this text
+    T& device(const Addr& address, const char* otherClass); // refuses: it does not exist, is missing, or with this text
     template <class T>
     T* find(const Addr& address);                                     // null also for an object of another class
     std::optional<Progress> runningTask(const Addr& address);         // the first task of the device, while it is in progress
     std::vector<DeviceId> drives(Words& words, const char* repeated); // to the end of the line; one named twice is invalid
 
     // A snapshot holds what could be read. What a command needs of it stands in its row; for commands whose need depends on their
-    // words there are these. Who works through all drives hands the first to `done`.
-    static Ret readResult(const Adapter& adapter);
-    static Ret logicalDrivesReadResult(const Adapter& adapter);
+    // words there are these. Who works through all drives hands `readResult` to `done`.
     void needAllLogicalDrives(const Adapter& adapter); // 5 with the failure when some of them may be missing from it
     void needWholeSnapshot(const Adapter& adapter);    // 5 with the failure when anything is
 
@@ -81,7 +79,9 @@ T* ZentFunction::find(const Addr& address) {
 
 template <class T>
 T& ZentFunction::device(const Addr& address, const char* otherClass) {
-    if (T* found = find<T>(address)) return *found;
+    T* found = find<T>(address);
+    if (found && isMissing(*found)) refuse("The device specified is missing.\n");
+    if (found) return *found;
     if (find<Adapter>(Addr(address.getAdapterID()))) controller(address.getAdapterID() + 1); // its devices may be unread
     refuse("%s", find<PhysicalDevice>(address) ? otherClass : "The device specified does not exist.\n");
 }

@@ -73,9 +73,9 @@ private:
             const DeviceId id{words.number(), words.number()};
             words.end();
             const HardDrive& drive = device<HardDrive>(at(adapter, id), "The device specified is not a hard drive.\n");
-            if (drive.getState() != driveReady && drive.getState() != driveRaw)
+            const bool hasName = drive.getWWN0() || drive.getWWN1();
+            if (!hasName || (drive.getState() != driveReady && drive.getState() != driveRaw))
                 refuse("The device specified is not available as a bootable hard drive.\n");
-            if (drive.getWWN0() == 0 && drive.getWWN1() == 0) throw Stop{cmdAborted};
             for (std::size_t i = 0; i < name.size(); ++i)
                 name[i] = static_cast<char>((i < 4 ? drive.getWWN0() : drive.getWWN1()) >> i % 4 * 8);
         }

@@ -6,6 +6,7 @@
 #include "RaidModel/Interface/Chunk.h"
 #include "cli/Questions.h"
 #include "cli/ZentFunction.h"
+#include "cli/display/Texts.h"
 
 namespace {
 
@@ -40,8 +41,9 @@ struct Uninit : ZentFunction {
         if (drives.empty()) refuse("There are no drives scheduled for uninitialization.\n");
         constexpr const char* notReady = "Uninitialize task can only be performed on a READY or RAW device.\n";
         for (const Addr& address : drives) {
-            const int state = device<HardDrive>(address, notReady).getState();
-            if (state != driveReady && state != driveRaw) refuse("%s", notReady);
+            const EnumPhysicalDeviceState state = device<HardDrive>(address, notReady).getState();
+            if (state != driveReady && state != driveRaw)
+                refuse("%sChannel %u, Device %u: %s\n", notReady, address.getChannelID(), address.getDeviceID(), getPhysicalState(state));
         }
         if (all) done(readResult(adapter));
         return done(run.library->uninitializeHardDriveSet(adapter.getAddr(), drives));

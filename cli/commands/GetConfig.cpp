@@ -97,8 +97,10 @@ void printLogicalDriveSection(Run& run, Out& out, Adapter& adapter, std::optiona
         printLogicalDrive(run, out, *drive);
         any = true;
     }
-    if (number && !any) out.print("Logical device number %u does not exist\n", *number);
-    if (drives.empty()) out.write("   No logical devices configured\n");
+    const bool known = logicalDrivesReadResult(adapter).getReturn() == retSuccess;
+    if (!known) out.write("   Not all logical devices could be read\n");
+    if (known && number && !any) out.print("Logical device number %u does not exist\n", *number);
+    if (known && drives.empty()) out.write("   No logical devices configured\n");
     out.write("\n");
 }
 

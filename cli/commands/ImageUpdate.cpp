@@ -63,6 +63,7 @@ public:
         confirm();
         if (!isSata(*drive) && !isSas(*drive)) refuse("interface type not supported");
         const Ret read = drive->readDriveFirmwareFile(file.c_str(), drive->getImageBuffer());
+        if (read.getReturn() == retBadParam) refuse("%s is no image file.\n", file.c_str()); // a pipe, or larger than any image
         return read.getReturn() == retSuccess ? update(adapter, *drive) : done(read);
     }
 

@@ -106,6 +106,7 @@ private:
     void checkSource(Adapter& adapter, LogicalDrive& drive) {
         notPreserved(adapter, "The requested reconfiguration is not allowed because the controller is in the preserved state.\n");
         needRaidConnector(adapter);
+        if (isReconfiguring(drive)) refuse("The source logical device is being reconfigured already.\n");
         if (drive.getState() != logicalOptimal || drive.getSubState() == subStateImpacted)
             refuse("The source logical device must be in an optimal state.\n");
         if (drive.getBadBlockCount()) refuse("The source logical device must not have failed stripes.\n");

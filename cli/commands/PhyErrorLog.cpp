@@ -12,18 +12,18 @@ constexpr const char* failedDrive = "Cannot issue drive PHY error log command to
 constexpr const char* failedCommand = "Drive PHY error command failed for drive, channel: %u device: %u\n";
 
 // Sends one request and checks the response; retFailure when the expander refused it, which has been said then.
-Ret ask(Run& run, Adapter& adapter, std::uint32_t expander, unsigned char function, unsigned char phy, Buffer& response) {
+Ret ask(Out& out, Adapter& adapter, std::uint32_t expander, unsigned char function, unsigned char phy, Buffer& response) {
     SMPCommand command;
     command.initSMPCommand(function, function == smpReportGeneral ? 4 : 12);
     command.setphyID(phy);
     const Ret result = adapter.smpPassThrough(function, expander, command);
     response = command.getResponseData();
-    return result.getReturn() == retSuccess && !validateSMPResponse(run, response) ? Ret(retFailure) : result;
+    return result.getReturn() == retSuccess && !validateSMPResponse(out, response) ? Ret(retFailure) : result;
 }
 
-Ret printExpanderPhyLog(Run& run, Out& out, Adapter& adapter, std::uint32_t expander, unsigned char phy) {
+Ret printExpanderPhyLog(Out& out, Adapter& adapter, std::uint32_t expander, unsigned char phy) {
     Buffer response;
-    const Ret result = ask(run, adapter, expander, smpReportPhyErrorLog, phy, response);
+    const Ret result = ask(out, adapter, expander, smpReportPhyErrorLog, phy, response);
     if (result.getReturn() == retSuccess) printSMPResponse(out, smpReportPhyErrorLog, response, true, false);
     return result;
 }
@@ -75,7 +75,7 @@ private:
         if (found.getReturn() != retSuccess) return done(found);
         const auto id = expanderOf(adapter, typed);
         if (!id) refuse("\nInvalid Expander ID in the Command\n");
-        const Ret result = all ? printExpanderPhyLogs(run, run.out, adapter, *id) : printExpanderPhyLog(run, run.out, adapter, *id, phy);
+        const Ret result = all ? printExpanderPhyLogs(run.out, adapter, *id) : printExpanderPhyLog(run.out, adapter, *id, phy);
         return result.getReturn() == retSuccess ? cmdCompleted : result.getReturn() == retFailure ? cmdFailed : done(result);
     }
 
@@ -164,12 +164,12 @@ std::optional<std::uint32_t> expanderOf(const Adapter& adapter, std::uint32_t ty
     return {};
 }
 
-Ret printExpanderPhyLogs(Run& run, Out& out, Adapter& adapter, std::uint32_t expander) {
+Ret printExpanderPhyLogs(Out& out, Adapter& adapter, std::uint32_t expander) {
     Buffer general;
-    const Ret result = ask(run, adapter, expander, smpReportGeneral, 0, general);
+    const Ret result = ask(out, adapter, expander, smpReportGeneral, 0, general);
     if (result.getReturn() != retSuccess) return result;
     for (unsigned phy = 0; phy < general.getByte(9); ++phy) {
-        printExpanderPhyLog(run, out, adapter, expander, static_cast<unsigned char>(phy));
+        printExpanderPhyLog(out, adapter, expander, static_cast<unsigned char>(phy));
         out.write("\n" + std::string(97, '-') + "\n");
     }
     return result;

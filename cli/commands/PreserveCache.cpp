@@ -3,6 +3,7 @@
 
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "RaidModel/Interface/Array.h"
 #include "cli/ZentFunction.h"
@@ -49,10 +50,17 @@ private:
         return done(ret);
     }
 
+    // An empty list may be one that was not read.
+    std::vector<PreservedLogicalDrive*> sectionsOf(Adapter& adapter) {
+        const auto sections = each<PreservedLogicalDrive>(&adapter, true);
+        if (sections.empty()) needWholeSnapshot(adapter);
+        return sections;
+    }
+
     int show(Adapter& adapter, std::optional<std::uint32_t> number) {
+        const auto sections = sectionsOf(adapter);
         const std::string rule = std::string(70, '-') + "\n";
         print("%sController Cache Information\n%s", rule.c_str(), rule.c_str());
-        const auto sections = each<PreservedLogicalDrive>(&adapter, true);
         if (sections.empty()) print("      No cache section is in the preserved state\n");
         bool found = !number || sections.empty();
         for (int i = 0; i < std::ssize(sections); ++i) {
@@ -65,7 +73,7 @@ private:
     }
 
     int clear(Adapter& adapter, std::optional<std::uint32_t> number) {
-        const auto sections = each<PreservedLogicalDrive>(&adapter, true);
+        const auto sections = sectionsOf(adapter);
         if (sections.empty()) {
             print("\nNo logical drive's cache is being preserved by the controller\n");
             return cmdCompleted;

@@ -176,7 +176,7 @@ extern const CommandRow setCacheRow{
     "    Physical Modes : wt   - write through\n"
     "                     wb   - write back\n"
     "  DEVICEALL parameters\n"
-    "    Policy         : disable\t      - write back for all physical drives\n"
-    "                     enable           - write through for all physical drives\n"
+    "    Policy         : disable\t      - write through for all physical drives\n"
+    "                     enable           - write back for all physical drives\n"
     "                     drivespecific    - user can set for an individual physical drive\n",
 };

@@ -80,6 +80,7 @@ extern const CommandRow setNameRow{
     "\n"
     "    LogicalDrive# : Number of the logical device to be renamed\n"
     "    New Name      : New name of the logical device.\n",
+    NeedsLogicalDrives, // no two have one name
 };
 
 extern const CommandRow setPriorityRow{

@@ -162,7 +162,7 @@ extern const CommandRow setPowerRow{
     "        SETPOWER <Controller#> LD <LD#> <disable | [slowdown st#] |  [poweroff pt#] | [verify vt#]> [nologs]\n"
     " ===================================================================================\n"
     "\n"
-    " Prints controller configuration information.\n"
+    " Changes the power management settings of a controller or a logical device.\n"
     "\n"
     "    Option  Controller#  : controller number on which power management settings are to be applied to \n"
     "            stayawake    : stayawake settings on controller\n"
@@ -186,6 +186,6 @@ extern const CommandRow setPowerRow{
     "\n"
     "    Examples    : ... setpower 1 stayawake 1345 1640 sun fri wed\n"
     "                  ... setpower 1 spinup 5 11\n"
-    "                  ... setpower 1 ld slowdown 3 verify 8\n"
+    "                  ... setpower 1 ld 1 slowdown 3 verify 8\n"
     "\n",
 };

@@ -107,7 +107,7 @@ private:
     int makeSpare(Adapter& adapter, HardDrive& drive) {
         needAllLogicalDrives(adapter); // a member of an unread one looks ready
         ProgressCollection tasks;
-        if (run.library->getTasks(address, tasks) != Ret()) throw Stop{cmdAborted};
+        if (const Ret read = run.library->getTasks(address, tasks); read != Ret()) return done(read);
         if (tasks.getProgressCount() && tasks.getProgress(0).getType() != taskNone &&
             tasks.getProgress(0).getStatus() == taskStateInProgress)
             refuse("The %s device has a running task.\n", "physical");
@@ -191,6 +191,7 @@ private:
         if (adapter.getExtendedLimitVersion() && std::ranges::count(spares, spareGlobal, &HardDrive::getSpareType) == most)
             refuse("The maximum number of global spares( %d ) allowed for this controller have already been configured.\n", most);
         if (std::ssize(spares) >= most) tooManySpares();
+        if (drive.getState() != driveReady) cannotChange(drive);
         const auto unprotected = [&](LogicalDrive* other) {
             return other->getBlockSize() == drive.getBlockSize() && obstacle(adapter, drive, *other) != "";
         };
@@ -198,7 +199,6 @@ private:
             print("One or more existing logical devices cannot be protected by this spare.\n");
         print("This global hot spare will only protect logicals whose member block size is %s.\n",
               getBlockSizeString(drive.getBlockSize()));
-        if (drive.getState() != driveReady) cannotChange(drive);
         return done(run.library->createGlobalHotSpare(address));
     }
 

@@ -32,7 +32,7 @@ struct Smp : ZentFunction {
                 result = cmdFailed;
                 continue;
             }
-            if (!validateSMPResponse(run, response)) return cmdFailed;
+            if (!validateSMPResponse(run.out, response)) return cmdFailed;
             printSMPResponse(run.out, function, response, ascii, rawhex);
         }
         return result;

@@ -248,7 +248,7 @@ private:
         const std::uint32_t expanders = findExpanders(adapter).getReturn() == retSuccess ? adapter.getNumberOfExpanders() : 0;
         for (std::uint32_t expander = 0; expander < expanders; ++expander) {
             out.print("%sExpander ID : %u\n%s", line.c_str(), expander, line.c_str());
-            printExpanderPhyLogs(run, out, adapter, expander);
+            printExpanderPhyLogs(out, adapter, expander);
         }
         out.write(rule + "Drive Logs" + rule);
         auto drives = each<HardDrive>(&adapter, true);

@@ -66,8 +66,8 @@ private:
 
     Progress firstTask(const Addr& address) {
         ProgressCollection tasks;
-        const bool known = run.library->getTasks(address, tasks).getReturn() == retSuccess && tasks.getProgressCount();
-        return known ? tasks.getProgress(0) : Progress();
+        if (const Ret read = run.library->getTasks(address, tasks); read.getReturn() != retSuccess) throw Stop{done(read)};
+        return tasks.getProgressCount() ? tasks.getProgress(0) : Progress();
     }
 
     [[noreturn]] void refuseWhileRunning(const Progress& task, const Addr& address) {

@@ -78,7 +78,7 @@ std::vector<LogParameter> logParameters(const Buffer& page); // stops at the rec
 // ---- SMP responses (ShowSmp.cpp) ----
 
 enum SMPFunction : unsigned char { smpReportGeneral = 0x00, smpReportManufacturer = 0x01, smpDiscover = 0x10, smpReportPhyErrorLog = 0x11 };
-bool validateSMPResponse(Run& run, const Buffer& response); // false: it has said why
+bool validateSMPResponse(Out& out, const Buffer& response); // false: it has said why
 void printSMPResponse(Out& out, unsigned char function, const Buffer& response, bool ascii, bool raw);
 
 // ---- XML documents (XmlOutline.cpp) ----
@@ -98,7 +98,7 @@ void printTesselSection(Run& run, Out& out, Adapter& adapter);
 // refuses; one of several drives by its interface type, with the line for another one, a failed drive or a failure.
 Ret findExpanders(Adapter& adapter);
 std::optional<std::uint32_t> expanderOf(const Adapter& adapter, std::uint32_t typed); // by its ID, else by the device number in reports
-Ret printExpanderPhyLogs(Run& run, Out& out, Adapter& adapter, std::uint32_t expander);
+Ret printExpanderPhyLogs(Out& out, Adapter& adapter, std::uint32_t expander);
 Ret printDrivePhyLog(Out& out, HardDrive& drive);
 
 // SmartStats.cpp: the document of the controller's SAS or SATA drives. GetLogs.cpp: a log. Both have room for 3 MiB of text.

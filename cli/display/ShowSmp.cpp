@@ -109,14 +109,14 @@ void printSMPRawData(Out& out, const Buffer& response, bool ascii) {
 
 } // namespace
 
-bool validateSMPResponse(Run& run, const Buffer& response) {
+bool validateSMPResponse(Out& out, const Buffer& response) {
     const unsigned char result = response.getByte(2);
     if (response.Size() && result == 0) return true;
-    run.out.write(!response.Size() ? "\nThe SMP Command Failed\n"
-                  : result == 0x03 ? "\nInvalid Request Frame Length\n"
-                  : result == 0x10 ? "\nThe PHY Identifier does not exist\n"
-                  : result == 0x16 ? "\nThis PHY is Vacant\n"
-                                   : "\nThe SMP Command Failed\n");
+    out.write(!response.Size() ? "\nThe SMP Command Failed\n"
+              : result == 0x03 ? "\nInvalid Request Frame Length\n"
+              : result == 0x10 ? "\nThe PHY Identifier does not exist\n"
+              : result == 0x16 ? "\nThis PHY is Vacant\n"
+                               : "\nThe SMP Command Failed\n");
     return false;
 }
 

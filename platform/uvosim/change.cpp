@@ -81,7 +81,18 @@ bool holdsItsData(const Controller& c, const Segment& s) {
 // Where a dead member can live again: on its own drive, a dedicated or a global spare.
 bool revive(Controller& c, Segment& segment) {
     auto& ld = c.ld[visible(c, segment.number)];
-    if (c.drive[segment.source].sound() && c.drive[segment.source].kind == PhyDev::initialised) return true;
+    const auto spend = [&](u32 slice) { // a member is no spare any more
+        auto& d = c.drive[slice];
+        const bool dedicated = ld.spare[slice];
+        if (!dedicated && !d.spare()) return;
+        ld.spare[slice] = 0;
+        d.info.flags[0] &= u8(~QORIO_PHYDEV_INFO_S::globalSpare);
+        notify(c, 55, {d.info.handle, 0, dedicated ? u32(&ld - c.ld) : globalSpares});
+    };
+    if (c.drive[segment.source].sound() && c.drive[segment.source].kind == PhyDev::initialised) {
+        spend(segment.source);
+        return true;
+    }
     for (bool dedicated : {true, false})
         for (u32 slice = 0; slice < driveCount; ++slice) {
             auto& d = c.drive[slice];
@@ -90,9 +101,7 @@ bool revive(Controller& c, Segment& segment) {
             if (!start) continue;
             segment.source = slice;
             segment.start = start;
-            ld.spare[slice] = 0;
-            d.info.flags[0] &= u8(~QORIO_PHYDEV_INFO_S::globalSpare);
-            notify(c, 55, {d.info.handle, 0, dedicated ? u32(&ld - c.ld) : globalSpares});
+            spend(slice);
             return true;
         }
     return false;

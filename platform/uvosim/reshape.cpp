@@ -245,6 +245,29 @@ void addMorphSource(Controller& c, LogDev& ld) {
     tellReshaped(c, numberOf(c, ld));
 }
 
+// Drives that are new to the logical drive belong to the hidden one until the job ends.
+void reserveNewDrives(Controller& c, const Morph& m) {
+    const u32 source = numberOf(c, *logDev(c, c.ld[m.number].info.hMorphSource));
+    const u64 size = memberBlocks(m.type, m.blocks, m.count, 1);
+    for (u32 i = 0; i < m.count; ++i) {
+        const auto isMember = [&](const Segment& s) {
+            return s.inUse && !s.leg && s.source == m.slice[i] && (s.number == m.number || c.ld[s.number].top == m.number);
+        };
+        auto* segment = std::ranges::any_of(c.seg, isMember) ? nullptr : freeSegment(c);
+        if (!segment) continue;
+        *segment = {.inUse = 1,
+                    .leg = 0,
+                    .dead = 0,
+                    .building = 0,
+                    .diskOnly = 0,
+                    .source = m.slice[i],
+                    .number = source,
+                    .member = i,
+                    .start = firstFit(c, m.slice[i], size),
+                    .blocks = size};
+    }
+}
+
 // `newMemberBlocks` is the new size of one member; 0: the drive keeps its size.
 u32 startMorph(Controller& c, Morph m, u32 firmwareType, u64 newMemberBlocks, u32 mode, std::span<const u8> added) {
     enum Refusal : u32 { noContainer = 256, tooSmall = 257, badType = 258, conflict = 259, noSpace = 331, badConfiguration = 332 };
@@ -274,6 +297,7 @@ u32 startMorph(Controller& c, Morph m, u32 firmwareType, u64 newMemberBlocks, u3
     static_cast<State&>(c) = *before;
     if (!fits) return noSpace;
     addMorphSource(c, *ld);
+    reserveNewDrives(c, m);
     m.job = startJob(c, 108, m.number);
     *place = m;
     return 253;

@@ -41,6 +41,8 @@ TEST_F(DeviceSettingsTest, RefusesStatesThatADriveCannotTake) {
     does({"task", "3", "14"});
     EXPECT_EQ(line("SETSTATE 1 DEVICE 0 14 HSP").text,
               "Controllers found: 1\nThe physical device has a running task.\n\nCommand aborted.\n");
+    does({"pull", "12"});
+    expectRefusals({{"SETSTATE 1 DEVICE 0 12 HSP", 2, "The device specified is missing.\n"}});
 }
 
 TEST_F(DeviceSettingsTest, ForcesALogicalDeviceOnline) {

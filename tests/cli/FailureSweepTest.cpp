@@ -210,6 +210,10 @@ TEST_F(SickController, IsNotToldToHaveASettingThatWasNotRead) {
         {"704", "SETNCQ 1 disable"},
         {"704", "RESCAN 1 status"},
         {"704", "SETNAME 1 LOGICALDRIVE 0 x"},
+        {"500/2/234", "SETNAME 1 LOGICALDRIVE 1 FAST"}, // the name of another one
+        {"704", "GETCONFIG 1 LD 1"},
+        {"500/2/1000", "PRESERVECACHE 1 LD"},
+        {"700", "TASK STOP 1 LOGICALDRIVE 1"},
         {"704", "SMARTSTATS 1 0 8"},
         {"704", "ATAPASSWORD 1 SET x 0 8"},
         {"704", "GETVERSION"},
@@ -222,7 +226,8 @@ TEST_F(SickController, IsNotToldToHaveASettingThatWasNotRead) {
         does({"override", row.request, "times=1000", row.request[0] == '7' ? "w0=1" : "errno=5"});
         const Answer answer = line(row.line);
         EXPECT_EQ(answer.value, 1) << row.line << answer.text;
-        EXPECT_EQ(answer.text.find("already"), std::string::npos) << answer.text;
+        for (const char* guess : {"already", "does not exist", "No logical devices", "No cache section", "no running task"})
+            EXPECT_EQ(answer.text.find(guess), std::string::npos) << answer.text;
         answersAgain();
     }
 }

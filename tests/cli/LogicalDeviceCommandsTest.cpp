@@ -64,6 +64,8 @@ TEST_F(LogicalDevices, OneIsCreatedExpandedMigratedAndDeleted) {
     does({"time", "61"});
     expectDrive(0, raid5, 2000, 256);
     expectDone("MODIFY 1 FROM 0 TO 2000 6 0 8 0 9 0 10 0 11", "Reconfiguring logical device: Data\n");
+    expectRefusals({{"SETSTATE 1 DEVICE 0 11 HSP", 1, "active logical devices currently using that disk.\n"},
+                    {"MODIFY 1 FROM 0 TO 3000 6 0 8 0 9 0 10 0 11", 2, "is being reconfigured already.\n"}});
     does({"time", "61"});
     expectDrive(0, raid6ReedSolomon, 2000, 256);
     EXPECT_STREQ(drive(0).name, "Data");
@@ -223,7 +225,7 @@ TEST_F(LogicalDevices, WrongRequestsReshapeNothing) {
     });
     expectRefusals({{"MODIFY 1 FROM 0 TO 2000 5 0 8 0 9 0 10", 0, "Reconfiguration of a logical device is a long process."}}, true);
     does({"fail", "9"});
-    expectRefusals({{"MODIFY 1 FROM 0 TO 2000 5 0 8 0 9 0 10", 2, "The source logical device must be in an optimal state.\n"}});
+    expectRefusals({{"MODIFY 1 FROM 0 TO 2001 5 0 8 0 9 0 10", 2, "The source logical device must be in an optimal state.\n"}});
 }
 
 TEST_F(LogicalDevices, AMirrorBecomesAVolumeAndBack) {

@@ -112,6 +112,16 @@ TEST_F(CLIProviderTest, LeavesNoDescriptorsOrThreadsBehind) {
     EXPECT_EQ(heldAfterSomeLines(), first);
 }
 
+// The answer to a question is the line once more. What it was about may have got data in the meantime.
+TEST_F(CLIProviderTest, TakesAnAnswerOnlyForWhatTheQuestionWasAbout) {
+    const std::vector<CimValue> clear = {"TASK", "START", "1", "DEVICE", "0", "14", "clear"};
+    const auto answer = [&] { return text(execute(clear), "result"); };
+    execute(clear, "true");
+    execute({"CREATE", "1", "LOGICALDRIVE", "1000", "1", "0", "14", "0", "15"});
+    EXPECT_NE(answer().find("have changed since the question was asked"), std::string::npos);
+    EXPECT_NE(answer().find("Clearing Channel 0, Device 14."), std::string::npos); // asked for again, now that this is known
+}
+
 TEST_F(CLIProviderTest, GivesReadableTextWhateverTheToolPrints) {
     const std::string usage = text(execute({"PLAYCONFIG"}), "result");
     EXPECT_NE(usage.find("doesn\u2019t match"), std::string::npos) << usage;

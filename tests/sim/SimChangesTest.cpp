@@ -162,6 +162,15 @@ TEST_F(Changes, ADegradedDriveIsRebuiltOnASpare) {
     EXPECT_EQ(std::vector<Words>(told.end() - 2, told.end()), (std::vector<Words>{{12, 0}, {4, 0}}));
 }
 
+TEST_F(Changes, ASpareThatIsRebuiltInItsOwnPlaceIsSpent) {
+    ASSERT_EQ(create(0, {7, 3, 1, 2}), 297U);
+    does({"fail", "9"});
+    does({"insert", "9"});
+    ASSERT_EQ(ct(41, {0x80000000, 1}).result(), 82U);
+    ct(168, {1});
+    EXPECT_FALSE(uvosim::controller().drive[1].spare());
+}
+
 TEST_F(Changes, TooManyDeadMembersTakeADriveOffline) {
     ASSERT_EQ(create(0, {4, 4, 2, 2}), 297U);
     does({"fail", "8"});
