@@ -109,9 +109,10 @@ Ret StorLib::getUserConfig(char** pXmlOUT) {
     return guarded("StorLib::getUserConfig(char** pXmlOUT)", [&] {
         if (!pXmlOUT) badParam("pXmlOUT==NULL", 0);
         Ret result = takeSnapshot();
-        // A controller that could not be opened would be saved as one without drives.
+        // A controller that could not be opened, or does not tell its drives, would be saved as one without any.
         for (const QorAdapter* controller : each<QorAdapter>(getSystem(), false))
-            if (result.getReturn() == retSuccess) result = controller->getReadResult();
+            for (const Ret& read : {controller->getReadResult(), controller->getLogicalDrivesReadResult()})
+                if (result.getReturn() == retSuccess) result = read;
         handOver(pXmlOUT, [&](XMLWriter& writer) { writer.writeUserConfigTree(getSystem()); });
         StorConfigPrintf(storLibType, *pXmlOUT);
         return result;

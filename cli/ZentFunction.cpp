@@ -31,15 +31,27 @@ Adapter& ZentFunction::controller(std::uint32_t typed) {
     if (run.unread.getReturn() == retSuccess) run.unread = readResult(*adapter);
     const unsigned needs = run.command->traits;
     if (needs & NeedsAll || !(needs & Reports || isOpen(*adapter))) needWholeSnapshot(*adapter);
-    if (needs & NeedsLogicalDrives) needAllLogicalDrives(*adapter);
+    if (needs & (NeedsLogicalDrives | NeedsAll)) {
+        if (needs & Reports)
+            mayMissDevices(*adapter);
+        else
+            needAllLogicalDrives(*adapter);
+    }
     return *adapter;
+}
+
+void ZentFunction::mayMissDevices(const Adapter& adapter) {
+    if (run.unread.getReturn() == retSuccess) run.unread = logicalDrivesReadResult(adapter);
 }
 
 LogicalDrive& ZentFunction::logicalDrive(Adapter& adapter, std::uint32_t number, Bound bound) {
     const bool beyond = bound == Bound::TopLevel ? number >= adapter.getMaxTopLevelLogicalDrives()
                                                  : bound == Bound::ByMode && adapter.isControllersOwn(number);
     LogicalDrive* found = beyond ? nullptr : find<LogicalDrive>(at(adapter, number));
-    if (!found) refuse("Logical device %u does not exist.\n", number);
+    if (!found) {
+        mayMissDevices(adapter);
+        refuse("Logical device %u does not exist.\n", number);
+    }
     return *found;
 }
 

@@ -43,6 +43,7 @@ protected:
     // words there are these. Who works through all drives hands `readResult` to `done`.
     void needAllLogicalDrives(const Adapter& adapter); // 5 with the failure when some of them may be missing from it
     void needWholeSnapshot(const Adapter& adapter);    // 5 with the failure when anything is
+    void mayMissDevices(const Adapter& adapter);       // a refusal from here on says so when some could not be read
 
     // Guards: each refuses with its own line.
     void needRaidMode(Adapter& adapter);
@@ -82,7 +83,7 @@ T& ZentFunction::device(const Addr& address, const char* otherClass) {
     T* found = find<T>(address);
     if (found && isMissing(*found)) refuse("The device specified is missing.\n");
     if (found) return *found;
-    if (find<Adapter>(Addr(address.getAdapterID()))) controller(address.getAdapterID() + 1); // its devices may be unread
+    if (find<Adapter>(Addr(address.getAdapterID()))) mayMissDevices(controller(address.getAdapterID() + 1));
     refuse("%s", find<PhysicalDevice>(address) ? otherClass : "The device specified does not exist.\n");
 }
 
@@ -92,7 +93,7 @@ enum Trait : unsigned {
     ControllerSecond = 4, // the line names the controller in its second word, not in the first
 
     // What the command needs of the snapshot. Without one of these it runs when the controller could be opened.
-    Reports = 8,             // nothing: it shows what could be read, and fails when that was not all
+    Reports = 8,             // it shows what could be read, and fails in the end when that was not all
     NeedsLogicalDrives = 16, // all logical devices, as it takes drives without one for free
     NeedsAll = 32            // everything, as it works out the new state from the present one
 };

@@ -266,9 +266,8 @@ void StorLibCreate::findChunkSpace() {
 void StorLibCreate::buildLogicalDriveSpec() {
     const Traced trace("buildLogicalDriveSpec");
     m_request.drives = candidates(*m_adapter, m_drives);
-    const std::uint32_t blockSize = m_request.drives.empty() || !m_request.drives[0] ? smallBlock : m_request.drives[0]->blockSize;
+    const std::uint32_t blockSize = m_request.blockSize();
     m_request.blocks = megabytesToBlocks(m_bytes / megabyte, blockSize);
-    m_policy.leastBlocks = megabytesToBlocks(20, blockSize);
 
     run(layout::checkDrives);
     run(layout::checkCount);

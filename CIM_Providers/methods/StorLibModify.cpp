@@ -166,7 +166,7 @@ LogicalDriveSpec StorLibModify::buildSpec() const {
         refuse(FSAIF_FAIL, "specified (%zu): required (%u)", m_target.drives.size(), least);
     }
     layout::Policy policy;
-    policy.leastBlocks = 0;
+    policy.leastMegabytes = 0;
     layout::Plan plan;
     const int code = layout::planChange(m_limits, policy, m_source, m_target, plan);
     const std::uint32_t segment = megabytes(plan.unaligned);

@@ -292,7 +292,7 @@ private:
 
     layout::Plan buildLogicalDriveSpec(Adapter& adapter, const std::vector<DeviceId>& drives) {
         request.drives = drivesOf(adapter, drives);
-        const std::uint32_t blockSize = request.drives[0] ? request.drives[0]->blockSize : smallBlock;
+        const std::uint32_t blockSize = request.blockSize();
         request.blocks = bytesToBlocks(blocksToBytes(request.blocks, smallBlock), blockSize);
         layout::Policy policy = policyOf(limits);
         policy.raid5Cycle = !tessel;

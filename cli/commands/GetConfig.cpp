@@ -1,4 +1,5 @@
 // GETCONFIG reports the configuration of one controller section by section, GETXML that of all as a document.
+#include "RaidLib/Snapshots.h"
 #include "RaidModel/Interface/Channel.h"
 #include "cli/ZentFunction.h"
 #include "cli/display/Show.h"
@@ -143,7 +144,7 @@ extern const CommandRow getConfigRow{
     "            MC  : Tessel 3.0 information only\n"
     "            CN  : Connector information for Vantix only\n"
     "            AL  : All information (optional)\n",
-    Reports,
+    Reports | NeedsLogicalDrives,
 };
 
 extern const CommandRow getXMLRow{

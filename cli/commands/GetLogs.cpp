@@ -14,6 +14,7 @@ struct GetLogs : ZentFunction {
     int execute(Words& words) override {
         loadArguments(words);
         Adapter& adapter = controller(number);
+        mayMissDevices(adapter);
         if (!ppi && type == logDriveCacheStatistics &&
             (adapter.isControllersOwn(logicalDrive) || !find<LogicalDrive>(at(adapter, logicalDrive))))
             refuse("\nLogical device %u does not exist.\n", logicalDrive);

@@ -121,7 +121,7 @@ extern const CommandRow getStatusRow{
     " ===================================================================================\n"
     "\n"
     " Displays the status of any background task that is currently running.\n",
-    Reports,
+    Reports | NeedsLogicalDrives,
 };
 
 extern const CommandRow getVersionsRow{

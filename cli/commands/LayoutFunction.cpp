@@ -98,8 +98,7 @@ std::vector<std::optional<layout::Drive>> LayoutFunction::drivesOf(Adapter& adap
 
 void LayoutFunction::debugLayout(const layout::Request& request, const layout::Plan& plan) {
     if (!run.debug) return;
-    const std::uint32_t blockSize = request.drives.empty() || !request.drives[0] ? smallBlock : request.drives[0]->blockSize;
-    const auto megabytes = [&](std::uint64_t blocks) { return static_cast<std::uint32_t>(blocksToMegabytes(blocks, blockSize)); };
+    const auto megabytes = [&](std::uint64_t blocks) { return static_cast<std::uint32_t>(blocksToMegabytes(blocks, request.blockSize())); };
     const layout::Cycle& cycle = plan.cycle;
     if (cycle.data)
         print("cycle size=%u,table row=%u,%u,%u\n", (cycle.parity + cycle.data) * request.stripe * 1024, cycle.drives, cycle.parity,

@@ -188,7 +188,7 @@ private:
         if (target.drives.size() < least) refuse("%sspecified (%zu): required (%u)\n", wrongCount, target.drives.size(), least);
 
         layout::Policy policy = policyOf(limits);
-        policy.leastBlocks = 0;
+        policy.leastMegabytes = 0;
         policy.takePooled = policy.takePooled && change.kind != layout::Kind::Mirror;
         layout::Plan plan;
         layout::planChange(limits, policy, source, target, plan);

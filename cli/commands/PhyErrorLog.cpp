@@ -4,6 +4,7 @@
 #include "RaidModel/Interface/SES2EnclosureDevice.h"
 #include "cli/ZentFunction.h"
 #include "cli/display/Show.h"
+#include "storlib/os/rir_status.h"
 #include "storlib/util/SMPCommand.h"
 
 namespace {
@@ -153,7 +154,7 @@ struct ExpanderList : ZentFunction {
 Ret findExpanders(Adapter& adapter) {
     if (adapter.getFeature(featSMPPassthrough) == 1) return adapter.getExpanderCount();
     Ret refusal;
-    refusal.setApiError(static_cast<std::uint32_t>(-1));
+    refusal.setApiError(RIR_STS_NOT_SUPPORTED);
     return refusal;
 }
 

@@ -28,6 +28,7 @@ struct SetName : ZentFunction {
         words.end();
 
         LogicalDrive* target = find<LogicalDrive>(at(adapter, number));
+        mayMissDevices(adapter);
         if (!target) refuse("Logical device does not exist.\n");
         if (isReconfiguring(*target)) refuse("Reconfiguring logical devices cannot be renamed.\n");
         if (target->getState() == logicalFailed)

@@ -20,6 +20,7 @@ struct SlotConfig : ZentFunction {
 
         Adapter& adapter = controller(typed);
         std::vector<SES2EnclosureDevice*> enclosures = each<SES2EnclosureDevice>(&adapter, true);
+        mayMissDevices(adapter);
         if (enclosures.empty()) refuse("\nThere are no enclosures attached to controller# %d\n", typed);
         std::erase_if(enclosures, [&](const SES2EnclosureDevice* enclosure) { return enclosure->getEnclosureID() != id; });
         if (enclosures.empty()) refuse("\nThere is no enclosure with id %d.\n", id);

@@ -270,5 +270,5 @@ extern const CommandRow getSmartStatsRow{
     "\n"
     " Obtains SMART statistics of all the hard drives attached to the controller.\n"
     " tabular : Displays the specified log in tabular (vs XML) format.\n",
-    Reports,
+    Reports | NeedsLogicalDrives,
 };

@@ -306,7 +306,10 @@ private:
         for (const std::uint32_t id : logicalDrives) {
             print("\n");
             const LogicalDrive* drive = id < adapter.getMaxTopLevelLogicalDrives() ? find<LogicalDrive>(at(adapter, id)) : nullptr;
-            if (!drive) print("logical device %d does not exist.\n", id);
+            if (!drive) {
+                needAllLogicalDrives(adapter);
+                print("logical device %d does not exist.\n", id);
+            }
             if (!drive || !changes(*drive)) {
                 ++failures;
                 continue;

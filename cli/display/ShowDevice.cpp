@@ -1,6 +1,7 @@
 // Displays of hard drives, enclosures and other devices, one by one, by channel or for a whole controller.
 #include <algorithm>
 
+#include "RaidLib/Snapshots.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/Channel.h"
 #include "RaidModel/Interface/Chunk.h"
@@ -217,7 +218,10 @@ void printAny(Run& run, Out& out, Adapter& adapter, PhysicalDevice& device, int 
     }
 }
 
-constexpr const char* noDrives = "      No physical drives attached\n";
+const char* noDrives(const Adapter& adapter) {
+    return isReadWhole(adapter) && hasAllLogicalDrives(adapter) ? "      No physical drives attached\n"
+                                                                : "      The physical drives could not be read\n";
+}
 
 } // namespace
 
@@ -304,7 +308,7 @@ void printChannel(Run& run, Out& out, Adapter& adapter, Channel& channel) {
         printAny(run, out, adapter, *device, -1);
         any = true;
     }
-    if (!any) out.write(noDrives);
+    if (!any) out.write(noDrives(adapter));
 }
 
 void printSASPhysicalDevices(Run& run, Out& out, Adapter& adapter) {
@@ -316,5 +320,5 @@ void printSASPhysicalDevices(Run& run, Out& out, Adapter& adapter) {
         printAny(run, out, adapter, *devices[i], static_cast<int>(i));
         any = true;
     }
-    if (!any) out.write(noDrives);
+    if (!any) out.write(noDrives(adapter));
 }

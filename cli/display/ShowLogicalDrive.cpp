@@ -95,7 +95,7 @@ bool isMember(const LogicalDrive& logicalDrive, const HardDrive& drive) {
 bool hasRoomFor(const LogicalDrive& logicalDrive, HardDrive& drive) {
     const Chunk* smallest = logicalDrive.getSmallestChunk();
     const std::unique_ptr<Chunk> hole(drive.getLargestHoleToCreateLogical());
-    return drive.getBlockSize() == logicalDrive.getBlockSize() && smallest && hole && hole->getNumSector() >= smallest->getNumSector();
+    return smallest && hole && hole->getNumSector() >= smallest->getNumSector();
 }
 
 Spares sparesOf(const LogicalDrive& logicalDrive) {
@@ -107,8 +107,9 @@ Spares sparesOf(const LogicalDrive& logicalDrive) {
         if (type == spareDedicated) {
             if (std::ranges::count(drive->spareList, static_cast<std::int32_t>(logicalDrive.getLogicalDriveID())))
                 spares.dedicated.push_back(drive);
-        } else if (type == spareNone ? drive->getSize() >= logicalDrive.getDataSpace()
-                                     : type == spareGlobal && hasRoomFor(logicalDrive, *drive)) {
+        } else if (drive->getBlockSize() == logicalDrive.getBlockSize() &&
+                   (type == spareNone ? drive->getSize() >= logicalDrive.getDataSpace()
+                                      : type == spareGlobal && hasRoomFor(logicalDrive, *drive))) {
             spares.global.push_back(drive);
         }
     }

@@ -185,13 +185,13 @@ Partition partitionOf(const Controller& c, const Segment& s) {
     p.primaryOffset = p.member = u16(s.member);
     p.dead = maskOfDead(c, s.number);
     p.state = s.building ? 0x40 : 0;
-    p.primaryStripe = ld.info.stripeSize;
+    p.primaryStripe = ld.info.stripeSize * (ld.info.blockSize / smallBlock);
     if (ld.top != none) {
         const auto& top = c.ld[ld.top];
         p.secondaryType = firmwareType(top.info.raidType);
         p.secondaryNumber = u16(ld.top);
         p.secondaryMembers = u16(top.legs);
-        p.secondaryStripe = top.info.stripeSize;
+        p.secondaryStripe = top.info.stripeSize * (top.info.blockSize / smallBlock);
         for (const auto& leg : c.seg)
             if (leg.inUse && leg.leg && leg.source == s.number) p.secondaryOffset = u16(leg.member);
     }

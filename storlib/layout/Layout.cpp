@@ -11,7 +11,6 @@ namespace layout {
 namespace {
 
 constexpr std::uint32_t kMaxCycle = 8192;            // KiB
-constexpr std::uint64_t kAreaUnit = 128;             // blocks that an area is counted in
 constexpr std::uint64_t kTooManyBlocks = 1ULL << 32; // for a logical drive whose blocks have 32-bit numbers
 constexpr std::uint32_t kRaid60LegDrives = 16;
 
@@ -180,7 +179,7 @@ int checkDrives(const Limits& limits, const Policy& policy, const Request& reque
 }
 
 int checkCount(const Limits&, const Policy& policy, const Request& request, Plan&) {
-    if (request.blocks && request.blocks < policy.leastBlocks) return kTooSmall;
+    if (request.blocks && request.blocks < megabytesToBlocks(policy.leastMegabytes, request.blockSize())) return kTooSmall;
     const auto drives = static_cast<std::uint32_t>(request.drives.size());
     const Level& level = levelOf(request.level);
     if (!level.hasLayout || drives < getMinChunks(request.level, request.legs)) return kWrongDriveCount;
@@ -276,7 +275,7 @@ int calculateChunkSize(const Limits&, const Policy&, const Request& request, Pla
 }
 
 int alignChunkSizeWithStripeSize(const Limits&, const Policy&, const Request& request, Plan& plan) {
-    const std::uint64_t unit = 2 * std::max(request.stripe, 64u);
+    const std::uint64_t unit = bytesToBlocks(std::max<std::uint64_t>(request.stripe * 1024ULL, kAreaUnit), request.blockSize());
     plan.segment = divideUp(plan.unaligned, unit) * unit;
     // The stripe cycles of RAID 6 round down; a changed drive must not lose a block of its data.
     const auto drives = static_cast<std::uint32_t>(request.drives.size());
@@ -291,16 +290,17 @@ int findChunkSpace(const Limits& limits, const Policy& policy, const Request& re
         if (drive->busy || (drive->state < 32 && policy.unusableStates >> drive->state & 1)) return refuse(plan, Reason::Unusable);
     }
     const bool sizeGiven = plan.segment;
+    const std::uint64_t unit = bytesToBlocks(kAreaUnit, request.blockSize());
     plan.smallestArea = std::numeric_limits<std::uint64_t>::max();
     for (std::size_t i = 0; i < request.drives.size(); ++i) {
         const Drive& drive = *request.drives[i];
         const Area area = sizeGiven && !request.change ? findChunk(drive, plan.segment) : findMaxChunk(drive);
-        const std::uint64_t blocks = area.blocks / kAreaUnit * kAreaUnit;
+        const std::uint64_t blocks = area.blocks / unit * unit;
         if (!blocks || blocks < plan.segment) return kNoSpace;
         plan.chunks[i].setStartBlock(area.start);
         plan.smallestArea = std::min(plan.smallestArea, blocks);
     }
-    const std::uint64_t whole = megabytesToBlocks(1, request.drives.front()->blockSize);
+    const std::uint64_t whole = megabytesToBlocks(1, request.blockSize());
     if (!sizeGiven) plan.segment = plan.smallestArea / whole * whole;
     if (!plan.segment) return kNoSpace;
     const std::uint64_t drives = request.drives.size();

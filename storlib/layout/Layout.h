@@ -13,6 +13,8 @@
 
 namespace layout {
 
+inline constexpr std::uint64_t kAreaUnit = 64 * 1024; // bytes that areas and segments are counted in
+
 struct Area {
     std::uint64_t start = 0, blocks = 0;
 };
@@ -31,12 +33,13 @@ struct Request {
     std::uint32_t stripe = 256, legs = 2;     // stripe in KiB
     bool legsGiven = false, change = false;   // change: legs in list order, largest areas
     std::vector<std::optional<Drive>> drives; // in list order, each once; empty: no such drive
+    std::uint32_t blockSize() const { return drives.empty() || !drives.front() ? smallBlock : drives.front()->blockSize; }
 };
 
 struct Policy {                                                                                   // in what the callers differ
     std::uint32_t unusableStates = 1 << driveFailed | 1 << driveHotSpare | 1 << drivePartitioned; // one bit for each state
     std::uint32_t mostChunks = 5;                                                                 // that a drive may carry already
-    std::uint64_t leastBlocks = 40960;
+    std::uint64_t leastMegabytes = 20;
     bool countChildren = true; // of all chunks, not only of segments
     bool takePooled = false;
     bool raid5Cycle = false; // the limit of a stripe cycle holds for RAID 5 too

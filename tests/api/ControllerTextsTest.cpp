@@ -5,6 +5,7 @@ namespace {
 
 class ControllerTextsTest : public SimulatedHost {
 protected:
+    using SimulatedHost::SimulatedHost;
     struct Printed {
         std::uint32_t length = 0xFFFFFFFF; // written by the monitor archive only
         std::string text;
@@ -23,6 +24,11 @@ protected:
         return printed;
     }
     static bool has(const std::string& text, const std::string& part) { return text.find(part) != std::string::npos; }
+};
+
+class TextsOfLargeBlocksTest : public ControllerTextsTest {
+protected:
+    TextsOfLargeBlocksTest() : ControllerTextsTest("large") {}
 };
 
 } // namespace
@@ -52,6 +58,12 @@ TEST_F(ControllerTextsTest, LogicalDrivesWithTheirMembers) {
                     "                                              250GB 0:b:0   3     4 "))
         << text;
     EXPECT_TRUE(has(text, "\n2     STRIPE   200GB         NO  256KB\n\n62    MIRROR ")) << text;
+}
+
+TEST_F(TextsOfLargeBlocksTest, SizesAreThoseOfSmallOnes) {
+    const std::string text = print(0, dumpContainers).text;
+    for (const char* number : {"0", "1"}) // 512 and 4,096 bytes
+        EXPECT_TRUE(has(text, std::string("\n") + number + "     RAID5    300GB   RW    NO  256KB         100GB ")) << text.substr(0, 3000);
 }
 
 TEST_F(ControllerTextsTest, PartitionTable) {

@@ -1,10 +1,10 @@
 // Logical devices and JBODs by command lines: created, changed, and deleted; and the lines that must change nothing.
+#include "storlib/util/Blocks.h"
 #include "tests/cli/Settings.h"
 
 namespace {
 
 constexpr std::uint32_t mirror = 3, raid5 = 7, raid6ReedSolomon = 13, raid50 = 8, volume = 1, stripe = 2, volumeOfDrives = 0;
-constexpr std::uint64_t megabyte = 2048;          // blocks
 constexpr std::uint32_t hasPartitions = 1U << 11; // a flag of a logical device
 
 class LogicalDevices : public Settings {
@@ -25,8 +25,8 @@ protected:
     }
     void expectDrive(std::uint32_t number, std::uint32_t level, std::uint64_t megabytes, std::uint32_t stripeInKb) {
         EXPECT_EQ(std::uint32_t{drive(number).raidType}, level);
-        EXPECT_EQ(std::uint64_t{drive(number).numBlocks}, megabytes * megabyte);
-        EXPECT_EQ(std::uint32_t{drive(number).stripeSize}, stripeInKb * 2);
+        EXPECT_EQ(std::uint64_t{drive(number).numBlocks}, megabytesToBlocks(megabytes, blockSize));
+        EXPECT_EQ(std::uint32_t{drive(number).stripeSize}, stripeInKb * 1024 / blockSize);
     }
     // The logical device is the host's disk sda.
     void showToHost(std::uint32_t number, bool partitioned) const {
@@ -44,9 +44,44 @@ protected:
         const uvosim::State& after = uvosim::controller();
         EXPECT_EQ(std::memcmp(before.get(), &after, sizeof after), 0) << testing::PrintToString(words);
     }
+    std::uint32_t blockSize = smallBlock; // of the drives
 };
 
-TEST_F(LogicalDevices, OneIsCreatedExpandedMigratedAndDeleted) {
+class OnEitherBlockSize : public LogicalDevices, public testing::WithParamInterface<std::uint32_t> {
+protected:
+    OnEitherBlockSize() {
+        blockSize = GetParam();
+        for (std::uint32_t i = 0; i < 8; ++i) uvosim::fillDrive(uvosim::controller().drive[i], 8 + i, "sas", 0, blockSize);
+    }
+    std::string sizeOf(int number) { return shown("GETCONFIG 1 LD " + std::to_string(number), "Size"); }
+};
+INSTANTIATE_TEST_SUITE_P(Drives, OnEitherBlockSize, testing::Values(smallBlock, largeBlock));
+
+TEST_P(OnEitherBlockSize, SizesAreTheSameInMegabytes) {
+    const struct {
+        const char *words, *size;
+    } cases[] = {{"20 1 0,8 0,9", "20 MB"},
+                 {"1001 5 0,8 0,9 0,10", "1001 MB"},
+                 {"1001 6 0,10 0,11 0,12 0,13", "1000 MB"}, // whole stripe cycles
+                 {"50 60 0,8 0,9 0,10 0,11 0,12 0,13 0,14 0,15", "48 MB"},
+                 {"MAX 0 0,14 0,15", "1907202 MB"}};
+    expectRefusals({{"CREATE 1 LOGICALDRIVE 19 1 0,8 0,9", 2, "Requested logical device size is too small.\n"}});
+    int number = 0;
+    for (const auto& one : cases) {
+        ASSERT_EQ(line("CREATE 1 LOGICALDRIVE " + std::string(one.words)).value, 0) << one.words;
+        EXPECT_EQ(sizeOf(number++), one.size) << one.words;
+    }
+
+    uvosim::controller().ld[1].info.flags1 |= hasPartitions;
+    expectDone("DELETE 1 LOGICALDRIVE ALL PRESERVEPARTITION", "Could not delete logical device 1.\n");
+    ASSERT_EQ(line("SAVECONFIG 1").value, 0);
+    ASSERT_EQ(line("DELETE 1 LOGICALDRIVE ALL").value, 0);
+    ASSERT_EQ(line("PLAYCONFIG /var/log/saveconfig.xml").value, 0) << read("/var/log/playconfig.log");
+    EXPECT_THAT(std::stoi(sizeOf(0)),
+                testing::AllOf(testing::Ge(1001), testing::Le(1011))); // a file leaves out up to 8 MB, a replay adds 10
+}
+
+TEST_P(OnEitherBlockSize, OneIsCreatedExpandedMigratedAndDeleted) {
     const std::string create = "CREATE 1 LOGICALDRIVE NAME Data 1000 5 0 8 0 9 0,10";
     expectRefusals({{create.c_str(), 0, "Do you want to add a logical device to the configuration?\nPress y"}}, true);
     expectDone(create, "Creating logical device: Data\n");
@@ -69,6 +104,13 @@ TEST_F(LogicalDevices, OneIsCreatedExpandedMigratedAndDeleted) {
     does({"time", "61"});
     expectDrive(0, raid6ReedSolomon, 2000, 256);
     EXPECT_STREQ(drive(0).name, "Data");
+
+    ASSERT_EQ(line("FAILOVER 1 ON").value, 0);
+    ASSERT_EQ(line("SETSTATE 1 DEVICE 0 12 HSP LOGICALDRIVE 0").value, 0);
+    does({"fail", "9"});
+    EXPECT_NE(stateOfLogical(0), "Optimal");
+    does({"time", "61"});
+    EXPECT_EQ(stateOfLogical(0), "Optimal");
 
     expectDone("DELETE 1 LOGICALDRIVE 0", "Deleting: logical device 0 (\"Data\")\n");
     EXPECT_FALSE(exists(0));
@@ -127,7 +169,7 @@ TEST_F(LogicalDevices, AnSsdCacheDeviceAndAVolumeOfDrives) {
     expectRefusals({{"CREATE 1 LOGICALDRIVE RVOLUME 0 1", 0, "WARNING: One or more logical device(s) may be mounted.\n"}}, true);
     expectDone("CREATE 1 LOGICALDRIVE NAME both RVOLUME 0 1", "Creating logical device: both\n");
     EXPECT_EQ(std::uint32_t{drive(0).raidType}, volumeOfDrives);
-    EXPECT_EQ(std::uint64_t{drive(0).numBlocks}, 200 * megabyte);
+    EXPECT_EQ(std::uint64_t{drive(0).numBlocks}, megabytesToBlocks(200, blockSize));
 }
 
 TEST_F(LogicalDevices, JbodsAreForControllersWithoutModes) {

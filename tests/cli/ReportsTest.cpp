@@ -59,6 +59,17 @@ TEST_F(ReportsOfASmallControllerTest, RefusesSectionsThatItCannotHave) {
     check({"SLOTCONFIG", 2, {"There are no enclosures attached to controller# 1\n"}, {}}, line("SLOTCONFIG 1 0 MAP"));
 }
 
+class ReportsOfAClassicControllerTest : public CommandLine {
+protected:
+    ReportsOfAClassicControllerTest() : CommandLine("classic") {}
+};
+
+// It has three logical devices, but not the commands that tell them.
+TEST_F(ReportsOfAClassicControllerTest, SaysThatItCannotTellItsDrives) {
+    check({"", 1, {"Not all logical devices could be read\n", "The physical drives could not be read\n", "not supported"}, {"MISSING"}},
+          line("GETCONFIG 1"));
+}
+
 // Requests decide how long a command takes.
 TEST_F(ReportsTest, AskOnceForTasksWhenThereAreNone) {
     constexpr std::uint32_t jobList = 700;

@@ -273,10 +273,13 @@ TEST_F(ConfigReplay, ForceScalesLogicalDrivesToTheDrives) {
         std::uint64_t size; // of the RAID 5 on three drives
     };
     const std::uint64_t usable = driveAt(10).getMaxUsableBlocks();
-    const std::string half = "maxUsableBlocks=\"" + std::to_string(usable / 2) + "\"";
+    const std::string now = "maxUsableBlocks=\"" + std::to_string(usable) + "\"",
+                      half = "maxUsableBlocks=\"" + std::to_string(usable / 2) + "\"",
+                      eighth = "maxUsableBlocks=\"" + std::to_string(usable / 8) + "\"";
+    const std::string largeBlocks = with(with(whole, now, eighth), "blockSize=\"512\" pmState", "blockSize=\"4096\" pmState");
     const Case cases[] = {
-        {"the drives are twice as large", with(whole, "maxUsableBlocks=\"" + std::to_string(usable) + "\"", half), 2 * 512010},
-        {"the blocks were larger", with(whole, "blockSize=\"512\" pmState", "blockSize=\"4096\" pmState"), 512010},
+        {"the drives are twice as large", with(whole, now, half), 2 * 512010},
+        {"the blocks were larger", with(largeBlocks, "size=\"512000\"", "size=\"64000\""), 512010},
         {"the blocks have no size", with(whole, "blockSize=\"512\" pmState", "pmState"), 512010},
         {"it filled its members", with(whole, "size=\"512000\"", "size=\"" + std::to_string(usable / 2048 * 2) + "\""), usable / 2048 * 2},
     };

@@ -63,6 +63,14 @@ TEST_F(HardDriveOperations, RefusedSpareKeepsTheDrivesData) {
     EXPECT_TRUE(log().empty());
 }
 
+TEST_F(HardDriveOperations, ASpareHasBlocksOfTheSameSize) {
+    does({"insert", "40", "sas", "1000000000", "4096"});
+    renew();
+    expectBadParam(library.createAssignedHotSpare(drive(40), logicals({0})), 512);
+    expectBadParam(driveAt(40).createAssignedHotSpare(&logicalDrive(0)), 512);
+    expectSpare(40, spareNone);
+}
+
 TEST_F(HardDriveOperations, FailedDriveTakesItsMembersDown) {
     for (const std::int32_t state : {driveReady, driveHotSpare}) expectBadParam(driveAt(8).setState(EnumPhysicalDeviceState(state)), state);
     EXPECT_TRUE(log().empty());

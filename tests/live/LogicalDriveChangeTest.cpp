@@ -228,15 +228,21 @@ protected:
 
 TEST_F(LogicalDriveOnHost, PartitionsAreReadFromTheDisk) {
     const auto disk = [](std::initializer_list<std::pair<std::size_t, std::string>> parts) {
-        std::string bytes(17408, '\0');
+        std::string bytes(24576, '\0');
         for (const auto& [at, text] : parts) bytes.replace(at, text.size(), text);
         return bytes;
     };
     const auto word = [](std::uint32_t value) { return std::string(reinterpret_cast<const char*>(&value), 4); };
     const std::string signature = "\x55\xAA", gpt = "\xEE", reserved = "\x16\xE3\xC9\xE3\x5C\x0B\xB8\x4D\x81\x7D\xF9\x2D\xF0\x02\x15\xAE";
-    const auto table = [&](std::uint32_t revision, std::uint32_t count, std::uint32_t size, std::size_t at, const std::string& type) {
-        return disk(
-            {{510, signature}, {450, gpt}, {512, "EFI PART"}, {520, word(revision)}, {592, word(count)}, {596, word(size)}, {at, type}});
+    const auto table = [&](std::uint32_t revision, std::uint32_t count, std::uint32_t size, std::size_t at, const std::string& type,
+                           std::size_t block = 512) {
+        return disk({{510, signature},
+                     {450, gpt},
+                     {block, "EFI PART"},
+                     {block + 8, word(revision)},
+                     {block + 80, word(count)},
+                     {block + 84, word(size)},
+                     {at, type}});
     };
     const struct {
         const char* what;
@@ -249,7 +255,9 @@ TEST_F(LogicalDriveOnHost, PartitionsAreReadFromTheDisk) {
         {"protective record alone", disk({{510, signature}, {450, gpt}}), partitionUnknown},
         {"GPT without entries in use", table(0x10000, 128, 128, 1024, reserved), partitionNo},
         {"GPT, last entry in use", table(0x10000, 128, 128, 1024 + 127 * 128, "data"), partitionYes},
-        {"GPT that is longer", table(0x10000, 129, 128, 1024, "data"), partitionUnknown},
+        {"GPT without entries in use, large blocks", table(0x10000, 128, 128, 8192, reserved, 4096), partitionNo},
+        {"GPT, last entry in use, large blocks", table(0x10000, 128, 128, 8192 + 127 * 128, "data", 4096), partitionYes},
+        {"GPT that is longer", table(0x10000, 185, 128, 1024, "data"), partitionUnknown},
         {"GPT of a size that overflows", table(0x10000, 0x02000000, 128, 1024, "data"), partitionUnknown},
         {"GPT of another revision", table(0x20000, 128, 128, 1024, "data"), partitionUnknown},
         {"GPT with short entries", table(0x10000, 128, 8, 1024, "data"), partitionUnknown},

@@ -204,7 +204,7 @@ private:
 
     void noteUnreadRecords();
     void buildContainerRecords();
-    void buildDevices();
+    bool buildDevices(); // false: there may be more
     void buildPhysAndConnectors();
     void numberEnclosures();
     void buildLogicalDrives();

@@ -147,11 +147,11 @@ void QorAdapter::buildChildren(Ret& result) {
         noteUnreadRecords();
         readInformation();
         buildContainerRecords();
-        buildDevices();
+        const bool hasAllDevices = buildDevices();
         buildPhysAndConnectors();
         numberEnclosures();
         globalSpares = sparesOf(nullptr);
-        updatePhysicalDeviceProperties();
+        if (hasAllDevices) updatePhysicalDeviceProperties();
         buildLogicalDrives();
         assignSpares();
         buildPreserved();
@@ -194,6 +194,8 @@ void QorAdapter::buildContainerRecords() {
     tag_RIR_CONTAINER last;
     while (containerRecords.size() < most) {
         const RIR_STATUS status = RirGetContainerInfo2(open, 1, containerRecords.empty() ? nullptr : &last, record, record.size);
+        // The older command set tells none, but what they lie on is in use all the same.
+        if (status == RIR_STS_NOT_SUPPORTED) logicalDrivesReadResult = apiResult("RirGetContainerInfo2()", status);
         if (!ask("RirGetContainerInfo2()", status, {RIR_STS_NO_MORE_CONTAINERS, RIR_STS_NOT_SUPPORTED}, Unread::logicalDrives)) return;
         last = record->id;
         tag_RIR_CONTAINER_PARAMS settings{}, mode{};
@@ -203,7 +205,7 @@ void QorAdapter::buildContainerRecords() {
     }
 }
 
-void QorAdapter::buildDevices() {
+bool QorAdapter::buildDevices() {
     void* const open = getAdapterHandle();
     _tagRIR_CHANNEL_ENUM_INFO bus{};
     for (std::uint32_t i = 0; ask("RirGetChannelEnumInfo()", RirGetChannelEnumInfo(open, i, &bus), {RIR_STS_CHANNEL_NOT_FOUND}); ++i)
@@ -211,9 +213,10 @@ void QorAdapter::buildDevices() {
 
     const std::vector<Processor> processors = enclosureProcessors(*this);
     RIR_STORAGE_DEVICE last;
+    RIR_STATUS status = RIR_STS_SUCCESS;
     for (bool first = true;; first = false) {
         RIR_STORAGE_DEVICE_INFO info{};
-        const RIR_STATUS status = RirGetStorageDeviceInfo(open, 1, first ? nullptr : &last, &info);
+        status = RirGetStorageDeviceInfo(open, 1, first ? nullptr : &last, &info);
         const bool isWhole = ask("RirGetStorageDeviceInfo()", status, {RIR_STS_NO_MORE_DEVICES, RIR_STS_NOT_SUPPORTED});
         if (!isWhole && status != RIR_STS_UX_IOCTL_FAILED) break; // that one still tells which device it is
         last = info.device;
@@ -234,6 +237,7 @@ void QorAdapter::buildDevices() {
         attachment->setRirSlotNum(attachment->getRirInfo()->rirRawSlotNumber);
         if (!enclosures.empty()) setSafteSlot(*this, *attachment);
     }
+    return status == RIR_STS_NO_MORE_DEVICES;
 }
 
 void QorAdapter::buildPhysAndConnectors() {

@@ -10,6 +10,7 @@
 #include "RaidModel/Implementation/Qor/QorHelpers.h"
 #include "RaidModel/Implementation/Qor/QorPhysicalDeviceAttach.h"
 #include "RaidModel/Interface/FilterCollection.h"
+#include "storlib/util/Blocks.h"
 
 namespace {
 
@@ -120,7 +121,7 @@ struct Segments {
 
 Segments segmentsOf(const LogicalDriveSpec& spec, const Members& members) {
     constexpr std::uint32_t ready = 1;
-    const std::uint64_t unit = spec.blockSize == 512 || spec.blockSize == 4096 ? spec.blockSize : 1;
+    const std::uint64_t unit = spec.blockSize == smallBlock || spec.blockSize == largeBlock ? spec.blockSize : 1;
     Segments segments;
     for (std::uint32_t group = 0; segments.records.size() < members.drives.size(); ++group) {
         const std::size_t before = segments.records.size();

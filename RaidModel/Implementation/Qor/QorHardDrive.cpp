@@ -112,6 +112,12 @@ std::vector<QorBasicLogicalDrive*> logicalDrivesAt(const QorAdapter& adapter, co
     return found;
 }
 
+// A spare can only take the place of a drive whose blocks have the same size.
+void needSameBlocks(const HardDrive& spare, const LogicalDrive& logicalDrive) {
+    if (blockSizeOr512(spare.getBlockSize()) != blockSizeOr512(logicalDrive.getBlockSize()))
+        badParam("The block size of the logical drive is not that of the spare", static_cast<std::int32_t>(logicalDrive.getBlockSize()));
+}
+
 } // namespace
 
 QorHardDrive::QorHardDrive(QorAdapter* adapter, Channel* channel, std::uint32_t deviceID, std::uint64_t size)
@@ -372,6 +378,7 @@ Ret QorHardDrive::createAssignedHotSpare(const AddrCollection& addresses) {
         const RIR_STORAGE_DEVICE_INFO& info = *needAttachment(*this, noAttachment).getRirInfo();
         const auto protectedDrives = logicalDrivesAt(*qorAdapter, addresses, "pQorLogical==NULL");
         if (protectedDrives.empty()) return;
+        for (const QorBasicLogicalDrive* logicalDrive : protectedDrives) needSameBlocks(*this, *logicalDrive);
         const WriteHandle handle(*this);
         prepareDrive(handle, info);
         for (const QorBasicLogicalDrive* logicalDrive : protectedDrives) changeSpare(handle, addDedicated, logicalDrive, info.device);
@@ -383,6 +390,7 @@ Ret QorHardDrive::createAssignedHotSpare(LogicalDrive* logicalDrive) {
         if (!logicalDrive) badParam("pLogicalDriveIN==NULL", 0);
         const QorBasicLogicalDrive* own = asOwn(logicalDrive);
         if (!own) badParam("pLogicalDriveIN parameter is not an QorBasicLogicalDrive", 0);
+        needSameBlocks(*this, *own);
         const RIR_STORAGE_DEVICE_INFO& info = *needAttachment(*this, noAttachment).getRirInfo();
         const WriteHandle handle(*this);
         prepareDrive(handle, info);

@@ -15,6 +15,7 @@
 #include "RaidModel/Interface/HardDrive.h"
 #include "storlib/os/faos.h"
 #include "storlib/os/rir_base.h"
+#include "storlib/util/Blocks.h"
 #include "storlib/util/HostPath.h"
 #include "storlib/util/Progress.h"
 #include "storlib/util/Readable.h"
@@ -23,20 +24,23 @@
 namespace {
 
 using Info = RIR_CONTAINER_INFO_EXTND;
-using Sectors = std::array<std::uint8_t, 17408>; // boot record, GPT header and 128 entries of 128 bytes
+using Sectors = std::array<std::uint8_t, 2 * largeBlock + 128 * 128>; // boot record, GPT header and 128 entries of 128 bytes
 
 constexpr std::uint32_t stripeOverMembers = 2, extendedTypeRaid50 = 26, extendedTypeRaid60 = 50;
 
 bool isVolumeOfMembers(const Info& info) { return info.type == 5 || info.type == 6; }
 bool hasTwoLevels(const Info& info) { return info.extendedType == extendedTypeRaid50 || info.extendedType == extendedTypeRaid60; }
 
+// The header is the disk's second block, and the entries begin with the third.
 EnumLogicalDriveHasPartition partitionsInGpt(const Sectors& data) {
-    constexpr std::size_t headerAt = 512, entriesAt = 1024, guidSize = 16;
+    constexpr std::size_t guidSize = 16;
+    const auto hasHeaderAt = [&](std::size_t at) { return std::memcmp(&data[at], "EFI PART", 8) == 0; };
+    const std::size_t headerAt = hasHeaderAt(smallBlock) ? smallBlock : largeBlock, entriesAt = 2 * headerAt;
     constexpr std::uint32_t knownRevision = 0x00010000;
     using Guid = std::array<std::uint8_t, guidSize>;
     constexpr Guid unused{}, reserved{0x16, 0xE3, 0xC9, 0xE3, 0x5C, 0x0B, 0xB8, 0x4D, 0x81, 0x7D, 0xF9, 0x2D, 0xF0, 0x02, 0x15, 0xAE};
     const auto word = [&](std::size_t at) { return take<std::uint32_t>(data, headerAt + at); };
-    if (std::memcmp(&data[headerAt], "EFI PART", 8) != 0 || word(8) != knownRevision) return partitionUnknown;
+    if (!hasHeaderAt(headerAt) || word(8) != knownRevision) return partitionUnknown;
     const std::uint64_t count = word(80), size = word(84);
     if (size < guidSize || count > (data.size() - entriesAt) / size) return partitionUnknown;
     for (std::size_t i = 0; i < count; ++i) {

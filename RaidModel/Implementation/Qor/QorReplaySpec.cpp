@@ -21,11 +21,12 @@ std::vector<const Chunk*> dataMembers(const LogicalDrive& saved) {
 }
 
 std::optional<std::uint64_t> sizeInSectors(const LogicalDrive& saved) {
-    constexpr std::uint64_t padding = 10;
     const std::int32_t unit = saved.getUserSizeUnit();
     if (unit < sizeUnitMB || unit > sizeUnitTB) return std::nullopt;
     constexpr std::uint64_t mostMegabytes = 1ull << 40; // fits on no controller, and does not wrap to a size that would
-    return megabytesToBlocks((std::min(saved.getUserSize(), mostMegabytes >> 10 * unit) << 10 * unit) + padding, smallBlock);
+    // A document counts 2,048 blocks of any size as a megabyte, and leaves out the rest, which the padding makes up for.
+    return megabytesToBlocks(std::min(saved.getUserSize(), mostMegabytes >> 10 * unit) << 10 * unit, smallBlock) +
+           megabytesToBlocks(10, saved.getBlockSize());
 }
 
 std::vector<LogicalDrive*> partsOf(const LogicalDrive& saved) {
@@ -64,7 +65,8 @@ namespace {
 
 // As large a part of the present drives as it was of the saved ones.
 std::uint64_t scaled(std::uint64_t segment, const LogicalDrive& saved, const layout::Request& request) {
-    constexpr std::uint64_t none = std::numeric_limits<std::uint64_t>::max(), unit = 128;
+    constexpr std::uint64_t none = std::numeric_limits<std::uint64_t>::max();
+    const std::uint64_t unit = bytesToBlocks(layout::kAreaUnit, request.blockSize());
     std::uint64_t before = none, now = none;
     for (const Chunk* member : dataMembers(saved))
         if (const HardDrive* drive = member->getProviderHardDrive()) before = std::min(before, drive->getMaxUsableBlocks());

@@ -15,7 +15,9 @@
 #include "Command/Qor/common/link/snapshot.h"
 #include "Command/Qor/common/physical/checks.h"
 #include "Command/Qor/common/physical/partitions.h"
+#include "Command/Qor/common/physical/partitiontable.h"
 #include "Command/Qor/common/physical/scsi.h"
+#include "storlib/util/Blocks.h"
 
 namespace {
 
@@ -115,7 +117,7 @@ public:
         const bool overDrives = type != FW_TYPE_PASS_THROUGH && !onDisks;
 
         const char* typeName = nameOf(type, typeNames, "???");
-        const std::string size = SizeString(std::uint64_t{record.blocks[1]} << 32 | record.blocks[0]), chunk = PChunk(chunkMember);
+        const std::string size = sizeOf(number, std::uint64_t{record.blocks[1]} << 32 | record.blocks[0]), chunk = PChunk(chunkMember);
         const char* locked = record.flags & cttype::locked ? "YES" : "NO ";
         if (isSnapshot) {
             print_("%-2d    %6s %7s       %-3s  %s      ", number, typeName, size.c_str(), locked, chunk.c_str());
@@ -129,12 +131,17 @@ public:
         } else {
             print_("%s%-2d%s %-7s%7s  %3s    %s %s", topLevel ? "" : "   ", number, topLevel ? "   " : "", typeName, size.c_str(),
                    chunkMember.readOnly ? "RO" : "RW", locked, chunk.c_str());
-            showMembers(type, members);
+            showMembers(number, type, members);
         }
         return true;
     }
 
 private:
+    // The tables count in the blocks of the drives, the text in small ones.
+    std::string sizeOf(std::uint32_t number, std::uint64_t blocks, int width = 4) const {
+        return SizeString(bytesToBlocks(blocksToBytes(blocks, blockSizeOfContainer(c_, number)), smallBlock), width);
+    }
+
     // At least two; an empty place is all zeros.
     std::vector<Partition> membersOf(const cttype& record) const {
         std::vector<Partition> members(std::min<std::size_t>(record.entries, std::size(record.partition)));
@@ -156,14 +163,14 @@ private:
         return {second, first.start != 0 || second.start != 0};
     }
 
-    void showMembers(std::uint32_t type, std::span<const Partition> members) const {
+    void showMembers(std::uint32_t number, std::uint32_t type, std::span<const Partition> members) const {
         int indent = 2;
         for (const Partition& member : members) {
             if (!member.primaryMembers) continue;
             constexpr std::uint32_t redundancyBuilt = 0x40;
             RIR_STORAGE_DEVICE device;
             SCSI_GetStandardID(c_, device, member.deviceHandle);
-            print_("%*s%12s %u:%x:%u %3d   %3d   ", std::exchange(indent, 39), "", SizeString(member.count, 8).c_str(), device.bus,
+            print_("%*s%12s %u:%x:%u %3d   %3d   ", std::exchange(indent, 39), "", sizeOf(number, member.count, 8).c_str(), device.bus,
                    device.target, device.lun, member.drive, member.number);
             char end[64];
             std::snprintf(end, sizeof end, " 0x%016llx %2s %04X\n", static_cast<unsigned long long>(member.start),

@@ -8,6 +8,7 @@
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/link/events.h"
 #include "Command/Qor/common/physical/partitions.h"
+#include "storlib/util/Blocks.h"
 
 namespace {
 
@@ -84,7 +85,7 @@ std::uint64_t CT_GetContainerSize(FSAAPI_CONTEXT& c, std::uint32_t number) {
     cttype record;
     std::uint32_t type;
     if (!CT_GetContainer(c, number, record, type)) throw RIR_STS_CONTAINER_NOT_FOUND;
-    return (std::uint64_t{record.blocks[1]} << 32 | record.blocks[0]) * 512;
+    return blocksToBytes(std::uint64_t{record.blocks[1]} << 32 | record.blocks[0], smallBlock);
 }
 
 void CT_SetName(FSAAPI_CONTEXT& c, std::uint32_t number, std::string_view name) {

@@ -11,6 +11,7 @@
 #include "Command/Qor/common/link/snapshot.h"
 #include "Command/Qor/common/physical/scsi.h"
 #include "Command/Qor/common/rir_api.h"
+#include "storlib/util/Blocks.h"
 
 namespace {
 constexpr RirRevision apiRevision{0x07040400, rirBuild};
@@ -18,7 +19,6 @@ constexpr RirRevision apiRevision{0x07040400, rirBuild};
 constexpr std::uint32_t hostBusInformation = 0x20; // in the further options
 
 constexpr std::uint32_t jbodOption = 0x80;
-constexpr std::uint32_t block = 512;
 
 // Sends a FIB without arguments and returns the record that it answers.
 template <class Record>
@@ -302,10 +302,10 @@ void setSizeLimits(RIR_GENERAL_INFO2& info, std::span<const ContainerParameter> 
     info.maxStripeMembers = members(1);
     info.maxRaid5Members = members(3);
     info.maxMembers = std::max({info.maxVolumeMembers, info.maxStripeMembers, info.maxRaid5Members});
-    info.firstExtraSize = level[0].absent() ? 0 : level[0].word5 * block;
+    info.firstExtraSize = level[0].absent() ? 0 : level[0].word5 * smallBlock;
     const auto stripe = [&](std::uint32_t ContainerParameter::*size) {
         const auto larger = std::max(static_cast<std::int32_t>(level[0].*size), static_cast<std::int32_t>(level[3].*size));
-        return (level[1].absent() ? static_cast<std::uint32_t>(larger) : level[1].*size) * block;
+        return (level[1].absent() ? static_cast<std::uint32_t>(larger) : level[1].*size) * smallBlock;
     };
     info.smallestStripe = stripe(&ContainerParameter::smallestStripe);
     info.stripeStep = stripe(&ContainerParameter::stripeStep);

@@ -62,11 +62,11 @@ void checkSlots(FSAAPI_CONTEXT& c, Slots slots, std::uint32_t members, std::uint
 
 std::uint64_t raid6Blocks(const FSAAPI_CONTEXT& c, bool xorParity, std::uint32_t members, std::uint64_t memberBytes,
                           std::uint32_t blockSize) {
-    constexpr std::uint32_t fewest = 4, blocksOfUnit = 2048;
+    constexpr std::uint32_t fewest = 4;
     const auto& table = (c.raid6.flags & 1) != 0 && !xorParity ? c.raid6.second : c.raid6.first;
     if (members < fewest || members - fewest >= std::size(table)) throw RIR_STS_GENERAL_FAILURE;
     const Raid6Geometry& geometry = table[members - fewest];
-    const std::uint64_t cycle = std::uint64_t{geometry.parity} + geometry.data, unit = cycle / members * blocksOfUnit;
+    const std::uint64_t cycle = std::uint64_t{geometry.parity} + geometry.data, unit = megabytesToBlocks(cycle / members, blockSize);
     if (unit == 0) throw RIR_STS_GENERAL_FAILURE;
     const std::uint64_t usable = memberBytes / blockSize / unit * unit;
     return usable * members * geometry.data / cycle;

@@ -197,7 +197,7 @@ private:
         info_.membersAreDrives = kind == Kind::primary;
         measure(p);
         CT_MoveCreationInfo(p, info_);
-        info_.stripeSize = std::uint32_t(blocksToBytes(stripeBlocks, info_.blockSize));
+        info_.stripeSize = std::uint32_t(blocksToBytes(stripeBlocks, smallBlock));
     }
     void takeMirror(const Partition& p, std::uint16_t partner) {
         info_.mirrorState = mirrorState(p.mirrorState);

@@ -135,6 +135,13 @@ std::uint32_t sliceOfDevice(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device)
     return CT_GetSliceFromDriveHandle(c, SCSI_GetInternalID(c, device));
 }
 
+std::uint32_t blockSizeOfContainer(FSAAPI_CONTEXT& c, std::uint32_t number) {
+    if (const auto config = qorIoConfig(c))
+        for (const RirQorIoLogDevInfo& logical : config->logDevs)
+            if (logical.record.containerNum == number) return blockSizeOr512(logical.record.blockSize);
+    return smallBlock;
+}
+
 std::uint32_t blockSizeOf(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle) {
     const auto config = qorIoConfig(c);
     if (!config) return smallBlock;

@@ -27,6 +27,7 @@ std::uint32_t CT_GetSliceFromDriveHandle(FSAAPI_CONTEXT& c, std::uint32_t device
 std::uint32_t sliceOfDevice(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device);
 // The size of the drive's blocks, which its partitions count in.
 std::uint32_t blockSizeOf(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle);
+std::uint32_t blockSizeOfContainer(FSAAPI_CONTEXT& c, std::uint32_t number); // of the drives below it
 enum MbrState : std::uint32_t { mbrAbsent = 0, mbrPresent = 1, mbrUnreadable = 2 };
 MbrState CT_MbrExists(FSAAPI_CONTEXT& c, std::uint32_t slice);
 
