@@ -77,7 +77,7 @@ std::uint32_t runMethod(const Request& request, const CMPIObjectPath* path, cons
         WyxLogMsg(2, "InvokeMethod returns error = %d", static_cast<int>(result));
         throw CIMException(1, " :: Operation Failed");
     }
-    const WyxTraceScope trace("CMPIAdapter::FormArguments()", "Entering", "Exiting");
+    const WyxTraceScope trace("CMPIAdapter::FormArguments()");
     CMPIHelper::FrameworkArgumentsToCMPIArguments(results, out, request.broker);
     return result;
 }
@@ -138,7 +138,7 @@ void CMPIAdapter::GetInstance(const Request& request, const CMPIObjectPath* path
 }
 
 void CMPIAdapter::EnumInstances(const Request& request, const CMPIObjectPath* path, const char** properties) {
-    const WyxTraceScope trace("CMPIAdapter::EnumInstances", "Entering", "Exiting");
+    const WyxTraceScope trace("CMPIAdapter::EnumInstances");
     setContext(request.context);
     answered(request, FAILURES("EnumInstances"), [&] {
         Instances found;
@@ -148,7 +148,7 @@ void CMPIAdapter::EnumInstances(const Request& request, const CMPIObjectPath* pa
 }
 
 void CMPIAdapter::EnumInstanceNames(const Request& request, const CMPIObjectPath* path) {
-    const WyxTraceScope trace("CMPIAdapter::EnumInstanceNames", "Entering", "Exiting");
+    const WyxTraceScope trace("CMPIAdapter::EnumInstanceNames");
     setContext(request.context);
     answered(request, FAILURES("EnumInstanceNames"), [&] {
         Paths found;
@@ -158,7 +158,7 @@ void CMPIAdapter::EnumInstanceNames(const Request& request, const CMPIObjectPath
 }
 
 void CMPIAdapter::CreateInstance(const Request& request, const CMPIObjectPath* path, const CMPIInstance* instance) {
-    const WyxTraceScope trace("CMPIAdapter::CreateInstance", "Entering", "Exiting");
+    const WyxTraceScope trace("CMPIAdapter::CreateInstance");
     answered(request, FAILURES("CreateInstance"), [&] {
         const CIMObjectPath target = classPath("CreateInstance", path, true);
         FrameworkFacade::getInstance().createInstance(target, CMPIHelper::CMPIInstanceToFrameworkInstance(instance, target));
@@ -166,14 +166,14 @@ void CMPIAdapter::CreateInstance(const Request& request, const CMPIObjectPath* p
 }
 
 void CMPIAdapter::DeleteInstance(const Request& request, const CMPIObjectPath* path) {
-    const WyxTraceScope trace("CMPIAdapter::DeleteInstance", "Entering", "Exiting");
+    const WyxTraceScope trace("CMPIAdapter::DeleteInstance");
     WyxTrace("CMPIAdapter::DeleteInstance :- This method is not supported right now");
     answered(request, {}, [&] { FrameworkFacade::getInstance().deleteInstance(classPath("DeleteInstance", path, true)); });
 }
 
 void CMPIAdapter::ModifyInstance(const Request& request, const CMPIObjectPath* path, const CMPIInstance* instance,
                                  const char** properties) {
-    const WyxTraceScope trace("CMPIAdapter::ModifyInstance", "Entering", "Exiting");
+    const WyxTraceScope trace("CMPIAdapter::ModifyInstance");
     answered(request, {}, [&] {
         requireAdministrator(callerOf(request));
         const CIMObjectPath target = classPath("ModifyInstance", path, true);
@@ -183,7 +183,7 @@ void CMPIAdapter::ModifyInstance(const Request& request, const CMPIObjectPath* p
 }
 
 void CMPIAdapter::InvokeMethod(const Request& request, const CMPIObjectPath* path, const char* method, const CMPIArgs* in, CMPIArgs* out) {
-    const WyxTraceScope trace("CMPIAdapter::InvokeMethod", "Entering", "Exiting");
+    const WyxTraceScope trace("CMPIAdapter::InvokeMethod");
     WyxLogMsg(5, "CMPIAdapter::InvokeMethod:%s", method);
     answered(request, {}, [&] {
         const std::string user = callerOf(request);

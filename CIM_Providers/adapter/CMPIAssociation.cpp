@@ -175,7 +175,7 @@ std::vector<std::string> CMPIHelper::GetAssociationClasses(const CIMObjectPath& 
 
 void CMPIAdapter::Associators(const Request& request, const CMPIObjectPath* source, const char* associationClass, const char* resultClass,
                               const char* role, const char* resultRole, const char** properties) {
-    const WyxTraceScope trace("CMPIAdapter::Associators", "Entering", "Exiting");
+    const WyxTraceScope trace("CMPIAdapter::Associators");
     answered(request, associationFailures, [&] {
         ReturnInstances(
             request, properties,
@@ -185,7 +185,7 @@ void CMPIAdapter::Associators(const Request& request, const CMPIObjectPath* sour
 
 void CMPIAdapter::AssociatorNames(const Request& request, const CMPIObjectPath* source, const char* associationClass,
                                   const char* resultClass, const char* role, const char* resultRole) {
-    const WyxTraceScope trace("CMPIAdapter::AssociatorNames", "Entering", "Exiting");
+    const WyxTraceScope trace("CMPIAdapter::AssociatorNames");
     answered(request, associationFailures, [&] {
         ReturnObjectPaths(request, GetAssociationObjects<CIMObjectPath>(request.broker, source, associationClass, resultClass, given(role),
                                                                         given(resultRole)));
@@ -194,14 +194,14 @@ void CMPIAdapter::AssociatorNames(const Request& request, const CMPIObjectPath* 
 
 void CMPIAdapter::References(const Request& request, const CMPIObjectPath* source, const char* associationClass, const char* role,
                              const char** properties) {
-    const WyxTraceScope trace("CMPIAdapter::References", "Entering", "Exiting");
+    const WyxTraceScope trace("CMPIAdapter::References");
     answered(request, referenceFailures, [&] {
         ReturnInstances(request, properties, GetReferenceObjects<CIMInstance>(request.broker, source, associationClass, given(role)));
     });
 }
 
 void CMPIAdapter::ReferenceNames(const Request& request, const CMPIObjectPath* source, const char* associationClass, const char* role) {
-    const WyxTraceScope trace("CMPIAdapter::ReferenceNames", "Entering", "Exiting");
+    const WyxTraceScope trace("CMPIAdapter::ReferenceNames");
     answered(request, referenceFailures, [&] {
         ReturnObjectPaths(request, GetReferenceObjects<CIMObjectPath>(request.broker, source, associationClass, given(role)));
     });

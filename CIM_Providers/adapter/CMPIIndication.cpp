@@ -33,7 +33,7 @@ bool deliver(const CIMInstance& indication, const CMPIBroker* broker, const CMPI
 } // namespace
 
 void CMPIAdapter::EnableIndications() {
-    const WyxTraceScope trace("CMPIAdapter::EnableIndications", "Entering", "Exiting");
+    const WyxTraceScope trace("CMPIAdapter::EnableIndications");
     const std::scoped_lock lock(counting);
     ++m_numOfSubscriptions;
     FrameworkFacade::m_subscription = true;
@@ -41,24 +41,24 @@ void CMPIAdapter::EnableIndications() {
 }
 
 void CMPIAdapter::DisableIndications() {
-    const WyxTraceScope trace("CMPIAdapter::DisableIndications", "Entering", "Exiting");
+    const WyxTraceScope trace("CMPIAdapter::DisableIndications");
     const std::scoped_lock lock(counting);
     if (m_numOfSubscriptions > 0) --m_numOfSubscriptions;
     if (m_numOfSubscriptions == 0) FrameworkFacade::m_subscription = false;
 }
 
 void CMPIAdapter::ActivateFilter(const Request& request) {
-    const WyxTraceScope trace("CMPIAdapter::ActivateFilter", "Entering", "Exiting");
+    const WyxTraceScope trace("CMPIAdapter::ActivateFilter");
     setContext(request.context);
     setBroker(request.broker);
     const bool complete = request.broker && !CMIsNullObject(request.context);
     m_threadContext = complete ? CBPrepareAttachThread(request.broker, request.context) : nullptr;
 }
 
-void CMPIAdapter::DeActivateFilter() { const WyxTraceScope trace("CMPIAdapter::DeActivateFilter", "Entering", "Exiting"); }
+void CMPIAdapter::DeActivateFilter() { const WyxTraceScope trace("CMPIAdapter::DeActivateFilter"); }
 
 bool CMPIAdapter::DeliverIndication(const CIMInstance& indication) {
-    const WyxTraceScope trace("CMPIAdapter::DeliverIndication()", "Entering", "Exiting");
+    const WyxTraceScope trace("CMPIAdapter::DeliverIndication()");
     CMPIAdapter* const adapter = getInstance();
     if (!adapter) {
         WyxLogMsg(2, "Failed to get CMPIAdapter singleton instance");

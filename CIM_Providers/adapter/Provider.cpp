@@ -36,7 +36,9 @@ bool startThreads() {
 
 // Without controllers the host has a few classes still.
 void startClasses() {
-    const _FSAIF_Return status = QorRIRInterface::getInstance().initialize();
+    QorRIRInterface& interface = QorRIRInterface::getInstance();
+    const _FSAIF_Return status = interface.initialize();
+    if (interface.isRefreshDue()) RirIfEventManager::getInstance().tryAgain(uPollEvent::whole);
     if (status == FSAIF_SUCCESS)
         WyxLogMsg(4, "FrameworkFacade :: FSAIF initialisation suceeded and Controllers found !!. ");
     else if (status == FSAIF_NO_CONTROLLER)
@@ -95,7 +97,7 @@ bool Provider::leave() {
 }
 
 bool Provider::open() {
-    const WyxTraceScope trace("FrameworkFacade initialize()", "Entering", "Exiting");
+    const WyxTraceScope trace("FrameworkFacade initialize()");
     EventDelivery::registerForEvent(CMPIAdapter::DeliverIndication);
     if (!startThreads()) return false;
     startClasses();
@@ -103,7 +105,7 @@ bool Provider::open() {
 }
 
 void Provider::close() {
-    const WyxTraceScope trace("CMPIAdapter::~CMPIAdapter()", "Entering", "Exiting");
+    const WyxTraceScope trace("CMPIAdapter::~CMPIAdapter()");
     EventDelivery::deRegisterForEvent();
     RirIfEventManager& events = RirIfEventManager::getInstance();
     QORRaidEventMonitor& monitor = QORRaidEventMonitor::getInstance();

@@ -1,8 +1,10 @@
 // Extents: the pieces of a drive that logical drives use, and what is free between them.
+#include "CIM_Providers/cache/ChunkView.h"
+
 #include <string>
 
 #include "CIM_Providers/cache/CallLibrary.h"
-#include "CIM_Providers/cache/Readers.h"
+#include "CIM_Providers/cache/View.h"
 #include "CIM_Providers/os/Wyx.h"
 #include "RaidModel/Interface/Chunk.h"
 #include "RaidModel/Interface/HardDrive.h"
@@ -54,14 +56,13 @@ _FSAIF_Return listed(List list) {
 
 _FSAIF_Return RirIfExGetChunkDetails(const _pdiskIdf& disk, Extents& extents) {
     return listed([&] {
-        auto* const drive = objectAt<HardDrive>(disk);
+        const auto* drive = objectAt<HardDrive>(disk);
         if (!drive) return FSAIF_INVALID_OBJECT_REF;
         if (drive->getState() == driveFailed) return FSAIF_INVALID_PARAM;
         for (const Chunk* chunk : drive->chunks)
             extents.push_back(addChunkDetails(disk, drive->getBlockSize(), chunk->getConsumer(), chunk->getStartSector(),
                                               chunk->getNumSector(), chunk->getChunkType(), chunk));
-        drive->InitFreeSpace(0);
-        for (const FreeSpace& free : drive->freeSpace.extents)
+        for (const FreeSpace& free : drive->getFreeSpace().extents)
             if (free.numSectors != 0)
                 extents.push_back(
                     addChunkDetails(disk, drive->getBlockSize(), nullptr, free.startSector, free.numSectors, chunkFree, nullptr));

@@ -1,10 +1,15 @@
 // The view of a controller: one instance that carries the properties of several classes side by side, each under its prefix.
+#include "CIM_Providers/cache/ControllerView.h"
+
 #include <algorithm>
 #include <string>
 #include <vector>
 
+#include "CIM_Providers/cache/DiskView.h"
+#include "CIM_Providers/cache/JobView.h"
+#include "CIM_Providers/cache/LogicalDriveView.h"
 #include "CIM_Providers/cache/QorRIRInterface.h"
-#include "CIM_Providers/cache/Readers.h"
+#include "CIM_Providers/cache/SettingView.h"
 #include "CIM_Providers/os/Wyx.h"
 #include "RaidLib/StorLibPlugin.h"
 #include "RaidModel/Implementation/Qor/QorAdapter.h"

@@ -1,9 +1,12 @@
 // The view of a physical device: disk drive, extent, firmware, package and ports side by side, each under its prefix.
+#include "CIM_Providers/cache/DiskView.h"
+
 #include <string>
 #include <vector>
 
+#include "CIM_Providers/cache/EnclosureView.h"
 #include "CIM_Providers/cache/QorCacheManager.h"
-#include "CIM_Providers/cache/Readers.h"
+#include "CIM_Providers/cache/View.h"
 #include "CIM_Providers/os/Wyx.h"
 #include "RaidModel/Implementation/Qor/QorPhysicalDeviceAttach.h"
 #include "RaidModel/Interface/Adapter.h"
@@ -189,9 +192,6 @@ void insertStorageDevInfoDetails(const PhysicalDevice& d, const vector<SES2Enclo
     v.add<vector<u16>>("SEExtentStatus", {2});
 }
 
-// A missing drive leaves a placeholder in the tree.
-bool isPresent(const HardDrive& d) { return d.getDeviceID() != 0x0fffffff && string("*MISSING*") != d.getVendor(); }
-
 } // namespace
 
 void updatePhysicalDevice(Adapter& adapter) {
@@ -201,7 +201,7 @@ void updatePhysicalDevice(Adapter& adapter) {
         View v;
         if (device->getDeviceType() == deviceDisk) {
             auto* const drive = dynamic_cast<HardDrive*>(device);
-            if (!drive || !isPresent(*drive)) continue;
+            if (!drive || drive->isMissing()) continue;
             insertPhyInfo(*drive, v);
             insertDiskSmartDetails(*drive, v);
         } else if (device->getDeviceType() == deviceTape) {

@@ -1,10 +1,11 @@
 // The views of an enclosure and of its elements.
+#include "CIM_Providers/cache/EnclosureView.h"
+
 #include <algorithm>
 #include <string>
 #include <vector>
 
 #include "CIM_Providers/cache/QorCacheManager.h"
-#include "CIM_Providers/cache/Readers.h"
 #include "RaidModel/Implementation/Qor/QorPhysicalDeviceAttach.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/FilterCollection.h"

@@ -1,4 +1,6 @@
 // A view for each task that a controller runs.
+#include "CIM_Providers/cache/JobView.h"
+
 #include <ctime>
 #include <string>
 #include <vector>
@@ -6,7 +8,7 @@
 #include "CIM_Providers/cache/CallLibrary.h"
 #include "CIM_Providers/cache/QorCacheManager.h"
 #include "CIM_Providers/cache/QorRIRInterface.h"
-#include "CIM_Providers/cache/Readers.h"
+#include "CIM_Providers/cache/View.h"
 #include "CIM_Providers/values/CommonFunctions.h"
 #include "RaidLib/StorLibPlugin.h"
 #include "RaidModel/Interface/Adapter.h"
@@ -55,15 +57,6 @@ void addJobsAt(const Addr& address) {
 
 } // namespace
 
-string formatTimeStamp(std::time_t time) {
-    std::tm local;
-    const std::time_t now = std::time(nullptr);
-    if (!localtime_r(&time, &local) && !localtime_r(&now, &local)) return "";
-    char text[25];
-    std::strftime(text, sizeof text, "%m/%d/%Y %H:%M:%S", &local);
-    return text;
-}
-
 void addJobDetails(const Progress& task) {
     if (task.getType() == taskNone) return;
     const string id =
@@ -87,7 +80,7 @@ void addJobDetails(const Progress& task) {
     v.add<std::uint16_t>("LocalOrUtcTime", 2);
     v.add<std::uint16_t>("PercentComplete", task.getPercent());
     v.add<std::uint64_t>("LastTimeOfModification", now);
-    v.add<string>("JobStartTime", formatTimeStamp(now));
+    v.add<string>("JobStartTime", qor::cim::fwf::CommonFunctions::formatTimeStamp(now));
     QorCacheManager::getInstance(true).addObjInstance(QOR_JOB, v);
 }
 

@@ -1,10 +1,12 @@
 // The two views of a logical drive: the pool with its capabilities, and the volume that the pool holds.
+#include "CIM_Providers/cache/LogicalDriveView.h"
+
 #include <cstdio>
 #include <string>
 #include <vector>
 
 #include "CIM_Providers/cache/QorCacheManager.h"
-#include "CIM_Providers/cache/Readers.h"
+#include "CIM_Providers/cache/View.h"
 #include "RaidModel/Implementation/Qor/QorBasicLogicalDrive.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/FilterCollection.h"

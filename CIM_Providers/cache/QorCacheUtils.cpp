@@ -1,4 +1,6 @@
 // Single objects in the instance cache.
+#include "CIM_Providers/cache/QorCacheUtils.h"
+
 #include <string>
 
 #include "CIM_Providers/cache/QorCacheManager.h"

@@ -4,10 +4,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "CIM_Providers/cache/ControllerView.h"
 #include "CIM_Providers/cache/QorCacheManager.h"
-#include "CIM_Providers/cache/Readers.h"
-#include "CIM_Providers/events/QorRIRIfEventManager.h"
-#include "CIM_Providers/events/QorRIRPluginRegManager.h"
 #include "CIM_Providers/monitor/QORRaidEventMonitor.h"
 #include "CIM_Providers/monitor/StorlibGuard.h"
 #include "CIM_Providers/os/Wyx.h"
@@ -63,18 +61,12 @@ RaidObject* QorRIRInterface::getObject(const Addr& address) const {
 
 Adapter* QorRIRInterface::getAdapter(std::uint32_t controller) const { return dynamic_cast<Adapter*>(getObject(Addr(controller))); }
 
-void QorRIRInterface::registerForNotification(_eQORObjectType type, std::weak_ptr<qor::cim::fwf::EventObserver> observer) {
-    WyxLogMsg(5, "Plugin registration of type:%d", static_cast<int>(type));
-    RirIfPluginManagr::getInstance().pushPluginVec(type, std::move(observer));
-}
-
 _FSAIF_Return QorRIRInterface::initialize(bool refresh, bool jobsOnly, bool newSnapshot) {
     const rirMethodTrace trace("initialize");
     const std::scoped_lock guard(storlibGuard);
     if (!refresh) attach(QORRaidEventMonitor::getInstance().getQorLib());
     if (!m_storLib) return FSAIF_NO_LIBRARY;
-    if ((newSnapshot || !m_storLib->getSystem()) && renewSnapshot(*m_storLib) != Renewal::settled)
-        RirIfEventManager::getInstance().tryAgain(uPollEvent::whole);
+    if (newSnapshot || !m_storLib->getSystem()) m_refreshDue = renewSnapshot(*m_storLib) != Renewal::settled;
     build(!refresh ? Build::first : jobsOnly ? Build::jobs : Build::devices);
     if (m_numControllers == 0) {
         WyxLogMsg(2, "[OXUIF] No Controllers Found!");

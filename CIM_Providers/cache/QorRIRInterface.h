@@ -1,24 +1,17 @@
-// The provider's one object in front of the storage library: cache build, extrinsic methods, changes of settings.
+// The provider's one object in front of the storage library: the library itself, and the cache build from its snapshots.
 #pragma once
 
 #include <atomic>
 #include <cstdint>
 #include <memory>
 #include <mutex>
-#include <string>
-#include <vector>
 
-#include "CIM_Providers/values/CIMTypes.h"
 #include "CIM_Providers/values/Names.h"
 
 class Adapter;
 class Addr;
 class RaidObject;
 class StorLibPlugin;
-
-namespace qor::cim::fwf {
-class EventObserver;
-}
 
 class QorRIRInterface {
 public:
@@ -28,17 +21,8 @@ public:
     // Builds the instance cache. A first build takes the library from the monitor and renews everything; a refresh keeps the settings
     // that clients generated, with jobsOnly all but the jobs. 0: there are controllers; 9: there are none; 21: there is no library.
     _FSAIF_Return initialize(bool refresh = false, bool jobsOnly = false, bool newSnapshot = false);
-    _FSAIF_Return refreshSmartProperties(); // like a refresh, with newly read device properties
-
-    // Runs the routine of this name; 1 when there is none.
-    _FSAIF_Return execute(const qor::cim::fwf::CIMObjectPath& path, const std::string& method, const qor::cim::fwf::CIMMethodParam& in,
-                          qor::cim::fwf::CIMMethodParam& out);
-    // The names of keys and properties carry the prefix of the view.
-    _FSAIF_Return modifyInstance(_eQORObjectType type, const std::vector<qor::cim::fwf::CIMProperty>& keys,
-                                 const std::vector<qor::cim::fwf::CIMProperty>& properties);
-
-    // The observer hears what comparisons of the cache find among the objects of this type, for as long as it lives.
-    static void registerForNotification(_eQORObjectType type, std::weak_ptr<qor::cim::fwf::EventObserver> observer);
+    bool isRefreshDue() const { return m_refreshDue; } // the last new snapshot left something open and should be taken again soon
+    _FSAIF_Return refreshSmartProperties();            // like a refresh, with newly read device properties
 
     // The library that everything here uses; null: none. The first build attaches the monitor's.
     void attach(std::shared_ptr<StorLibPlugin> library);
@@ -62,5 +46,6 @@ private:
 
     std::shared_ptr<StorLibPlugin> m_storLib; // guarded by the storage library's guard
     std::atomic<std::uint32_t> m_numControllers = 0;
+    std::atomic<bool> m_refreshDue = false;
     std::atomic<bool> m_vantixEnabled = false; // of the controller that the latest build read last
 };

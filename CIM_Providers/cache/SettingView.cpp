@@ -1,10 +1,12 @@
 // Storage settings: the fixed ones that tell what a controller can build, and those that clients make from a pool's capabilities.
+#include "CIM_Providers/cache/SettingView.h"
+
 #include <algorithm>
 #include <string>
 #include <vector>
 
 #include "CIM_Providers/cache/QorCacheManager.h"
-#include "CIM_Providers/cache/Readers.h"
+#include "CIM_Providers/cache/View.h"
 #include "CIM_Providers/os/Wyx.h"
 #include "CIM_Providers/values/CommonFunctions.h"
 #include "RaidModel/Interface/Adapter.h"

@@ -6,11 +6,11 @@
 #include <charconv>
 
 #include "CIM_Providers/cache/QorCacheManager.h"
-#include "CIM_Providers/cache/QorRIRInterface.h"
 #include "CIM_Providers/framework/BuiltPlugin.h"
 #include "CIM_Providers/framework/CachedPlugin.h"
 #include "CIM_Providers/framework/MatchedAssociation.h"
 #include "CIM_Providers/framework/PluginsManager.h"
+#include "CIM_Providers/framework/Routines.h"
 
 namespace qor::cim::fwf {
 
@@ -54,7 +54,7 @@ void performanceMode(const CIMObjectPath& request, Instances& raw) {
     if (request.getKey("PerfMode").text().empty()) return;
     WyxLogMsg(4, "%s", line);
     CIMMethodParam parameters;
-    if (QorRIRInterface::getInstance().execute(request, "GetPerformanceModeParams", {}, parameters) == 0) {
+    if (Routines::execute(request, "GetPerformanceModeParams", {}, parameters) == 0) {
         CIMInstance& entry = raw.emplace_back();
         for (const CIMProperty& parameter : parameters.arguments()) entry.addProperty(parameter);
     } else {

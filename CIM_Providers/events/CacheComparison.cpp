@@ -101,7 +101,7 @@ void compareVdisks() {
 }
 
 void compareAdapters() {
-    const WyxTraceScope trace(__func__);
+    const WyxTraceScope trace(__func__, "ENTER-SMIS::", "EXIT-SMIS::");
     compare(QOR_CONTROLLER, [](auto event, const CIMInstance& view, const Properties& changed) {
         observers().deliverAdapterEventToPlugins(event, parseController(textOf(view, "CSName")).value_or(0), changed);
     });
@@ -126,11 +126,11 @@ Properties findPDChangedProps(const _pdiskIdf& disk) { return changedProperties(
 Properties findContainerChangedProps(const _vdiskIdf& drive) { return changedProperties(QOR_STORAGE_POOL, keysOf(drive)); }
 
 bool updatePDOldCache(const _pdiskIdf& disk, OldCacheUpdate update) {
-    const WyxTraceScope trace(__func__);
+    const WyxTraceScope trace(__func__, "ENTER-SMIS::", "EXIT-SMIS::");
     return updateOldCache(QOR_PHYSICAL_DEVICE, keysOf(disk), update);
 }
 
 bool updateContainerOldCache(const _vdiskIdf& drive, OldCacheUpdate update) {
-    const WyxTraceScope trace(__func__);
+    const WyxTraceScope trace(__func__, "ENTER-SMIS::", "EXIT-SMIS::");
     return updateOldCache(QOR_STORAGE_POOL, keysOf(drive), update);
 }

@@ -6,7 +6,7 @@
 namespace qor::cim::fwf {
 
 bool EventDelivery::registerForEvent(Deliver deliver) {
-    const WyxTraceScope trace("FrameworkFacade registerForEvent()", "Entering", "Exiting");
+    const WyxTraceScope trace("FrameworkFacade registerForEvent()");
     if (!deliver) {
         WyxLogMsg(2, "_deliverIndication is NULL.");
         return false;
@@ -17,12 +17,12 @@ bool EventDelivery::registerForEvent(Deliver deliver) {
 }
 
 void EventDelivery::deRegisterForEvent() {
-    const WyxTraceScope trace("FrameworkFacade deRegisterForEvent()", "Entering", "Exiting");
+    const WyxTraceScope trace("FrameworkFacade deRegisterForEvent()");
     m_deliverIndication = nullptr;
 }
 
 bool EventDelivery::notify(const CIMInstance& indication) {
-    const WyxTraceScope trace("FrameworkFacade notify()", "Entering", "Exiting");
+    const WyxTraceScope trace("FrameworkFacade notify()");
     if (!m_subscription) {
         WyxLogMsg(2, "*###* Unable to deliver indication since no client subscription present");
         return false;

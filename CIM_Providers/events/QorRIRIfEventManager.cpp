@@ -6,9 +6,10 @@
 #include <vector>
 
 #include "CIM_Providers/cache/QorRIRInterface.h"
-#include "CIM_Providers/cache/Readers.h"
 #include "CIM_Providers/events/EventDelivery.h"
 #include "CIM_Providers/monitor/QORRaidEventMonitor.h"
+#include "CIM_Providers/values/CommonFunctions.h"
+#include "CIM_Providers/values/Names.h"
 
 using namespace qor::cim::fwf;
 using std::string;
@@ -26,9 +27,9 @@ CIMInstance eventIndication(const NRMEvent& event, const string& configuration, 
     for (const std::uint32_t id : {event.address.getAdapterID(), event.address.getArrayID(), event.address.getLogicalDriveID(),
                                    event.address.getChannelID(), event.address.getDeviceID()})
         device += (device.empty() ? "" : "_") + std::to_string(id);
-    View v;
+    rirCIMInstanceWrapper v;
     v.setPath({host, smiNameSpace, "QOR_EventIndication"});
-    v.add<string>("eventTime", formatTimeStamp(event.timeStamp));
+    v.add<string>("eventTime", CommonFunctions::formatTimeStamp(event.timeStamp));
     v.add<std::uint32_t>("eventCode", event.code);
     v.add<std::uint32_t>("eventType", event.type);
     v.add<string>("eventDesc", event.description);
@@ -218,7 +219,7 @@ bool RirIfEventManager::Indication::deliver() const {
 
 void RirIfEventManager::accumulateEvent(Indication indication) {
     constexpr std::size_t room = 49;
-    const WyxTraceScope trace("QorRIRIfEventManager::accumulateEvent()", "Entering", "Exiting");
+    const WyxTraceScope trace("QorRIRIfEventManager::accumulateEvent()");
     const std::scoped_lock lock(m_bufferMutex);
     m_buffer.push_back(std::move(indication));
     if (m_buffer.size() > room) m_buffer.pop_front();
@@ -230,7 +231,7 @@ bool RirIfEventManager::isAccumulatedEventsReadyForDelivery() const {
 }
 
 void RirIfEventManager::deliverAccumulatedEvents() {
-    const WyxTraceScope trace("QorRIRIfEventManager::deliverAccumulatedEvents()", "Entering", "Exiting");
+    const WyxTraceScope trace("QorRIRIfEventManager::deliverAccumulatedEvents()");
     std::deque<Indication> taken;
     {
         const std::scoped_lock lock(m_bufferMutex);

@@ -11,7 +11,7 @@
 #include "storlib/util/StorEvent.h"
 
 void RirIfEventManager::processEvents() {
-    const WyxTraceScope trace("rirEventProcessThread");
+    const WyxTraceScope trace("rirEventProcessThread", "ENTER-SMIS::", "EXIT-SMIS::");
     while (const std::optional<uPollEvent> work = waitForWork()) rirProcessEvent(*work);
     WyxLogMsg(4, "[OXUIF] Event processor thread is terminating");
 }
@@ -50,9 +50,11 @@ void RirIfEventManager::rirProcessEvent(const uPollEvent& event) {
 }
 
 bool RirIfEventManager::eventUpdateCache(bool keep, bool newSnapshot) {
-    const WyxTraceScope trace("eventUpdateCache");
+    const WyxTraceScope trace("eventUpdateCache", "ENTER-SMIS::", "EXIT-SMIS::");
     try {
-        const _FSAIF_Return result = QorRIRInterface::getInstance().initialize(true, keep, newSnapshot);
+        QorRIRInterface& interface = QorRIRInterface::getInstance();
+        const _FSAIF_Return result = interface.initialize(true, keep, newSnapshot);
+        if (interface.isRefreshDue()) tryAgain(uPollEvent::whole);
         if (result != FSAIF_NO_LIBRARY) compareLrcObjects(); // jobs also go with the last controller
         if (result != FSAIF_SUCCESS) {
             WyxLogMsg(2, "Failed to update whole cache");

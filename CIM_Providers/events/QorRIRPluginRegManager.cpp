@@ -31,6 +31,11 @@ RirIfPluginManagr& RirIfPluginManagr::getInstance() {
     return manager;
 }
 
+void RirIfPluginManagr::registerForNotification(_eQORObjectType type, std::weak_ptr<EventObserver> observer) {
+    WyxLogMsg(5, "Plugin registration of type:%d", static_cast<int>(type));
+    getInstance().pushPluginVec(type, std::move(observer));
+}
+
 void RirIfPluginManagr::pushPluginVec(_eQORObjectType type, std::weak_ptr<EventObserver> observer) {
     WyxLogMsg(5, "Push Plugin registration of type:%d", static_cast<int>(type));
     const std::scoped_lock lock(m_mutex);
@@ -53,7 +58,7 @@ std::shared_ptr<EventObserver> RirIfPluginManagr::peekPluginVec(_eQORObjectType 
 
 void RirIfPluginManagr::deliver(const char* name, _eQORObjectType type, _eQOREventType event, const Properties& keys,
                                 const Properties& changed) const {
-    const WyxTraceScope trace(name);
+    const WyxTraceScope trace(name, "ENTER-SMIS::", "EXIT-SMIS::");
     for (std::size_t i = 0; const auto observer = peekPluginVec(type, i); ++i)
         observer->EventNotify(type, event, localTime(), keys, changed);
 }

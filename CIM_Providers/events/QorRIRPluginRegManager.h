@@ -31,6 +31,8 @@ public:
 
     static RirIfPluginManagr& getInstance(); // never destroyed
 
+    // The observer hears what comparisons of the cache find among the objects of this type, for as long as it lives.
+    static void registerForNotification(_eQORObjectType type, std::weak_ptr<EventObserver> observer);
     void pushPluginVec(_eQORObjectType type, std::weak_ptr<EventObserver> observer);
     std::shared_ptr<EventObserver> peekPluginVec(_eQORObjectType type, std::size_t index) const; // among those that still live
 

@@ -8,6 +8,7 @@
 #include "CIM_Providers/cache/QorRIRInterface.h"
 #include "CIM_Providers/events/QorRIRIfEventManager.h"
 #include "CIM_Providers/framework/FrameworkFacade.h"
+#include "CIM_Providers/framework/Routines.h"
 
 namespace qor::cim::fwf {
 
@@ -83,7 +84,7 @@ void CachedPlugin::modifyInstance(const CIMObjectPath& path, const CIMInstance& 
         changes.push_back(*change);
         changes.back().setName(m_row.prefix + name);
     }
-    if (const auto result = QorRIRInterface::getInstance().modifyInstance(m_row.type, *keys, changes); result != 0) {
+    if (const auto result = Routines::modifyInstance(m_row.type, *keys, changes); result != 0) {
         WyxLogMsg(2, "%s :: modifyInstance failed on %s with error %d", "modifyInstance", cls.c_str(), static_cast<int>(result));
         throw CIMException(1, "Modify Instance Failed");
     }

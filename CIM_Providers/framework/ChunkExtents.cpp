@@ -4,6 +4,7 @@
 #include <mutex>
 #include <set>
 
+#include "CIM_Providers/cache/ChunkView.h"
 #include "CIM_Providers/cache/QorCacheManager.h"
 #include "CIM_Providers/cache/QorRIRInterface.h"
 #include "CIM_Providers/framework/BuiltPlugin.h"
@@ -69,7 +70,7 @@ std::optional<CIMInstance> chunkWithId(const std::string& id, std::uint8_t selec
 }
 
 std::uint32_t buildChunkSpec(LogicalDriveSpec& spec, const std::vector<CIMInstance>& chunks, std::uint32_t& drives) {
-    const WyxTraceScope trace("CommonFunctions::buildChunkSpec()", "Entering", "Exiting");
+    const WyxTraceScope trace("CommonFunctions::buildChunkSpec()");
     std::set<std::pair<std::int32_t, std::int32_t>> distinct;
     for (const CIMInstance& chunk : chunks) {
         const CIMProperty* id = chunk.getPropertyByName("DeviceID");

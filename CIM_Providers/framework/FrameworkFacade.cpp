@@ -63,7 +63,7 @@ void FrameworkFacade::deleteInstance(const CIMObjectPath& path) {
 
 std::uint32_t FrameworkFacade::invokeMethod(const CIMObjectPath& path, const std::string& method, const CIMMethodParam& in,
                                             CIMMethodParam& out) {
-    const WyxTraceScope trace("FrameworkFacade invokeMethod()", "Entering", "Exiting");
+    const WyxTraceScope trace("FrameworkFacade invokeMethod()");
     std::uint32_t result = 0;
     routeOrRefuse("invokeMethod", path.getClassName(), [&](auto& plugin) { result = plugin.invokeMethod(path, method, in, out); });
     return result;

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "CIM_Providers/cache/QorRIRInterface.h"
+#include "CIM_Providers/framework/Routines.h"
 #include "CIM_Providers/os/Wyx.h"
 
 namespace qor::cim::fwf {
@@ -25,7 +25,7 @@ std::uint32_t forwardMethod(std::span<const MethodRule> rules, const CIMObjectPa
         return found == rules.end() ? rule.unlisted : 0;
     }
     try {
-        const std::uint32_t result = rule.result(QorRIRInterface::getInstance().execute(path, method, in, out));
+        const std::uint32_t result = rule.result(Routines::execute(path, method, in, out));
         if (result != 0) WyxLogMsg(2, "%s :: Method %s failed on %s.", "invokeMethod", method.c_str(), path.getClassName().c_str());
         return result;
     } catch (const CIMException&) {

@@ -35,7 +35,7 @@ std::uint32_t AbstractProviderPlugin::invokeMethod(const CIMObjectPath&, const s
 
 WyxTraceScope operationLines(const char* name, const char* operation) {
     if (!name) return {0, "", ""};
-    if (!*name) return WyxTraceScope(operation);
+    if (!*name) return WyxTraceScope(operation, "ENTER-SMIS::", "EXIT-SMIS::");
     const std::string called = std::string(name) + "::" + operation;
     return {4, "Entering " + called, "Exiting " + called};
 }

@@ -1,8 +1,9 @@
 // The classes of the provider, file by file, and those that exist without a controller.
+#include "CIM_Providers/framework/PluginTable.h"
+
 #include <algorithm>
 #include <string_view>
 
-#include "CIM_Providers/framework/PluginsManager.h"
 #include "CIM_Providers/values/CommonFunctions.h"
 
 namespace qor::cim::fwf {

@@ -1,7 +1,7 @@
 // Filling, publishing and searching the registry.
 #include "CIM_Providers/framework/PluginsManager.h"
 
-#include "CIM_Providers/cache/QorRIRInterface.h"
+#include "CIM_Providers/events/QorRIRPluginRegManager.h"
 #include "CIM_Providers/framework/AssociationPlugin.h"
 #include "CIM_Providers/framework/CachedPlugin.h"
 #include "CIM_Providers/values/CommonFunctions.h"
@@ -21,12 +21,12 @@ PluginsManager::PluginsManager() : m_registry(std::make_shared<Registry>()) {
 }
 
 bool PluginsManager::initialize(bool selective) {
-    const WyxTraceScope trace("PluginsManager::initialize()", "Entering", "Exiting");
+    const WyxTraceScope trace("PluginsManager::initialize()");
     const auto filled = std::make_shared<Registry>(selective);
     registerAll(*filled);
     for (const auto& [key, plugin] : filled->plugins())
         if (auto* cached = dynamic_cast<CachedPlugin*>(plugin.get()); cached && cached->row().eventClass)
-            QorRIRInterface::registerForNotification(cached->row().type, std::shared_ptr<EventObserver>(filled, cached));
+            RirIfPluginManagr::registerForNotification(cached->row().type, std::shared_ptr<EventObserver>(filled, cached));
     if (selective) WyxLogMsg(4, "%s :: SELECTIVE INITIALIZATION.", "initialize");
     publish(filled);
     return true;

@@ -1,36 +1,14 @@
 // The registry: one plugin for each CIM class, found by the class name in any letter case.
 #pragma once
 
-#include <map>
 #include <memory>
 #include <mutex>
 #include <string>
 #include <vector>
 
-#include "CIM_Providers/framework/Plugin.h"
+#include "CIM_Providers/framework/PluginTable.h"
 
 namespace qor::cim::fwf {
-
-// Plugins by lower-case class name. Filled by one thread, then published and never changed.
-class Registry {
-public:
-    explicit Registry(bool selective = false) : m_selective(selective) {}
-
-    template <class Row, std::size_t count>
-    void add(const Row (&rows)[count]) {
-        for (const Row& row : rows) add(row.cls, std::make_unique<typename Row::Plugin>(row));
-    }
-    void add(const std::string& cls, std::unique_ptr<AbstractProviderPlugin> plugin);
-
-    const std::map<std::string, std::unique_ptr<AbstractProviderPlugin>>& plugins() const { return m_plugins; }
-    bool selective() const { return m_selective; }
-
-private:
-    const bool m_selective; // only the classes that a host without controllers has
-    std::map<std::string, std::unique_ptr<AbstractProviderPlugin>> m_plugins;
-};
-
-void registerAll(Registry& registry); // every class of the provider
 
 class PluginsManager {
 public:

@@ -107,33 +107,3 @@ std::optional<qor::cim::fwf::CIMInstance> instanceOf(const qor::cim::fwf::CIMObj
 // A storage setting as the goal of a request.
 std::string controllerOfSetting(const std::string& instanceID);        // its number as text
 std::string levelOfSetting(const qor::cim::fwf::CIMInstance& setting); // "RAID 5"; empty: it names none
-
-// clang-format off
-Routine
-    getSupportedRoutines, FsaifExSchedule, FsaifExNothing,
-    // volumes
-    FsaifExCreateVD, FsaifExModifyVD, FsaifExDeleteVD, FsaifExDeleteMultipleVD, FsaifExVerifyVD, FsaifExInitVD,
-    FsaifExForceOnlineLogicalDrive, FsaifExLocateVirtualDisk,
-    // pools, spares and extents
-    FsaifExCreateOrModifyStoragePool, FsaifExAssignSpare, FsaifExUnassignSpare, FsaifExCheckParityConsistency, FsaifExRepairParity,
-    FsaifExRebuildStorageExtent, FsaifExGetPDChunk, FsaifExGetVDChunk, FsaifExGetAvailableExtents, FsaifExDeleteStoragePool,
-    FsaifExCreateSetting,
-    // drives
-    FsaifExInitPD, FsaifExUninitializePD, FsaifExForceOffline, FsaifExSecureErase, FsaifExCreateJBOD, FsaifExDeleteJBOD,
-    FsaifExStartPDTask, FsaifExSetPDWriteCacheMode, FsaifExLocatePhysicalDisk, FsaifExProtectHardDriveSet,
-    FsaifExUninitializeHardDriveSet, FsaifExFlashSasHarddrive, FsaifExFlashSATADriveMicrocode, FsaifExRescan,
-    // the SSD cache pool
-    FsaifExAddDrivetoTesselPool, FsaifExRemoveDrivetoTesselPool, FsaifExClearTesselPool, FsaifExHasTesselDirtyData,
-    FsaifExSetTesselFetchRate, FsaifExSetTesselDirtyPageThreshold, FsaifExSetTesselWrite, FsaifExSetTesselBgCheck,
-    FsaifExStartTesselCoherencyCheck, FsaifExSetTesselRWFactor, FsaifExSetTesselWriteDisableAll, FsaifExGetMaxNumTesselAssignedDrives,
-    FsaifExGetNumTesselAssignedDrives,
-    // controllers, enclosures and tasks
-    FsaifExSetAdvancedStats, FsaifExResetAdvancedStats, FsaifExSetDefTaskPrio, FsaifExSetAlarmState, FsaifExSetFunctionalMode,
-    FsaifExSetConnectorFunctionalMode, FsaifExSetGlobalPhysicalDevicesWriteCachePolicy, FsaifExSetGlobalMaxSASPhyLinkRate,
-    FsaifExGetPerfModeParams, FsaifExLocateEnclosure, FsaifExFlashExpanderImage, FsaifExInstallOrUpgradeFirmware, FsaifExGetFeatureList,
-    FsaifExJobRequestedStateChange, FsaifExJobTaskPriorityChange,
-    // logs, configuration and files
-    FsaifExGetControllerLog, FsaifExGetControllerBaseCodeLog, FsaifExClearControllerLog, FsaifExSaveConfig, FsaifExClearConfig,
-    FsaifExRestoreConfig, FsaifExGetXmlConfig, FsaifExVerifyUser, FsaifExCreateFile, FsaifExCreateSequencedFiles, FsaifExDeleteFile,
-    FsaifExAppendFile, FsaifExReadFile, FsaifExGetFile;
-// clang-format on

@@ -37,14 +37,14 @@ _FSAIF_Return FsaifExRemoveDrivetoTesselPool(Call& call) {
 }
 
 _FSAIF_Return FsaifExClearTesselPool(Call& call) {
-    return change("fsaifClearTesselPool", call.ret, call.controller(true), &StorLibPlugin::clearTesselPool);
+    return changeAsKnown("fsaifClearTesselPool", call.ret, call.controller(true), &StorLibPlugin::clearTesselPool);
 }
 _FSAIF_Return FsaifExStartTesselCoherencyCheck(Call& call) {
-    return change("fsaifStartTesselCoherencyCheck", call.ret, call.controller(true), &StorLibPlugin::startTesselCoherencyCheck);
+    return changeAsKnown("fsaifStartTesselCoherencyCheck", call.ret, call.controller(true), &StorLibPlugin::startTesselCoherencyCheck);
 }
 _FSAIF_Return FsaifExSetTesselWriteDisableAll(Call& call) {
-    return change("fsaifSetTesselWriteDisableAll", call.ret, call.controller(true), &StorLibPlugin::setPreferredTesselWriteCache,
-                  tesselWriteCacheDisabled, tesselPolicyDefault);
+    return changeAsKnown("fsaifSetTesselWriteDisableAll", call.ret, call.controller(true), &StorLibPlugin::setPreferredTesselWriteCache,
+                         tesselWriteCacheDisabled, tesselPolicyDefault);
 }
 
 // The controller gives either answer as an error.
@@ -60,29 +60,30 @@ _FSAIF_Return FsaifExHasTesselDirtyData(Call& call) {
 
 _FSAIF_Return FsaifExSetTesselFetchRate(Call& call) {
     const auto rate = static_cast<u32>(call.in<u64>("FetchRate", "No valid data for Fetch Rate"));
-    return change("fsaifSetTesselFlushAndFetchRate", call.ret, call.controller(true), &StorLibPlugin::setTesselFlushAndFetchRate, rate);
+    return changeAsKnown("fsaifSetTesselFlushAndFetchRate", call.ret, call.controller(true), &StorLibPlugin::setTesselFlushAndFetchRate,
+                         rate);
 }
 
 _FSAIF_Return FsaifExSetTesselDirtyPageThreshold(Call& call) {
     const u32 threshold = call.in<u32>("Threshold");
-    return change("fsaifSetDirtyPageThresholdValue", call.ret, call.controller(true), &StorLibPlugin::setDirtyPageThresholdValue,
-                  threshold);
+    return changeAsKnown("fsaifSetDirtyPageThresholdValue", call.ret, call.controller(true), &StorLibPlugin::setDirtyPageThresholdValue,
+                         threshold);
 }
 
 _FSAIF_Return FsaifExSetTesselWrite(Call& call) {
     const bool enable = call.in<bool>("enableWriteTesselCaching", "No valid data for EnableWriteTesselCaching");
-    return change("fsaifSetTesselWrite", call.ret, call.controller(true), &StorLibPlugin::setTesselWrite, enable);
+    return changeAsKnown("fsaifSetTesselWrite", call.ret, call.controller(true), &StorLibPlugin::setTesselWrite, enable);
 }
 
 _FSAIF_Return FsaifExSetTesselBgCheck(Call& call) {
     const bool enable = call.in<bool>("enableTesselBgCheck", "No valid data for EnableTesselBgCheck");
-    return change("fsaifSetTesselBgCheck", call.ret, call.controller(), &StorLibPlugin::enableTesselCoherencyCheck, enable);
+    return changeAsKnown("fsaifSetTesselBgCheck", call.ret, call.controller(), &StorLibPlugin::enableTesselCoherencyCheck, enable);
 }
 
 _FSAIF_Return FsaifExSetTesselRWFactor(Call& call) {
     const u32 read = call.in<u32>("readFactor", "No valid data for Read Factor");
     const u32 write = call.in<u32>("writeFactor", "No valid data for Write Factor");
-    return change("fsaifSetTesselRWFactor", call.ret, call.controller(true), &StorLibPlugin::setTesselRWFactor, read, write);
+    return changeAsKnown("fsaifSetTesselRWFactor", call.ret, call.controller(true), &StorLibPlugin::setTesselRWFactor, read, write);
 }
 
 namespace {
@@ -114,7 +115,7 @@ _FSAIF_Return FsaifExSetAdvancedStats(Call& call) {
     WyxLogMsg(4, "FsaifExSetAdvancedStats for CtrlrID - %d", controller);
     const bool enable = call.in<u32>("bEnable", "bEnable not present at all", 5) == 1;
     const _FSAIF_Return result =
-        change("fsaifSetStatisticDataCollectionMode", call.ret, controller, &StorLibPlugin::setStatisticDataCollectionMode, enable);
+        changeAsKnown("fsaifSetStatisticDataCollectionMode", call.ret, controller, &StorLibPlugin::setStatisticDataCollectionMode, enable);
     call.out<u32>("RirStat", call.ret.getAPIReturn());
     return result;
 }
@@ -122,7 +123,8 @@ _FSAIF_Return FsaifExSetAdvancedStats(Call& call) {
 _FSAIF_Return FsaifExResetAdvancedStats(Call& call) {
     const u16 controller = call.controller();
     WyxLogMsg(4, "FsaifExResetAdvancedStats for CtrlrID - %d", controller);
-    const _FSAIF_Return result = change("fsaifResetStatisticsCounters", call.ret, controller, &StorLibPlugin::resetStatisticsCounters);
+    const _FSAIF_Return result =
+        changeAsKnown("fsaifResetStatisticsCounters", call.ret, controller, &StorLibPlugin::resetStatisticsCounters);
     call.out<u32>("RirStat", call.ret.getAPIReturn());
     return result;
 }
@@ -136,7 +138,7 @@ _FSAIF_Return FsaifExSetDefTaskPrio(Call& call) {
 
 _FSAIF_Return FsaifExSetAlarmState(Call& call) {
     const auto state = EnumAlarmState(call.in<u16>("AlarmState", "No valid data for Alarm State"));
-    return change("manageAlarmStatus", call.ret, call.controller(), &StorLibPlugin::setAlarmState, state);
+    return changeAsKnown("manageAlarmStatus", call.ret, call.controller(), &StorLibPlugin::setAlarmState, state);
 }
 
 _FSAIF_Return FsaifExSetFunctionalMode(Call& call) {
@@ -158,7 +160,8 @@ _FSAIF_Return FsaifExSetGlobalPhysicalDevicesWriteCachePolicy(Call& call) {
 
 _FSAIF_Return FsaifExSetGlobalMaxSASPhyLinkRate(Call& call) {
     const auto rate = EnumGlobalMaxSASPhyLinkRate(call.in<u8>("GlobalMaxSASPhyLinkRate", "No valid data for Global Max SAS Phy Link Rate"));
-    return hide21(change("fsaifSetGlobalMaxSASPhyLinkRate", call.ret, call.controller(), &StorLibPlugin::setGlobalMaxSASPhyLinkRate, rate));
+    return hide21(
+        changeAsKnown("fsaifSetGlobalMaxSASPhyLinkRate", call.ret, call.controller(), &StorLibPlugin::setGlobalMaxSASPhyLinkRate, rate));
 }
 
 // The key is the controller's number and the mode: "0_7", "0_MIN". The outputs are the properties of the instance of that mode.

@@ -2,7 +2,9 @@
 #include <algorithm>
 #include <string>
 
+#include "CIM_Providers/cache/ChunkView.h"
 #include "CIM_Providers/cache/QorCacheManager.h"
+#include "CIM_Providers/cache/SettingView.h"
 #include "CIM_Providers/methods/Call.h"
 #include "CIM_Providers/values/CommonFunctions.h"
 

@@ -93,8 +93,8 @@ _FSAIF_Return FsaifExGetControllerBaseCodeLog(Call& call) {
 _FSAIF_Return FsaifExClearControllerLog(Call& call) {
     const u16 controller = call.controller();
     const auto type = EnumLogTypeRequest(call.in<u16>("LogType", noType));
-    const _FSAIF_Return result =
-        change("fsaifClearControllerLog", call.ret, controller, &StorLibPlugin::clearControllerLog, type, kUnset, kUnset, counterAll);
+    const _FSAIF_Return result = changeAsKnown("fsaifClearControllerLog", call.ret, controller, &StorLibPlugin::clearControllerLog, type,
+                                               kUnset, kUnset, counterAll);
     if (result == FSAIF_SUCCESS) {
         WyxLogMsg(4, "FsaifExClearControllerLog Return Status");
         call.out<u32>("RirStat", call.ret.getAPIReturn());

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "CIM_Providers/events/QorRIRIfEventManager.h"
+#include "CIM_Providers/framework/Routines.h"
 #include "CIM_Providers/methods/Call.h"
 #include "CIM_Providers/methods/Operations.h"
 #include "CIM_Providers/monitor/StorlibGuard.h"
@@ -32,8 +33,7 @@ template <class Target, class... Parameters>
 void set(const char* name, const Target& target, Ret (StorLibPlugin::*operation)(const Addr&, Parameters...),
          const std::type_identity_t<Parameters>&... arguments) {
     Ret ret;
-    const _FSAIF_Return result =
-        callLibrary(name, ret, [&](StorLibPlugin& library) { return (library.*operation)(addressOf(target), arguments...); });
+    const _FSAIF_Return result = changeAsKnown(name, ret, target, operation, arguments...);
     if (result != FSAIF_SUCCESS) refuse(result, "%s failed", name);
 }
 
@@ -180,7 +180,7 @@ void setLogicalDiskProperties(const Properties& keys, const Properties& properti
 } // namespace
 
 // Properties are applied in their order until one fails; the cache is rebuilt in any case.
-_FSAIF_Return QorRIRInterface::modifyInstance(_eQORObjectType type, const Properties& keys, const Properties& properties) {
+_FSAIF_Return Routines::modifyInstance(_eQORObjectType type, const Properties& keys, const Properties& properties) {
     const rirMethodTrace trace("modifyInstance");
     if (type == QOR_PHYSICAL_DEVICE || type == QOR_STORAGE_VOLUME) return FSAIF_SUCCESS;
     if (type != QOR_CONTROLLER && type != QOR_STORAGE_POOL) return FSAIF_INVALID_PARAM;

@@ -21,6 +21,15 @@ inline Addr addressOf(std::uint32_t controller) { return Addr(controller); }
 // Throws 23 for a logical drive that the controller keeps for itself: the library would act on the client's own that it belongs to.
 void refuseControllersOwn(const _vdiskIdf& drive);
 
+// An operation of the library on a target as its present snapshot shows it: for a change to which nothing matters that may be otherwise
+// by now. The library itself makes sure that it still writes to the same controller.
+template <class Target, class... Parameters>
+_FSAIF_Return changeAsKnown(const char* name, Ret& result, const Target& target,
+                            Ret (StorLibPlugin::*operation)(const Addr&, Parameters...),
+                            const std::type_identity_t<Parameters>&... arguments) {
+    return callLibrary(name, result, [&](StorLibPlugin& library) { return (library.*operation)(addressOf(target), arguments...); });
+}
+
 // An operation on a controller, a drive or a logical drive: the controller is read anew, and the target must be what the client knows. It
 // is a function of the library that takes the target's address first, or one that gets the library and the controller as it is now.
 template <class Target, class Operation, class... Arguments>

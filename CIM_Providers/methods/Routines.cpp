@@ -1,4 +1,6 @@
 // The routine behind each extrinsic method, and the one way to run it.
+#include "CIM_Providers/framework/Routines.h"
+
 #include <algorithm>
 #include <iterator>
 #include <mutex>
@@ -11,6 +13,36 @@
 #include "CIM_Providers/monitor/StorlibGuard.h"
 #include "RaidLib/Snapshots.h"
 #include "RaidLib/StorLibPlugin.h"
+
+// clang-format off
+Routine
+    getSupportedRoutines, FsaifExSchedule, FsaifExNothing,
+    // volumes
+    FsaifExCreateVD, FsaifExModifyVD, FsaifExDeleteVD, FsaifExDeleteMultipleVD, FsaifExVerifyVD, FsaifExInitVD,
+    FsaifExForceOnlineLogicalDrive, FsaifExLocateVirtualDisk,
+    // pools, spares and extents
+    FsaifExCreateOrModifyStoragePool, FsaifExAssignSpare, FsaifExUnassignSpare, FsaifExCheckParityConsistency, FsaifExRepairParity,
+    FsaifExRebuildStorageExtent, FsaifExGetPDChunk, FsaifExGetVDChunk, FsaifExGetAvailableExtents, FsaifExDeleteStoragePool,
+    FsaifExCreateSetting,
+    // drives
+    FsaifExInitPD, FsaifExUninitializePD, FsaifExForceOffline, FsaifExSecureErase, FsaifExCreateJBOD, FsaifExDeleteJBOD,
+    FsaifExStartPDTask, FsaifExSetPDWriteCacheMode, FsaifExLocatePhysicalDisk, FsaifExProtectHardDriveSet,
+    FsaifExUninitializeHardDriveSet, FsaifExFlashSasHarddrive, FsaifExFlashSATADriveMicrocode, FsaifExRescan,
+    // the SSD cache pool
+    FsaifExAddDrivetoTesselPool, FsaifExRemoveDrivetoTesselPool, FsaifExClearTesselPool, FsaifExHasTesselDirtyData,
+    FsaifExSetTesselFetchRate, FsaifExSetTesselDirtyPageThreshold, FsaifExSetTesselWrite, FsaifExSetTesselBgCheck,
+    FsaifExStartTesselCoherencyCheck, FsaifExSetTesselRWFactor, FsaifExSetTesselWriteDisableAll, FsaifExGetMaxNumTesselAssignedDrives,
+    FsaifExGetNumTesselAssignedDrives,
+    // controllers, enclosures and tasks
+    FsaifExSetAdvancedStats, FsaifExResetAdvancedStats, FsaifExSetDefTaskPrio, FsaifExSetAlarmState, FsaifExSetFunctionalMode,
+    FsaifExSetConnectorFunctionalMode, FsaifExSetGlobalPhysicalDevicesWriteCachePolicy, FsaifExSetGlobalMaxSASPhyLinkRate,
+    FsaifExGetPerfModeParams, FsaifExLocateEnclosure, FsaifExFlashExpanderImage, FsaifExInstallOrUpgradeFirmware, FsaifExGetFeatureList,
+    FsaifExJobRequestedStateChange, FsaifExJobTaskPriorityChange,
+    // logs, configuration and files
+    FsaifExGetControllerLog, FsaifExGetControllerBaseCodeLog, FsaifExClearControllerLog, FsaifExSaveConfig, FsaifExClearConfig,
+    FsaifExRestoreConfig, FsaifExGetXmlConfig, FsaifExVerifyUser, FsaifExCreateFile, FsaifExCreateSequencedFiles, FsaifExDeleteFile,
+    FsaifExAppendFile, FsaifExReadFile, FsaifExGetFile;
+// clang-format on
 
 namespace {
 
@@ -123,7 +155,7 @@ static_assert(std::ranges::is_sorted(routines, {}, byName));
 
 _FSAIF_Return run(const routineInfo& routine, Call& call) {
     std::optional<WyxTraceScope> scope;
-    if (routine.traits & Scope) scope.emplace("QorRIRIfExecute::" + std::string(routine.name) + "()", "Entering", "Exiting");
+    if (routine.traits & Scope) scope.emplace("QorRIRIfExecute::" + std::string(routine.name) + "()");
     std::optional<rirMethodTrace> trace;
     if (routine.traits & Trace) trace.emplace(routine.name);
     if (routine.traits & Enter) WyxLogMsg(4, "%s Enter", routine.name);
@@ -135,8 +167,8 @@ _FSAIF_Return run(const routineInfo& routine, Call& call) {
 
 } // namespace
 
-_FSAIF_Return QorRIRInterface::execute(const qor::cim::fwf::CIMObjectPath& path, const std::string& method,
-                                       const qor::cim::fwf::CIMMethodParam& in, qor::cim::fwf::CIMMethodParam& out) {
+_FSAIF_Return Routines::execute(const qor::cim::fwf::CIMObjectPath& path, const std::string& method,
+                                const qor::cim::fwf::CIMMethodParam& in, qor::cim::fwf::CIMMethodParam& out) {
     const auto routine = std::ranges::lower_bound(routines, method, {}, byName);
     if (routine == std::end(routines) || routine->method != method) return FSAIF_NOT_IMPL;
 
@@ -146,7 +178,7 @@ _FSAIF_Return QorRIRInterface::execute(const qor::cim::fwf::CIMObjectPath& path,
     Call call(*routine, path, in, out);
     try {
         const _FSAIF_Return result = run(*routine, call);
-        if (result == FSAIF_SUCCESS && (routine->traits & Renew)) renewSnapshot(getStorLibPlugin());
+        if (result == FSAIF_SUCCESS && (routine->traits & Renew)) renewSnapshot(QorRIRInterface::getInstance().getStorLibPlugin());
         if (result == FSAIF_SUCCESS && (routine->traits & Refresh)) events.invokeCallBack({.flags = uPollEvent::whole});
         return result;
     } catch (_FSAIF_Return early) {

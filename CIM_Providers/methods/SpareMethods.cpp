@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <string>
 
+#include "CIM_Providers/cache/ChunkView.h"
 #include "CIM_Providers/framework/FrameworkFacade.h"
 #include "CIM_Providers/methods/Call.h"
 #include "CIM_Providers/methods/Operations.h"

@@ -20,10 +20,6 @@ using std::string;
 
 namespace {
 
-struct Traced : WyxTraceScope {
-    explicit Traced(const string& operation) : WyxTraceScope("StorLibCreate::" + operation + "()", "Entering", "Exiting") {}
-};
-
 StorLibPlugin& library() { return QorRIRInterface::getInstance().getStorLibPlugin(); }
 
 _pdiskIdf diskAt(const Adapter& adapter, const ChunkSpec& place) {
@@ -101,7 +97,7 @@ void refuseLayout(int code, const layout::Plan& plan) {
 
 std::uint32_t StorLibCreate::loadArguments(std::uint64_t bytes, const string& name, std::uint32_t controller, const string& level,
                                            const std::vector<CIMInstance>& extents, const std::vector<std::uint32_t>& logicalDrives) {
-    const Traced trace("loadArguments");
+    const WyxTraceScope trace("StorLibCreate::loadArguments()");
     return planned([&] {
         const auto needFreeName = [&](Adapter& adapter) {
             for (const LogicalDrive* drive : each<LogicalDrive>(&adapter, false))
@@ -130,7 +126,7 @@ std::uint32_t StorLibCreate::loadArguments(std::uint64_t bytes, const string& na
 }
 
 void StorLibCreate::loadArgumentsLD(const string& level) {
-    const Traced trace("loadArgumentsLD");
+    const WyxTraceScope trace("StorLibCreate::loadArgumentsLD()");
     m_request.stripe = m_adapter->getMaxStripeSize() > 256 ? 256 : 64;
     const auto known = std::ranges::find(raidLevelNames, level);
     if (known == std::end(raidLevelNames)) refuse(FSAIF_INVALID_PARAM, "Invalid RAID Level obtained from supplied goal");
@@ -148,7 +144,7 @@ void StorLibCreate::loadArgumentsLD(const string& level) {
 }
 
 void StorLibCreate::searchRaidVolumeLogicalDrives() {
-    const Traced trace("searchRaidVolumeLogicalDrives");
+    const WyxTraceScope trace("StorLibCreate::searchRaidVolumeLogicalDrives()");
     bool mayBeMounted = false;
     EnumRaidLevel level = raidLevelUnset;
     for (const std::uint32_t number : m_logicalDrives) {
@@ -180,13 +176,13 @@ void StorLibCreate::searchRaidVolumeLogicalDrives() {
 // ---- The creation ----
 
 std::uint32_t StorLibCreate::executeCreate() {
-    const Traced trace("executeCreate");
+    const WyxTraceScope trace("StorLibCreate::executeCreate()");
     return planned([&] { m_jbod ? executeJBOD() : executeLD(); });
 }
 
 // Converts the first of the drives.
 void StorLibCreate::executeJBOD() {
-    const Traced trace("executeJBOD");
+    const WyxTraceScope trace("StorLibCreate::executeJBOD()");
     for (const ChunkSpec& place : m_drives) {
         const HardDrive* drive = objectAt<HardDrive>(diskAt(*m_adapter, place));
         if (!drive) refuse(FSAIF_FAIL, "Could Not Obtain HardDrive");
@@ -206,7 +202,7 @@ void StorLibCreate::executeJBOD() {
 }
 
 void StorLibCreate::executeLD() {
-    const Traced trace("executeLD");
+    const WyxTraceScope trace("StorLibCreate::executeLD()");
     const std::uint32_t most = layout::getMaxDrivesPerRaidLevel(m_limits, m_request.level, m_request.legs);
     if (m_members > most)
         refuse(FSAIF_FAIL, "The requested RAID level cannot contain more than %u segments; you have selected %zu", most, m_members);
@@ -223,7 +219,7 @@ void StorLibCreate::executeLD() {
 }
 
 void StorLibCreate::buildRaidVolumeSpec() {
-    const Traced trace("buildRaidVolumeSpec");
+    const WyxTraceScope trace("StorLibCreate::buildRaidVolumeSpec()");
     if (m_logicalDrives.size() < 2) refuse(FSAIF_FAIL, "Number of participant concrete pools < 2");
     m_spec.raidLevel = raidLevelRaidVolume;
     std::uint64_t blocks = 0;
@@ -243,13 +239,13 @@ void StorLibCreate::run(layout::Step& step) {
 }
 
 void StorLibCreate::setSpannedArrays() {
-    const Traced trace("setSpannedArrays");
+    const WyxTraceScope trace("StorLibCreate::setSpannedArrays()");
     withLine("setSpannedArrays() returned false", [&] { run(layout::setSpannedArrays); });
 }
 
 // Where the legs cannot be spread over the enclosures, they stay as they are.
 void StorLibCreate::configEnclRedundancy() {
-    const Traced trace("configEnclRedundancy");
+    const WyxTraceScope trace("StorLibCreate::configEnclRedundancy()");
     const char* const reasons[] = {"Enclosure ID of this harddrive is either NDEF or > MAX_MEMERS i.e. 32",
                                    "This should not happen with out stack coruption",
                                    m_request.level == raidLevel10   ? "for RAID10 enclosureCount should have been equal to 2"
@@ -259,12 +255,12 @@ void StorLibCreate::configEnclRedundancy() {
 }
 
 void StorLibCreate::findChunkSpace() {
-    const Traced trace("findChunkSpace");
+    const WyxTraceScope trace("StorLibCreate::findChunkSpace()");
     run(layout::findChunkSpace);
 }
 
 void StorLibCreate::buildLogicalDriveSpec() {
-    const Traced trace("buildLogicalDriveSpec");
+    const WyxTraceScope trace("StorLibCreate::buildLogicalDriveSpec()");
     m_request.drives = candidates(*m_adapter, m_drives);
     const std::uint32_t blockSize = m_request.blockSize();
     m_request.blocks = megabytesToBlocks(m_bytes / megabyte, blockSize);
@@ -296,7 +292,7 @@ void StorLibCreate::buildLogicalDriveSpec() {
 }
 
 void StorLibCreate::setCacheMode() {
-    const Traced trace("setCacheMode");
+    const WyxTraceScope trace("StorLibCreate::setCacheMode()");
     const std::int32_t caches = m_limits.value(featCacheSupport);
     m_spec.readCacheSetting = m_spec.writeCacheSetting = caches <= 0 ? cacheNotSupported : caches == 1 ? cacheOff : cacheOn;
     m_spec.tesselPreferredSetting = caches > 0 && m_limits.value(featTesselSupport) == 1 ? tesselDisabled : tesselEnabled;
@@ -305,7 +301,7 @@ void StorLibCreate::setCacheMode() {
 }
 
 void StorLibCreate::setInitMethod() {
-    const Traced trace("setInitMethod");
+    const WyxTraceScope trace("StorLibCreate::setInitMethod()");
     const EnumRaidLevel level = m_request.level;
     if (level == raidLevel0) {
         m_spec.initMethod = initNone;
@@ -318,7 +314,7 @@ void StorLibCreate::setInitMethod() {
 
 // With the first number that no logical drive has.
 string StorLibCreate::buildLogicalDriveName() const {
-    const Traced trace("buildLogicalDriveName");
+    const WyxTraceScope trace("StorLibCreate::buildLogicalDriveName()");
     std::set<std::uint32_t> taken;
     for (const LogicalDrive* drive : each<LogicalDrive>(m_adapter, false)) taken.insert(drive->getLogicalDriveID());
     std::uint32_t number = 0;
@@ -327,7 +323,7 @@ string StorLibCreate::buildLogicalDriveName() const {
 }
 
 std::uint32_t StorLibCreate::getBlockSize(std::uint16_t controller, std::uint32_t channel, std::uint32_t device) {
-    const Traced trace("getBlockSize");
+    const WyxTraceScope trace("StorLibCreate::getBlockSize()");
     if (const HardDrive* drive = objectAt<HardDrive>(_pdiskIdf{controller, channel, device})) return drive->getBlockSize();
     WyxLogMsg(2, "Invalid Disk");
     return 0;

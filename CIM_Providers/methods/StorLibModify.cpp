@@ -22,15 +22,11 @@ using std::string;
 
 namespace {
 
-struct Traced : WyxTraceScope {
-    explicit Traced(const string& operation) : WyxTraceScope("StorLibModify::" + operation + "()", "Entering", "Exiting") {}
-};
-
 constexpr std::int32_t stripeKiB = 256; // of every changed drive
 constexpr const char* wrongCount = "Invalid number of drives for the requested target RAID level";
 
 EnumRaidLevel getRAIDLevelEnum(const string& name) {
-    const Traced trace("getRAIDLevelEnum");
+    const WyxTraceScope trace("StorLibModify::getRAIDLevelEnum()");
     const auto known = std::ranges::find_if(raidLevelNames, [&](const char* one) { return strcasecmp(one, name.c_str()) == 0; });
     return known == std::end(raidLevelNames) ? raidLevelUnset : EnumRaidLevel(known - raidLevelNames);
 }
@@ -44,7 +40,7 @@ bool isKnown(const layout::Limits& limits, EnumRaidLevel level) {
 
 std::uint32_t StorLibModify::loadArguments(std::uint32_t controller, std::uint32_t drive, std::uint64_t bytes, const string& level,
                                            const std::vector<qor::cim::fwf::CIMInstance>& extents) {
-    const Traced trace("loadArguments");
+    const WyxTraceScope trace("StorLibModify::loadArguments()");
     return planned([&] {
         m_current.emplace(_vdiskIdf{controller, drive});
         m_adapter = &plannedController(controller);
@@ -77,7 +73,7 @@ std::uint32_t StorLibModify::loadArguments(std::uint32_t controller, std::uint32
 }
 
 std::uint32_t StorLibModify::executeModify() {
-    const Traced trace("executeModify");
+    const WyxTraceScope trace("StorLibModify::executeModify()");
     return planned([&] {
         checkSource();
         checkChange();
@@ -117,7 +113,7 @@ void StorLibModify::checkSource() {
 
 // The target's drives are those of the source and the new ones.
 bool StorLibModify::anyMorphingComponents() const {
-    const Traced trace("anyMorphingComponents");
+    const WyxTraceScope trace("StorLibModify::anyMorphingComponents()");
     const auto takesPart = [&](const Chunk* chunk) {
         return std::ranges::any_of(m_target.drives, [&](const auto& drive) {
             return drive && drive->channel == chunk->getChannelID() && drive->device == chunk->getDeviceID();
@@ -159,7 +155,7 @@ void StorLibModify::checkChange() const {
 }
 
 LogicalDriveSpec StorLibModify::buildSpec() const {
-    const Traced trace("buildLogicalDriveChunkSpec");
+    const WyxTraceScope trace("StorLibModify::buildLogicalDriveChunkSpec()");
     const std::uint32_t least = layout::getMinChunksAllowed(m_limits, m_source, m_target);
     if (m_target.drives.size() < least) {
         WyxLogMsg(2, "%s", wrongCount);

@@ -8,7 +8,7 @@
 struct MessageRow {
     std::string_view message, name, codeKey; // without a code key the fixed code always holds
     int code = 0, type = 0;
-    std::string_view action;
+    std::string_view action = {};
     bool plainAction = false; // the action text takes no arguments
 };
 
@@ -53,14 +53,3 @@ private:
         return other;
     }
 };
-
-// What an event is about: each gives a record with the object's type, address, serial numbers, source and component.
-NRMEvent onController(Adapter* controller);
-NRMEvent sourceOnly(Adapter* controller);
-NRMEvent onNothing();
-NRMEvent onKindOf(EnumObjectType kind, Adapter* controller); // some object of the controller, which the record does not name
-NRMEvent onLogicalDrive(Adapter* controller, LogicalDrive* drive);
-NRMEvent onDrive(Adapter* controller, PhysicalDevice* drive);
-NRMEvent onEnclosure(Adapter* controller, PhysicalDevice* enclosure);
-NRMEvent onFan(Adapter* controller, PhysicalDevice* enclosure, std::uint32_t fan);
-NRMEvent onPowerSupply(Adapter* controller, PhysicalDevice* enclosure, std::uint32_t powerSupply);

@@ -9,6 +9,7 @@
 #include "RaidModel/Interface/FilterCollection.h"
 #include "RaidModel/Interface/HardDrive.h"
 #include "RaidModel/Interface/LogicalDrive.h"
+#include "storlib/util/Blocks.h"
 
 namespace {
 
@@ -32,7 +33,7 @@ std::string cacheMode(int mode) {
 
 std::string RirRaidMonitor::getSize(const LogicalDrive* drive) const {
     if (!drive || !drive->getAdapter()) return "0 GB";
-    const double bytes = static_cast<double>(drive->getDataSpace64()) * drive->getBlockSize();
+    const double bytes = static_cast<double>(blocksToBytes(drive->getDataSpace64(), drive->getBlockSize()));
     char text[32];
     std::snprintf(text, sizeof text, "%.3f GB", std::floor(bytes / (1 << 30) * 1000 + 0.5) / 1000);
     return text;

@@ -4,7 +4,6 @@
 #include <cstdio>
 #include <utility>
 
-#include "CIM_Providers/monitor/Event.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/Channel.h"
 #include "RaidModel/Interface/LogicalDrive.h"

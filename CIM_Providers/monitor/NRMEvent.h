@@ -60,3 +60,14 @@ struct NRMEvent {
     std::uint32_t percentComplete = 0;
     std::string hardDriveSerialNumber, enclosureModel, recommendedAction, source, component;
 };
+
+// What an event is about: each gives a record with the object's type, address, serial numbers, source and component.
+NRMEvent onController(Adapter* controller);
+NRMEvent sourceOnly(Adapter* controller);
+NRMEvent onNothing();
+NRMEvent onKindOf(EnumObjectType kind, Adapter* controller); // some object of the controller, which the record does not name
+NRMEvent onLogicalDrive(Adapter* controller, LogicalDrive* drive);
+NRMEvent onDrive(Adapter* controller, PhysicalDevice* drive);
+NRMEvent onEnclosure(Adapter* controller, PhysicalDevice* enclosure);
+NRMEvent onFan(Adapter* controller, PhysicalDevice* enclosure, std::uint32_t fan);
+NRMEvent onPowerSupply(Adapter* controller, PhysicalDevice* enclosure, std::uint32_t powerSupply);

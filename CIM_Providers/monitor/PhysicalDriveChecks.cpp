@@ -1,6 +1,4 @@
 // The state of physical drives, and what changed between two snapshots of them.
-#include <strings.h>
-
 #include <algorithm>
 #include <sstream>
 
@@ -10,6 +8,7 @@
 #include "RaidModel/Interface/Chunk.h"
 #include "RaidModel/Interface/FilterCollection.h"
 #include "RaidModel/Interface/HardDrive.h"
+#include "storlib/util/Blocks.h"
 #include "storlib/util/Progress.h"
 
 namespace {
@@ -42,7 +41,7 @@ bool sameSpareRole(const HardDrive* a, const HardDrive* b) { return std::ranges:
 
 std::string RirRaidMonitor::getPoolSize(const Adapter* adapter) {
     std::ostringstream text; // in gigabytes, up to six digits
-    text << static_cast<double>(adapter->getTesselReadCachePoolSize()) / (1 << 21);
+    text << static_cast<double>(blocksToBytes(adapter->getTesselReadCachePoolSize(), smallBlock)) / (1 << 30);
     return text.str();
 }
 
@@ -124,7 +123,7 @@ void RirRaidMonitor::comparePhysicalDrives(NRMEventCollection& events, Adapter* 
             tessel3 ? report("agentEventInfAllRemoveFromTessel", old) : reportLeftPool(old);
         } else if (std::ranges::count(old->chunks, chunkSegment, &Chunk::getChunkType) >= 2) { // a free drive has reserved areas too
             report("agentEventWrnDeleteDiskDrive", old);
-        } else if (strcasecmp(old->getVendor(), "*MISSING*")) { // a placeholder for a drive that was gone before
+        } else if (!old->isMissing()) { // else it was gone before
             report("agentEventInfDeleteDiskDrive", old);
         }
     }

@@ -103,7 +103,7 @@ public:
     WyxTraceScope(std::uint32_t level, const std::string& enter, std::string exit) : m_level(level), m_exit(std::move(exit)) {
         write(enter);
     }
-    explicit WyxTraceScope(const std::string& name, const std::string& enter = "ENTER-SMIS::", const std::string& exit = "EXIT-SMIS::")
+    explicit WyxTraceScope(const std::string& name, const std::string& enter = "Entering", const std::string& exit = "Exiting")
         : WyxTraceScope(0, enter + " " + name, exit + " " + name) {}
     ~WyxTraceScope() { write(m_exit); }
     WyxTraceScope(const WyxTraceScope&) = delete;

@@ -1,4 +1,4 @@
-// Datetime texts, calendar arithmetic, and the shared functions that deal with time.
+// Datetime texts and calendar arithmetic.
 #include "CIM_Providers/values/CIMDateTime.h"
 
 #include <chrono>
@@ -6,7 +6,6 @@
 #include <cstdlib>
 
 #include "CIM_Providers/values/CIMTypes.h"
-#include "CIM_Providers/values/CommonFunctions.h"
 
 namespace qor::cim::fwf {
 
@@ -98,25 +97,6 @@ std::uint64_t CIMDateTime::calculateTimeDifference(const CIMDateTime& past) cons
 bool CIMDateTime::passedTimeOut(const CIMDateTime& start, const CIMDateTime& timeOut) const {
     if (timeOut.m_value.sign == ':') return calculateTimeDifference(start) > timeOut.getTimeinUSecs();
     return calculateTimeDifference(timeOut) != 0;
-}
-
-std::uint32_t CommonFunctions::getUTCStringTimeFromUint64Time(std::string& text, std::uint64_t seconds) {
-    std::tm time;
-    char date[128], zone[16];
-    if (WyxGetTimeInTM(seconds * 1000, &time) != 0 || std::strftime(date, sizeof date, "%Y%m%d%H%M%S.000000", &time) == 0 ||
-        WyxGetTimeZone(zone) != 0)
-        return 1;
-    text += date;
-    text += zone;
-    WyxLogMsg(4, "Time = %s", text.c_str());
-    return 0;
-}
-
-std::string CommonFunctions::convertDT2String(CIMDateTime& time) { return time.getCurrentDateTime().toString(); }
-
-std::uint32_t CommonFunctions::calculateTimeDifference(const std::string& time) {
-    CIMDateTime now;
-    return static_cast<std::uint32_t>(now.getCurrentDateTime().calculateTimeDifference(CIMDateTime(time)) / (60 * second));
 }
 
 } // namespace qor::cim::fwf

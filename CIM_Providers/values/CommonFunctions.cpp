@@ -1,9 +1,10 @@
-// Identifier texts, RAID rules and free space. The rules themselves are those of the layout engine.
+// Identifier texts, RAID rules, free space and times. The rules themselves are those of the layout engine.
 #include "CIM_Providers/values/CommonFunctions.h"
 
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <ctime>
 #include <sstream>
 
 #include "CIM_Providers/os/Wyx.h"
@@ -88,17 +89,17 @@ void CommonFunctions::getStringVectorFromSemiColonStrList(const std::string& tex
 bool CommonFunctions::ObjectIsNull(const CIMObjectPath& path) { return path.getClassName().empty() && !path.keys().empty(); }
 
 std::uint32_t CommonFunctions::getMinimumDriveCount(EnumRaidLevel level) {
-    const WyxTraceScope trace("CommonFunctions::getMinimumDriveCount()", "Entering", "Exiting");
+    const WyxTraceScope trace("CommonFunctions::getMinimumDriveCount()");
     return layout::getMinimumDriveCount(level);
 }
 
 std::uint32_t CommonFunctions::getMinimumSubArrayDriveCount(EnumRaidLevel level) {
-    const WyxTraceScope trace("CommonFunctions::getMinimumSubArrayDriveCount()", "Entering", "Exiting");
+    const WyxTraceScope trace("CommonFunctions::getMinimumSubArrayDriveCount()");
     return layout::getMinimumSubArrayDriveCount(level);
 }
 
 std::uint32_t CommonFunctions::getMinChunks(EnumRaidLevel level, std::uint32_t subArrays) {
-    const WyxTraceScope trace("CommonFunctions::getMinChunks()", "Entering", "Exiting");
+    const WyxTraceScope trace("CommonFunctions::getMinChunks()");
     return layout::getMinChunks(level, subArrays);
 }
 
@@ -114,7 +115,7 @@ bool CommonFunctions::getRedundancy(std::uint32_t raidNumber, std::uint16_t& dat
 }
 
 void CommonFunctions::get_raid6_params(Raid6Row& row, std::uint32_t drives, EnumRaidLevel level) {
-    const WyxTraceScope trace("CommonFunctions::get_raid6_params()", "Entering", "Exiting");
+    const WyxTraceScope trace("CommonFunctions::get_raid6_params()");
     row = {};
     if (level != raidLevel6 && level != raidLevel6RS) return;
     const layout::Cycle cycle = layout::get_raid6_params(drives, level);
@@ -122,7 +123,7 @@ void CommonFunctions::get_raid6_params(Raid6Row& row, std::uint32_t drives, Enum
 }
 
 std::uint32_t CommonFunctions::set_raid6_chunksize(std::uint64_t size, std::uint64_t& chunk, std::uint32_t drives, EnumRaidLevel level) {
-    const WyxTraceScope trace("CommonFunctions::set_raid6_chunksize()", "Entering", "Exiting");
+    const WyxTraceScope trace("CommonFunctions::set_raid6_chunksize()");
     Raid6Row row;
     get_raid6_params(row, drives, level);
     if (row.dataStripes != 0 && layout::set_raid_chunksize(size, chunk, drives, level) == 0) return 0;
@@ -131,12 +132,12 @@ std::uint32_t CommonFunctions::set_raid6_chunksize(std::uint64_t size, std::uint
 }
 
 std::uint32_t CommonFunctions::getMaxRaid6StripeSize(std::uint32_t parityStripes, std::uint32_t dataStripes) {
-    const WyxTraceScope trace("CommonFunctions::getMaxRaid6StripeSize()", "Entering", "Exiting");
+    const WyxTraceScope trace("CommonFunctions::getMaxRaid6StripeSize()");
     return layout::getMaxRaidStripeSize(parityStripes, dataStripes);
 }
 
 std::uint32_t CommonFunctions::check_raid6_limits(std::uint32_t drives, std::uint32_t stripeKiB, EnumRaidLevel level) {
-    const WyxTraceScope trace("CommonFunctions::check_raid6_limits()", "Entering", "Exiting");
+    const WyxTraceScope trace("CommonFunctions::check_raid6_limits()");
     Raid6Row row;
     get_raid6_params(row, drives, level);
     if (row.drives == 0) {
@@ -157,7 +158,7 @@ bool CommonFunctions::isValidRAIDLevel(Adapter& adapter, EnumRaidLevel level) {
 }
 
 std::uint32_t CommonFunctions::initHDFreeSpace(Adapter& adapter, LogicalDriveSpec& spec) {
-    const WyxTraceScope trace("CommonFunctions::initHDFreeSpace()", "Entering", "Exiting");
+    const WyxTraceScope trace("CommonFunctions::initHDFreeSpace()");
     for (const ChunkSpec& chunk : spec.chunks) {
         auto* const drive =
             dynamic_cast<HardDrive*>(adapter.getObject(adapter.getAdapterID(), kUnset, kUnset, chunk.getChannelID(), chunk.getDeviceID()));
@@ -172,7 +173,7 @@ std::uint32_t CommonFunctions::initHDFreeSpace(Adapter& adapter, LogicalDriveSpe
 }
 
 std::uint64_t CommonFunctions::findChunk(HardDrive& drive, ChunkSpec& spec, std::uint64_t size) {
-    const WyxTraceScope trace("CommonFunctions::findChunk()", "Entering", "Exiting");
+    const WyxTraceScope trace("CommonFunctions::findChunk()");
     std::uint64_t start = 0;
     drive.freeSpace.FindAdequate(start, size);
     spec.setStartBlock(start);
@@ -180,9 +181,37 @@ std::uint64_t CommonFunctions::findChunk(HardDrive& drive, ChunkSpec& spec, std:
 }
 
 std::uint64_t CommonFunctions::findMaxChunk(HardDrive& drive, ChunkSpec& spec) {
-    const WyxTraceScope trace("CommonFunctions::findMaxChunk()", "Entering", "Exiting");
+    const WyxTraceScope trace("CommonFunctions::findMaxChunk()");
     spec.setStartBlock(drive.freeSpace.BigFreeStartSector());
     return drive.freeSpace.BigFreeNumSectors();
+}
+
+std::string CommonFunctions::formatTimeStamp(std::time_t time) {
+    std::tm local;
+    const std::time_t now = std::time(nullptr);
+    if (!localtime_r(&time, &local) && !localtime_r(&now, &local)) return "";
+    char text[25];
+    std::strftime(text, sizeof text, "%m/%d/%Y %H:%M:%S", &local);
+    return text;
+}
+
+std::uint32_t CommonFunctions::getUTCStringTimeFromUint64Time(std::string& text, std::uint64_t seconds) {
+    std::tm time;
+    char date[128], zone[16];
+    if (WyxGetTimeInTM(seconds * 1000, &time) != 0 || std::strftime(date, sizeof date, "%Y%m%d%H%M%S.000000", &time) == 0 ||
+        WyxGetTimeZone(zone) != 0)
+        return 1;
+    text += date;
+    text += zone;
+    WyxLogMsg(4, "Time = %s", text.c_str());
+    return 0;
+}
+
+std::string CommonFunctions::convertDT2String(CIMDateTime& time) { return time.getCurrentDateTime().toString(); }
+
+std::uint32_t CommonFunctions::calculateTimeDifference(const std::string& time) {
+    CIMDateTime now;
+    return static_cast<std::uint32_t>(now.getCurrentDateTime().calculateTimeDifference(CIMDateTime(time)) / 60'000'000);
 }
 
 } // namespace qor::cim::fwf

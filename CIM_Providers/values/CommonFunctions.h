@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <ctime>
 #include <string>
 #include <vector>
 
@@ -53,6 +54,7 @@ public:
     static std::uint64_t findMaxChunk(HardDrive& drive, ChunkSpec& spec);
 
     // Times.
+    static std::string formatTimeStamp(std::time_t time);                                          // "03/05/2024 14:07:09", local time
     static std::uint32_t getUTCStringTimeFromUint64Time(std::string& text, std::uint64_t seconds); // appends
     static std::string convertDT2String(CIMDateTime& time);
     static std::uint32_t calculateTimeDifference(const std::string& time); // minutes

@@ -14,8 +14,6 @@
 #include "CIM_Providers/values/CIMTypes.h"
 #include "storlib/util/ModelEnums.h"
 
-class ChunkSpec;
-
 inline constexpr char smiNameSpace[] = "root/wyx/qor/smi_15"; // of the provider's classes
 
 // What an entry of the cache stands for.
@@ -120,14 +118,3 @@ public:
         add<std::vector<T>>(std::move(name), values, key);
     }
 };
-
-// The extents of a hard drive (its chunks, then its free space) or of a logical drive, appended. Under the storage library's guard.
-_FSAIF_Return RirIfExGetChunkDetails(const _pdiskIdf& disk, std::vector<qor::cim::fwf::CIMInstance>& extents);
-_FSAIF_Return RirIfExGetChunkDetails(const _vdiskIdf& drive, std::vector<qor::cim::fwf::CIMInstance>& extents);
-// Such extents as segments of a new logical drive, appended; extents without a drive or a size are left out.
-_FSAIF_Return fsautGetChunkSpecFromCimInst(const std::vector<qor::cim::fwf::CIMInstance>& extents, std::vector<ChunkSpec>& specs);
-
-// Stores a setting that a client has made from a pool's capabilities, and gives its path. 1: done; 6: no InstanceID, or it is stored
-// already; 7: the setting type is neither 2 nor 3.
-int addAStorageSettingInstance(std::uint16_t settingType, const qor::cim::fwf::CIMInstance& capabilities, _eQORObjectType type,
-                               qor::cim::fwf::CIMObjectPath& path);

@@ -11,11 +11,13 @@
 #include <vector>
 
 #include "CIM_Providers/adapter/Provider.h"
+#include "CIM_Providers/cache/SettingView.h"
 #include "CIM_Providers/events/CacheComparison.h"
 #include "CIM_Providers/events/QorRIRIfEventManager.h"
 #include "CIM_Providers/events/QorRIRPluginRegManager.h"
 #include "CIM_Providers/framework/FrameworkFacade.h"
 #include "CIM_Providers/framework/PluginsManager.h"
+#include "CIM_Providers/framework/Routines.h"
 #include "CIM_Providers/monitor/QORRaidEventMonitor.h"
 #include "tests/cimcache/LiveCache.h"
 
@@ -78,7 +80,7 @@ protected:
     }
 
     _FSAIF_Return rename(const std::string& name) {
-        return interface.modifyInstance(QOR_STORAGE_POOL, {qor::cim::fwf::property<std::string>("SPInstanceID", "0_1", true)},
+        return Routines::modifyInstance(QOR_STORAGE_POOL, {qor::cim::fwf::property<std::string>("SPInstanceID", "0_1", true)},
                                         {qor::cim::fwf::property<std::string>("SPElementName", name)});
     }
 
@@ -228,7 +230,7 @@ protected:
 
 TEST_F(JobEventTest, JobsAppearProceedAndGo) {
     const auto plugin = std::make_shared<JobPlugin>();
-    QorRIRInterface::registerForNotification(QOR_JOB, plugin);
+    RirIfPluginManagr::registerForNotification(QOR_JOB, plugin);
     RirIfEventManager& events = RirIfEventManager::getInstance();
     const auto heard = [&] {
         JobPlugin::heard.clear();
@@ -266,7 +268,7 @@ TEST_F(JobEventTest, ComparisonsTellWhatABuildChanged) {
     };
     const auto observer = std::make_shared<Observer>();
     for (const auto type : {QOR_PHYSICAL_DEVICE, QOR_STORAGE_POOL, QOR_CONTROLLER, QOR_ENCLOSURE, QOR_FIXED_SETTING})
-        QorRIRInterface::registerForNotification(type, observer);
+        RirIfPluginManagr::registerForNotification(type, observer);
     EXPECT_EQ(RirIfPluginManagr::getInstance().peekPluginVec(QOR_FIXED_SETTING, 0), nullptr);
 
     ASSERT_EQ(library.setCopyBack(Addr(0), true), Ret());

@@ -2,6 +2,9 @@
 #include <map>
 #include <vector>
 
+#include "CIM_Providers/cache/ChunkView.h"
+#include "CIM_Providers/cache/QorCacheUtils.h"
+#include "CIM_Providers/cache/SettingView.h"
 #include "RaidLib/StorLibPlugin.h"
 #include "storlib/util/Features.h"
 #include "storlib/util/LogicalDriveSpec.h"

@@ -44,7 +44,7 @@ TEST_F(WyxTest, LogOnlyAppendsToAFileThatIsThereAndNotFull) {
     EXPECT_EQ(WyxLogInit("rirIf"), 0u); // the first name stays
     EXPECT_EQ(WyxLogMsg(2, "code %d", 7), 0u);
     EXPECT_EQ(WyxLogMsg(9, "%s", "%n"), 0u);
-    { const WyxTraceScope scope("getCIMInstance"); }
+    { const WyxTraceScope scope("getCIMInstance", "ENTER-SMIS::", "EXIT-SMIS::"); }
     const std::string start = R"(\d\d/\d+/\d{4} \d\d:\d\d:\d\d:\d+\[SMIS------[ 0-9A-F]{8}\])";
     EXPECT_TRUE(std::regex_match(
         read(log), std::regex(start + "\t:LOG_ERROR::code 7\n" + start + "\t:LOG_INFO::%n\n" + start +

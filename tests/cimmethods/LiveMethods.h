@@ -6,6 +6,7 @@
 
 #include "CIM_Providers/framework/FrameworkFacade.h"
 #include "CIM_Providers/framework/PluginsManager.h"
+#include "CIM_Providers/framework/Routines.h"
 #include "tests/cimcache/LiveCache.h"
 
 class LiveMethods : public LiveCache {
@@ -32,7 +33,7 @@ protected:
         qor::cim::fwf::CIMMethodParam in;
         for (const CIMProperty& input : inputs) in.addArgument(input);
         out.clearArgument();
-        return interface.execute(object, method, in, out);
+        return Routines::execute(object, method, in, out);
     }
     std::string answer(const std::string& name) const {
         const CIMProperty* output = out.getArgumentByName(name);

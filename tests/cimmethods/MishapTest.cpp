@@ -120,10 +120,11 @@ protected:
         const auto free = in<std::vector<CIMObjectPath>>("InExtents", {path("QOR_PrimordialStorageExtent", {{"DeviceID", "1_0_14"}})});
         const auto member = reference("Target", "QOR_ConcreteStorageExtent", "1_0_10_65536", "DeviceID");
         const Request create{view(), "CreateVD", volumeOn({14, 15}, 1 << 20)}, jbod{disk(14), "CreateJBOD"},
-            raw{disk(14), "UninitializePD"}, verify{pool(1), "VerifyVD", {in<bool>("bFix", false)}},
+            raw{disk(14), "UninitializePD"},
             global{spares, "AssignSpares", {free, reference("RedundancySet", "QOR_GlobalStorageRedundancySet", "GlobalRedundancySet_1")}},
             dedicated{spares, "AssignSpares", {free, reference("RedundancySet", "QOR_DedicatedStorageRedundancySet", "RedundancySet_1_1")}},
             clear{view(), "ClearConfig"}, mixed{view(), "SetFunctionalMode", {in<u32>("FunctionalModeType", modeVantix)}};
+        const auto running = [this] { uvosim::control({"task", folder + "/dev/uvo1", "107", "1", "100000"}); };
         const auto failed = after({{disk(10), "ForceOffline"}, {disk(11), "ForceOffline"}});
         const Request noSsdVolume{view(), "DeleteVD", {in<u32>("PoolID", 2)}}, join{disk(16), "AddDriveToTesselPool"};
         const auto ssdCache = after({noSsdVolume, {view(), "CreateVD", volumeOn({16, 17}, 20 << 20, raidLevel1, true)}});
@@ -155,12 +156,12 @@ protected:
              {in<std::vector<u32>>("PoolIDList", {1, 2}), in<u32>("forceFlag", 1), in<bool>("bAllFlag", false)}},
             clear,
             {view(), "ClearConfig", {}, after({global})},
-            verify,
+            {pool(1), "VerifyVD", {in<bool>("bFix", false)}},
             {pool(1), "InitVD", {in<u16>("InitFlag", initClear), in<u16>("TaskPriority", priorityHigh)}},
             {pool(1), "forceOnline", {in<u16>("ForceOnlineState", logicalOptimal), in<u16>("ForceOnlineCommand", 1)}, failed},
             {pool(1), "LocateVirtualDisk", {in<bool>("locateIN", true)}},
-            {job, "RequestStateChange", {in<u16>("RequestedState", 4)}, after({verify})},
-            {job, "ChangeTaskPriority", {in<u16>("PriorityLevel", 0)}, after({verify})},
+            {job, "RequestStateChange", {in<u16>("RequestedState", 4)}, running},
+            {job, "ChangeTaskPriority", {in<u16>("PriorityLevel", 0)}, running},
             {service, "CreateOrModifyStoragePool", poolOn({14, 15}, "1_RAID_1")},
             {service, "DeleteStoragePool", {reference("Pool", "QOR_ConcreteStoragePool", "1_1")}},
             global,
@@ -420,6 +421,16 @@ TEST_F(Mishaps, TheSecondControllerHasBecomeTheFirst) {
     EXPECT_FALSE(succeeds({view("0"), "DeleteMultipleVD", {in<bool>("bAllFlag", true)}}));
     EXPECT_FALSE(succeeds({view("0"), "ClearConfig"}));
     EXPECT_TRUE(second.ld[1].use);
+}
+
+TEST_F(Mishaps, AnotherControllerHasGotTheName) {
+    const Request silence{view(), "SetAlarmState", {in<u16>("AlarmState", alarmOff)}};
+    uvosim::controller(1).serial[0] += 1;
+    const Parts theirs = parts();
+    EXPECT_FALSE(succeeds(silence));
+    EXPECT_THAT(differences(theirs, parts()), IsEmpty());
+    refresh();
+    EXPECT_TRUE(succeeds(silence));
 }
 
 TEST_F(Mishaps, AClientsOwnChangesAreNoObstacle) {

@@ -31,7 +31,7 @@ protected:
     string seen(_eQORObjectType type, const string& name, std::size_t i = 0) const { return get(*views(type).at(i), name); }
 
     _FSAIF_Return change(_eQORObjectType type, const CIMProperty& key, const Inputs& properties) {
-        const _FSAIF_Return result = interface.modifyInstance(type, {key}, properties);
+        const _FSAIF_Return result = Routines::modifyInstance(type, {key}, properties);
         refresh();
         return result;
     }
@@ -132,7 +132,7 @@ TEST_F(SettingMethods, AMisspeltControllerIsNotTheFirst) {
     const Inputs alarm = {in<uint16_t>("AlarmState", alarmOff)};
     for (const char* name : {"qorController_65536", "qorController_1 ", "Controller_1"}) {
         EXPECT_EQ(run("SetAlarmState", path("QOR_ControllerView", {{"CSName", name}}), alarm), FSAIF_CACHE_OBJECT_NOT_FOUND) << name;
-        EXPECT_EQ(interface.modifyInstance(QOR_CONTROLLER, {in<string>("CSName", name)}, {in<bool>("CSCopyBack", true)}),
+        EXPECT_EQ(Routines::modifyInstance(QOR_CONTROLLER, {in<string>("CSName", name)}, {in<bool>("CSCopyBack", true)}),
                   FSAIF_CACHE_OBJECT_NOT_FOUND)
             << name;
     }
@@ -215,7 +215,7 @@ TEST_F(SettingMethods, ModifiedProperties) {
 // One change follows the other before any cache or snapshot is renewed.
 TEST_F(SettingMethods, NoChangeUndoesTheOneBefore) {
     const auto modify = [&](_eQORObjectType type, const Inputs& properties) {
-        EXPECT_EQ(interface.modifyInstance(type, {type == QOR_CONTROLLER ? controllerKey : poolKey}, properties), FSAIF_SUCCESS);
+        EXPECT_EQ(Routines::modifyInstance(type, {type == QOR_CONTROLLER ? controllerKey : poolKey}, properties), FSAIF_SUCCESS);
     };
     for (const auto& [name, value] : {std::pair("CSStayAwakeStart", 100), std::pair("CSStayAwakeStop", 200),
                                       std::pair("CSInternalSpinUpLimit", 7), std::pair("CSExtSpinUpLimit", 9)})

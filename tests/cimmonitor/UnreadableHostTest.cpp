@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "CIM_Providers/cache/QorCacheManager.h"
+#include "CIM_Providers/cache/QorCacheUtils.h"
 #include "CIM_Providers/cache/QorRIRInterface.h"
 #include "CIM_Providers/events/QorRIRIfEventManager.h"
 #include "tests/cimcache/FailingDriver.h"

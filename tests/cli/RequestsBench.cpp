@@ -34,7 +34,8 @@ public:
         for (unsigned i = 0; i < before.size(); ++i) {
             const uvosim::Controller& c = uvosim::controller(i);
             std::set<std::uint64_t> questions;
-            for (std::uint64_t n = before[i]; n < c.requests; ++n)
+            const std::uint64_t now = c.requests; // others may come meanwhile
+            for (std::uint64_t n = before[i]; n < now; ++n)
                 if (const std::uint64_t question = c.asked[n % std::size(c.asked)]) {
                     ++all.sent;
                     questions.insert(question);

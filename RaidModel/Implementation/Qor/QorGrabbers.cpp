@@ -23,10 +23,15 @@ void badMember(const char* check, std::size_t position, Ret* result) {
 
 RirWriteHandleGrabber::RirWriteHandleGrabber(const RaidObject* object, Ret* result) {
     const QorAdapter* controller = controllerOf(object);
-    const RIR_STATUS status =
+    RIR_STATUS status =
         controller ? RirOpenAdapter2A(controller->getAdapterName(), "", rirBuild, RIR_ACC_READ_WRITE, 1, nullptr, nullptr, &handle, nullptr)
                    : RIR_STS_INVALID_HANDLE;
-    if (status == RIR_STS_SUCCESS || status == RIR_STS_PARTNER_NOT_FOUND) return;
+    if (status == RIR_STS_SUCCESS || status == RIR_STS_PARTNER_NOT_FOUND) {
+        void* same = nullptr; // another controller may have got the name
+        status = RirGetHandleFromSerial(handle, controller->getRirInfo()->serialNumber[0], &same);
+        if (status == RIR_STS_SUCCESS) return;
+        RirCloseAdapter(handle);
+    }
     handle = nullptr;
     if (!result) {
         QorErrorPrintf(__FILE__, __LINE__, "RirOpenAdapter2A(RIR_ACC_READ_WRITE), rirStatus=%d", int(status));
