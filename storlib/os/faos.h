@@ -234,7 +234,7 @@ RIR_STATUS faos_OsAndDriverSupport64BitLBA(FAUX_COMM_CONTEXT& channel, bool* jbo
 RIR_STATUS faos_ResetController(FAUX_COMM_CONTEXT& channel);                                    // or RIR_STS_NO_RESET_FILE
 
 // ---- logical drives in the kernel (faux_expose.cpp) ----
-// The functions of the same names that take an API context (link/context.h) test the number against the controller's limit
+// The functions of the same names that take an API context (logical/expose.h) test the number against the controller's limit
 // first; everything above this layer calls those.
 
 enum RIR_CONTAINER_USAGE : std::uint32_t {

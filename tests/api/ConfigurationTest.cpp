@@ -1,7 +1,9 @@
 #include <gmock/gmock.h>
 
 #include "Command/Qor/common/link/commands.h"
+#include "Command/Qor/common/link/lists.h"
 #include "Command/Qor/common/link/snapshot.h"
+#include "Command/Qor/common/logical/record.h"
 #include "tests/api/SimulatedHost.h"
 
 using testing::ElementsAre;

@@ -69,17 +69,20 @@ TEST_F(ControllerInfoTest, ASnapshotShowsWhatTheControllerIsNow) {
 
 TEST_F(ControllerInfoTest, AFailureOfTheDriverKeepsTheLastValuesAndIsTold) {
     const std::uint16_t temperature = context().info.temperature;
-    const std::vector<std::uint8_t> map = context().connectorMap;
     ASSERT_NE(temperature, 0U);
-    for (const char* request : {"701", "703", "706", "708", "803", "500/2/4", "500/2/190", "500/2/239"}) {
+    for (const char* request : {"701", "703", "706", "803", "500/2/4", "500/2/190", "500/2/239"}) {
         answers(request, "errno=5");
         EXPECT_EQ(RirStartGetConfig(handle), 479U) << request;
         answersAgain();
         EXPECT_TRUE(context().option(OPT_ENVIRONMENT)) << request;
         EXPECT_EQ(context().info.temperature, temperature) << request;
-        EXPECT_EQ(context().connectorMap, map) << request;
     }
     EXPECT_EQ(RirStartGetConfig(handle), 1U);
+    std::uint32_t size = 0;
+    answers("708", "errno=5");
+    EXPECT_EQ(RirGetConnectorMapSize(handle, &size), 479U);
+    answersAgain();
+    EXPECT_EQ(RirGetConnectorMapSize(handle, &size), 1U);
 }
 
 TEST_F(ControllerInfoTest, AFurtherHandleTakesOverWhatStaysOfTheSameController) {

@@ -1,4 +1,4 @@
-#include "Command/Qor/common/controller/diagnostics.h"
+#include "Command/Qor/common/controller/dump.h"
 #include "tests/api/SimulatedHost.h"
 
 namespace {

@@ -2,8 +2,6 @@
 
 #include <set>
 
-#include "Command/Qor/common/logical/container.h"
-#include "Command/Qor/common/physical/checks.h"
 #include "tests/api/NewDrive.h"
 
 using testing::HasSubstr;

@@ -136,7 +136,7 @@ TEST_F(Drives, BeyondTheReachOfASmallHandleAreNotTakenForOthers) {
 TEST_F(Drives, BlinkUntilTheirTimeIsOver) {
     const auto device = at(14);
     reopen(RIR_ACC_READ_ONLY);
-    auto& blinking = context().part<RIR_BLINK_MANAGER>();
+    auto& blinking = *context().blinking;
     RIR_STORAGE_DEVICE_PARAMS params{.operation = 7, .word = 0, .cachePolicy = 0, .password = {}};
     const auto blink = [&](std::uint32_t seconds) {
         params.word = seconds;

@@ -3,6 +3,7 @@
 #include <new>
 #include <thread>
 
+#include "Command/Qor/common/link/fib.h"
 #include "tests/api/SimulatedHost.h"
 
 namespace {

@@ -3,7 +3,10 @@
 #include <chrono>
 #include <thread>
 
-#include "Command/Qor/common/link/events.h"
+#include "Command/Qor/common/controller/eventtypes.h"
+#include "Command/Qor/common/controller/listen.h"
+#include "Command/Qor/common/link/commands.h"
+#include "Command/Qor/common/logical/container.h"
 #include "Command/Qor/common/physical/partitions.h"
 #include "tests/api/SimulatedHost.h"
 

@@ -1,5 +1,8 @@
 #include <regex>
 
+#include "Command/Qor/common/link/address.h"
+#include "Command/Qor/common/link/fib.h"
+#include "Command/Qor/common/link/send.h"
 #include "tests/api/SimulatedHost.h"
 
 namespace {

@@ -1,4 +1,5 @@
 // What the host's kernel and the driver are told about logical and physical drives.
+#include "Command/Qor/common/logical/expose.h"
 #include "Command/Qor/common/physical/checks.h"
 #include "tests/api/SimulatedHost.h"
 
@@ -26,13 +27,13 @@ protected:
 } // namespace
 
 TEST_F(HostDisksTest, AnOpenDriveIsOnlyRemovedByForce) {
-    EXPECT_EQ(faos_CtrGetUsage(context(), 0), RIR_CU_UX_VALID);
+    EXPECT_EQ(CT_GetContainerUsage(context(), 0), RIR_CU_UX_VALID);
     does({"open", "0", "on"});
-    EXPECT_EQ(faos_CtrGetUsage(context(), 0), RIR_CU_UX_OPEN);
+    EXPECT_EQ(CT_GetContainerUsage(context(), 0), RIR_CU_UX_OPEN);
     EXPECT_EQ(attempt([&] { RirPrepareCtrForRemoval(context(), 0, false); }), 480U);
     EXPECT_NE(RirPrepareCtrForRemoval(context(), 0, true), nullptr);
     forget();
-    EXPECT_EQ(faos_CtrGetUsage(context(), hostLimit(context())), RIR_CU_NONE);
+    EXPECT_EQ(CT_GetContainerUsage(context(), hostLimit(context())), RIR_CU_NONE);
     EXPECT_TRUE(log().empty());
 }
 
@@ -40,12 +41,12 @@ TEST_F(HostDisksTest, ARefusedRemovalLeavesTheDiskAlone) {
     RirCtrRemovalComplete(context(), true, RirPrepareCtrForRemoval(context(), 0, false));
     EXPECT_EQ(deleted(0), "");
     EXPECT_EQ(read(host + "/scan"), "");
-    EXPECT_EQ(faos_CtrGetUsage(context(), 0), RIR_CU_UX_VALID);
+    EXPECT_EQ(CT_GetContainerUsage(context(), 0), RIR_CU_UX_VALID);
 
     RirCtrRemovalComplete(context(), false, RirPrepareCtrForRemoval(context(), 0, false));
     EXPECT_EQ(deleted(0), "1");
     EXPECT_EQ(read(host + "/scan"), "0 0 0\n");
-    EXPECT_EQ(faos_CtrGetUsage(context(), 0), RIR_CU_UX_DELETED);
+    EXPECT_EQ(CT_GetContainerUsage(context(), 0), RIR_CU_UX_DELETED);
 }
 
 TEST_F(HostDisksTest, ABusyDriverIsAskedFiveTimes) {

@@ -8,6 +8,7 @@
 #include <ctime>
 #include <thread>
 
+#include "Command/Qor/common/logical/expose.h"
 #include "tests/api/SimulatedHost.h"
 
 namespace {

@@ -3,6 +3,7 @@
 #include "Command/Qor/common/link/commands.h"
 #include "Command/Qor/common/logical/container.h"
 #include "Command/Qor/common/physical/checks.h"
+#include "Command/Qor/common/physical/inuse.h"
 #include "Command/Qor/common/physical/partitions.h"
 #include "Command/Qor/common/physical/partitiontable.h"
 #include "tests/api/NewDrive.h"

@@ -110,6 +110,13 @@ TEST_F(ReshapeTest, RefusedChangesSendNothing) {
     EXPECT_TRUE(sent(500, CT_GEN_MORPH64).empty());
 }
 
+TEST_F(ReshapeTest, AFullPartitionTableTakesNoFurtherLevel) {
+    answers("500/2/4", "w4=1");
+    for (const std::uint32_t function : {9U, 18U}) EXPECT_EQ(does(0, function), 528U) << function;
+    answersAgain();
+    for (const std::uint32_t function : {9U, 18U}) EXPECT_NE(does(0, function), 528U) << function;
+}
+
 TEST_F(ReshapeTest, WhatTheCommandCannotSayIsNotCutToFit) {
     answers("500/2/154", "w2=262");                // a slice whose low byte names drive 14
     context().info.rirSupportedOptions2 &= ~0x10U; // sizes of 32 bits
@@ -140,6 +147,9 @@ TEST_F(ReshapeTest, AVolumeBecomesAMirrorAndTwoVolumes) {
     EXPECT_THAT(targetsOf(4), ElementsAre(15));
 
     const auto more = spaceAt(15, 1048576, 65536);
+    answers("500/2/4", "w4=1");
+    EXPECT_EQ(RirGrowPrimaryVolumeSet(handle, &second, &more, 0, 512), 528U);
+    answersAgain();
     EXPECT_EQ(RirGrowPrimaryVolumeSet(handle, &second, &more, 0, 512), 1U);
     EXPECT_EQ(std::uint64_t{drive(4).info.numBlocks}, 204800U + 65536U);
 }

@@ -1,5 +1,4 @@
 // Jobs of the simulated controller as tasks: listed, suspended, stopped, waited for and followed.
-#include "Command/Qor/common/controller/task.h"
 #include "tests/api/SimulatedHost.h"
 
 namespace {
@@ -136,7 +135,7 @@ TEST_F(Tasks, FollowersHearOfEveryStepAndOfTheEnd) {
 
     RIR_TASK_INFO ended = details(task);
     ended.state = 2;
-    auto& followers = context().part<CTaskCallbackManager>();
+    auto& followers = context().taskFollowers;
     calls.clear();
     followers.DoCallback(ended);
     EXPECT_EQ(calls, (Calls{{99, 6}, {1, 6}}));

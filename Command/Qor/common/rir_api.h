@@ -15,13 +15,9 @@ inline constexpr std::uint32_t rirBuild = 20534;
 
 extern "C" {
 
-// ---- Finding, opening, closing (link/open.cpp) ----
+// ---- Finding, opening, closing (controller/open.cpp, controller/init.cpp) ----
 
 RIR_STATUS RirEnumAdaptersA(const char* server, const char* domain, void* context, RirEnumCallback callback);
-RIR_STATUS RirEnumAdaptersW(const wchar_t* server, const wchar_t* domain, void* context, RirEnumCallback callback);
-RIR_STATUS RirOpenAdapterA(const char* name, const char* domain, std::uint32_t build, RIR_ACCESS access, void** handle, void* reserved);
-RIR_STATUS RirOpenAdapterW(const wchar_t* name, const wchar_t* domain, std::uint32_t build, RIR_ACCESS access, void** handle,
-                           void* reserved);
 // Connection type and password callback are not used: only controllers of this machine are opened.
 RIR_STATUS RirOpenAdapter2A(const char* name, const char* domain, std::uint32_t build, RIR_ACCESS access, std::uint32_t connection,
                             void* passwordCallback, void* callbackContext, void** handle, std::uint32_t* reserved);
@@ -29,24 +25,18 @@ RIR_STATUS RirOpenAdapter2W(const wchar_t* name, const wchar_t* domain, std::uin
                             void* passwordCallback, void* callbackContext, void** handle, std::uint32_t* reserved);
 RIR_STATUS RirCloseAdapter(void* handle);
 RIR_STATUS RirGetHandleFromSerial(void* handle, std::uint32_t serial, void** found);
-RIR_STATUS RirGetIndexFromSerial(void* handle, std::uint32_t serial, std::uint32_t* index);
 RIR_STATUS RirGetHandleFromIndex(void* handle, std::uint32_t index, void** found);
-int RirIsRunningAsServer();
-int RirInitCreateThread(std::uint32_t value);
 RIR_STATUS RirGetConnectorMapSize(void* handle, std::uint32_t* size);
 RIR_STATUS RirGetConnectorMap(void* handle, void* buffer);
-RIR_STATUS RirSendReceiveFib(void* handle, void* fib512); // a whole FIB of 512 bytes that the caller built
 
 // ---- The controller (controller/info.cpp, controller/properties.cpp, logical/operations.cpp) ----
 
-void RirGetGeneralInformation(void* handle, RIR_GENERAL_INFO* info);
 // With flags 0 the firmware is asked for all that can change, else for the properties only. What the driver fails to read has its last
 // value.
 void RirGetGeneralInformation2(void* handle, RIR_GENERAL_INFO2* info, std::uint32_t flags);
 RIR_STATUS RirGetGeneralInformation2Ex(void* handle, std::uint32_t index, RIR_GENERAL_INFO2* info, std::uint32_t flags);
 RIR_STATUS RirStartGetConfig(void* handle); // reads all that can change, and the configuration, for the queries that follow
 RIR_STATUS RirGetAdapterOemId(void* handle, std::uint32_t* oemId);
-void RirRefreshSupportedRAIDFeatures(void* handle);
 RIR_STATUS RirSetControllerDeviceCachePolicy(void* handle, int first, int second);
 RIR_STATUS RirGetChannelEnumInfo(void* handle, std::uint32_t channel,
                                  _tagRIR_CHANNEL_ENUM_INFO* info); // RIR_STS_CHANNEL_NOT_FOUND past the last
@@ -59,15 +49,9 @@ RIR_STATUS RirResetController(void* handle);
 // ---- Logical drives: information (logical/members.cpp, physical/partitions.cpp) ----
 
 // With flags not 0 the logical drive after the given one, from number 0 without one.
-RIR_STATUS RirGetContainerInfo(void* handle, int flags, const tag_RIR_CONTAINER* container, RIR_CONTAINER_INFO* info, std::uint32_t size);
 RIR_STATUS RirGetContainerInfo2(void* handle, int flags, const tag_RIR_CONTAINER* container, RIR_CONTAINER_INFO_EXTND* info,
                                 std::uint32_t size);
 RIR_STATUS RirGetRirPartitionInfo(void* handle, int flags, const RIR_PARTITION* member, RIR_PARTITION_INFO* info);
-// The list is the caller's to free().
-RIR_STATUS RirGetSortedPartitionList(void* handle, std::uint32_t* count, RIR_PARTITION_CACHE_ELEMENT** list);
-RIR_STATUS RirGetContainerUsage(void* handle, const tag_RIR_CONTAINER* container, RIR_CONTAINER_USAGE* usage);
-RIR_STATUS RirForcePartitionCacheUpdate(void* handle);
-RIR_STATUS RirCommitDriveConfiguration(void* handle);
 
 // ---- Logical drives: creating (logical/create.cpp, logical/createclassic.cpp) ----
 
@@ -94,12 +78,9 @@ RIR_STATUS RirCreateSecondaryContainer(void* handle, tag_RIR_CONTAINER* containe
 
 RIR_STATUS RirContainer(void* handle, tag_RIR_CONTAINER* container, std::uint32_t functionCode, void* argument);
 RIR_STATUS RirDeleteMultipleContainer(void* handle, tag_RIR_CONTAINER* list, std::uint32_t* count); // RIR_STS_ALL_DELETED is its success
-RIR_STATUS deletePhantomContainerPartitions(void* handle, std::uint32_t number);
 RIR_STATUS RirMorphContainer(void* handle, const tag_RIR_CONTAINER* container, std::uint32_t newType, std::uint32_t deviceCount,
                              const RIR_STORAGE_DEVICE* devices, std::uint32_t stripeSize, std::uint64_t newSize, int addDevices,
                              std::uint32_t blockSize);
-RIR_STATUS RirGrowPrimaryVolumeSet(void* handle, const tag_RIR_CONTAINER* container, const RIR_STORAGE_DEVICE_SPACE* space,
-                                   std::uint32_t argument, std::uint32_t freeSpaceArgument);
 RIR_STATUS RirCreateMirrorFromVolume(void* handle, tag_RIR_CONTAINER* container, std::uint32_t deviceCount,
                                      const RIR_STORAGE_DEVICE* devices);
 RIR_STATUS RirMirror(void* handle, int operation, tag_RIR_CONTAINER* container, tag_RIR_CONTAINER* newContainer);
@@ -134,7 +115,6 @@ RIR_STATUS RirStartTesselBgCheck(void* handle);
 
 RIR_STATUS RirPrepareCtrForRemoval(void* handle, int container, int permanent, int force, FAOS_CTR_REMOVE_BASE** record);
 RIR_STATUS RirCtrRemovalComplete(void* handle, int container, int failed, FAOS_CTR_REMOVE_BASE* record);
-RIR_STATUS RirPrepareCtrForChange(void* handle, std::uint32_t container, FAOS_CTR_CHANGE_BASE** record);
 RIR_STATUS RirCtrChangeComplete(void* handle, int container, int failed, FAOS_CTR_CHANGE_BASE* record);
 RIR_STATUS RirExposeCtrToOs(void* handle, int container, int withData);
 
@@ -165,27 +145,19 @@ RIR_STATUS RirProtectStorageDeviceSet(void* handle, RIR_STORAGE_DEVICE* list, st
 RIR_STATUS RirDisableDebugLogs();
 RIR_STATUS RirFailoverSpace(void* handle, const tag_RIR_CONTAINER* container, std::uint32_t operation, std::uint32_t* count,
                             RIR_STORAGE_DEVICE* devices);
-RIR_STATUS RirNewFailoverSpace(void* handle, const tag_RIR_CONTAINER* container, std::uint32_t operation, std::uint32_t* count,
-                               RIR_STORAGE_DEVICE* devices);
-RIR_STATUS RirFailoverSpaceByUniqueCtrID(void* handle, std::uint32_t uid, std::uint32_t operation, std::uint32_t* count,
-                                         RIR_STORAGE_DEVICE* devices);
-RIR_STATUS RirNewFailoverSpaceByUniqueCtrID(void* handle, std::uint32_t uid, std::uint32_t operation, std::uint32_t* count,
-                                            RIR_STORAGE_DEVICE* devices);
 RIR_STATUS RirFailPartition(void* handle, std::uint32_t unused, const RIR_STORAGE_DEVICE_SPACE* space);
 RIR_STATUS RirSetAutomaticFailover(void* handle, std::uint32_t on);
 RIR_STATUS RirGetAutomaticFailover(void* handle, std::uint32_t* on);
 
-// ---- Events and tasks (link/events.cpp, controller/task.cpp) ----
+// ---- Events and tasks (controller/listen.cpp, controller/task.cpp) ----
 
 RIR_STATUS RirPollForEvent(void* handle, std::uint32_t bufferSize, tag_RIR_EVENT* event); // also RIR_STS_NO_EVENT, RIR_STS_EVENTS_LOST
-RIR_STATUS RirRegisterGeneralCallback(void* handle, std::uint32_t mask, RirGeneralCallback callback, std::uint32_t userValue);
 // Count: room in the list, then the tasks found.
 RIR_STATUS RirGetTaskList(void* handle, const RIR_STORAGE_DEVICE* device, const tag_RIR_CONTAINER* container, RIR_TASK_DESCRIPTOR* tasks,
                           std::uint32_t* count, std::uint32_t bufferSize);
 RIR_STATUS RirGetTaskDetails(void* handle, std::uint32_t taskId, RIR_TASK_INFO* info);
 RIR_STATUS RirTask(void* handle, std::uint32_t taskId, int action); // 0 suspend, 1 resume, 2 stop
 RIR_STATUS RirWaitForTaskComplete(void* handle, std::uint32_t taskId, const tag_RIR_CONTAINER* container, const RIR_STORAGE_DEVICE* device);
-RIR_STATUS RirGetTaskProgress(void* handle, std::uint32_t taskId, std::uint32_t step, RirTaskCallback callback, std::uint32_t userValue);
 
 // ---- The controller's own interface (controller/own.cpp); RIR_STS_NOT_SUPPORTED where it is not announced ----
 
@@ -216,19 +188,10 @@ RIR_STATUS RirSetCopyback(void* handle, int on);
 RIR_STATUS RirGetCopyback(void* handle, std::uint32_t* state);
 RIR_STATUS RirPauseResumeIo(void* handle, std::uint32_t seconds); // 0 resumes
 RIR_STATUS RirPauseResumeIoStatus(void* handle, RIR_STATUS* state);
-RIR_STATUS RirPauseResumeIoStatusEx(void* handle, std::uint32_t index, RIR_STATUS* state);
 RIR_STATUS RirResetScsiBus(void* handle, std::uint32_t bus);
-RIR_STATUS RirResetScsiBusEx(void* handle, std::uint32_t index, std::uint32_t bus);
 RIR_STATUS RirNTLinkForContainer(void* handle, int operation);
-RIR_STATUS RirLinkForContainerExInternal(void* handle, std::uint32_t serial, int operation, std::uint32_t first, std::uint32_t second);
 RIR_STATUS RirGetDriveLetterUsage(void* handle, void* usage);
-RIR_STATUS RirGetDriveLetterUsageEx(void* handle, std::uint32_t index, void* usage);
-RIR_STATUS RirExposeNewPhysicalSpace(void* handle, const tag_RIR_CONTAINER* container);
-RIR_STATUS RirSetUiThreadCallBack(void* handle, std::uint32_t first, std::uint32_t second, std::uint32_t third);
 RIR_STATUS RirValidHostOs();
-int RirIsUnixOS(std::uint32_t osType);
-int RirIsNTOS(std::uint32_t osType);
-std::uint32_t RirGetOSType();
 RIR_STATUS RirInvokeSetBiosParamsCommand(void* handle, std::uint32_t command, std::uint32_t flag, int value);
 RIR_STATUS RirInvokeSetBootDevice(void* handle, const void* device8);
 RIR_STATUS RirInvokeCpldCommand(void* handle, std::uint32_t command, std::uint32_t subCommand);
@@ -237,23 +200,15 @@ RIR_STATUS RirInvokeCpldCommand(void* handle, std::uint32_t command, std::uint32
 
 RIR_STATUS RirClearDriveErrorTable(void* handle, std::uint32_t bus, std::uint32_t target, std::uint32_t counter);
 RIR_STATUS RirGetDriveErrorTable(void* handle, std::uint32_t* count, RIR_DRIVE_ERROR_ENTRY* entries);
-RIR_STATUS RirGetDriveErrorTableSize(void* handle, std::uint32_t* size);
-RIR_STATUS RirGetDriveErrorTable2(void* handle, std::uint32_t size, void* buffer);
 RIR_STATUS RirClearDeadDriveLog(void* handle);
-RIR_STATUS RirGetDeadDriveLog(void* handle, std::uint32_t* count, RIR_DEAD_DRIVE_LOG_ENTRY* entries);
 RIR_STATUS RirGetDeadDriveLog2(void* handle, void* header32, void* entries, std::uint32_t* size);
 RIR_STATUS RirGetVersionStatus(void* handle, RIR_CODE_VERSION_STATUS* version);
 RIR_STATUS RirGetNvramEventLog(void* handle, void* buffer, std::uint32_t size);
 RIR_STATUS RirResetNvramEventLog(void* handle);
 RIR_STATUS RirDiagnostic(void* handle, std::uint32_t type, std::uint32_t* sections, RirPrintCallback print, void* printContext);
-RIR_STATUS RirDiagnosticEx(void* handle, std::uint32_t index, std::uint32_t type, std::uint32_t* sections, RirPrintCallback print,
-                           void* printContext);
 // The fourth result is the size of the log data in bytes, the fifth the controller's clock frequency.
 RIR_STATUS RirGetSmartHistoryBufferStatus(void* handle, std::uint32_t* first, std::uint32_t* second, std::uint32_t* third,
                                           std::uint32_t* dataSize, std::uint32_t* frequency);
-RIR_STATUS RirGetSmartHistoryModuleCount(void* handle, std::uint32_t recordType, std::uint32_t* count);
-RIR_STATUS RirGetSmartHistoryDescriptor(void* handle, std::uint32_t recordType, std::uint32_t size, void* buffer);
-RIR_STATUS RirGetSmartHistoryDictionary(void* handle, std::uint32_t recordType, std::uint32_t module, std::uint32_t length, void* buffer);
 RIR_STATUS RirGetSmartHistoryBufferData(void* handle, std::uint32_t size, std::uint32_t* length, void* buffer);
 RIR_STATUS RirOnlineControllerDiagnostic(void* handle);
 RIR_STATUS RirGetErrorTunableParamList(void* handle, RIR_ERROR_TUNABLE_SET_QORCONF_PARA_LIST* list);
@@ -265,5 +220,53 @@ RIR_STATUS RirCreateUFIfromFile(void* handle, const char* baseName, void* buffer
 RIR_STATUS RirUpdateFlashImages(void* buffer, std::uint32_t mode, void* handle, std::uint32_t start);
 RIR_STATUS RirGetPCIIds(void* handle, RIR_PCI_IDS* ids);
 int RirGetErrorTextA(RIR_STATUS status, char* text); // room for 267 characters; 0 when the status has no text of its own
+
+// ---- Nothing in the system calls these ----
+
+RIR_STATUS RirEnumAdaptersW(const wchar_t* server, const wchar_t* domain, void* context, RirEnumCallback callback);
+RIR_STATUS RirOpenAdapterA(const char* name, const char* domain, std::uint32_t build, RIR_ACCESS access, void** handle, void* reserved);
+RIR_STATUS RirOpenAdapterW(const wchar_t* name, const wchar_t* domain, std::uint32_t build, RIR_ACCESS access, void** handle,
+                           void* reserved);
+RIR_STATUS RirGetIndexFromSerial(void* handle, std::uint32_t serial, std::uint32_t* index);
+int RirIsRunningAsServer();
+int RirInitCreateThread(std::uint32_t value);
+RIR_STATUS RirSendReceiveFib(void* handle, void* fib512); // a whole FIB of 512 bytes that the caller built
+void RirGetGeneralInformation(void* handle, RIR_GENERAL_INFO* info);
+void RirRefreshSupportedRAIDFeatures(void* handle);
+RIR_STATUS RirGetContainerInfo(void* handle, int flags, const tag_RIR_CONTAINER* container, RIR_CONTAINER_INFO* info, std::uint32_t size);
+// The list is the caller's to free().
+RIR_STATUS RirGetSortedPartitionList(void* handle, std::uint32_t* count, RIR_PARTITION_CACHE_ELEMENT** list);
+RIR_STATUS RirGetContainerUsage(void* handle, const tag_RIR_CONTAINER* container, RIR_CONTAINER_USAGE* usage);
+RIR_STATUS RirForcePartitionCacheUpdate(void* handle);
+RIR_STATUS RirCommitDriveConfiguration(void* handle);
+RIR_STATUS deletePhantomContainerPartitions(void* handle, std::uint32_t number);
+RIR_STATUS RirGrowPrimaryVolumeSet(void* handle, const tag_RIR_CONTAINER* container, const RIR_STORAGE_DEVICE_SPACE* space,
+                                   std::uint32_t argument, std::uint32_t freeSpaceArgument);
+RIR_STATUS RirPrepareCtrForChange(void* handle, std::uint32_t container, FAOS_CTR_CHANGE_BASE** record);
+RIR_STATUS RirNewFailoverSpace(void* handle, const tag_RIR_CONTAINER* container, std::uint32_t operation, std::uint32_t* count,
+                               RIR_STORAGE_DEVICE* devices);
+RIR_STATUS RirFailoverSpaceByUniqueCtrID(void* handle, std::uint32_t uid, std::uint32_t operation, std::uint32_t* count,
+                                         RIR_STORAGE_DEVICE* devices);
+RIR_STATUS RirNewFailoverSpaceByUniqueCtrID(void* handle, std::uint32_t uid, std::uint32_t operation, std::uint32_t* count,
+                                            RIR_STORAGE_DEVICE* devices);
+RIR_STATUS RirRegisterGeneralCallback(void* handle, std::uint32_t mask, RirGeneralCallback callback, std::uint32_t userValue);
+RIR_STATUS RirGetTaskProgress(void* handle, std::uint32_t taskId, std::uint32_t step, RirTaskCallback callback, std::uint32_t userValue);
+RIR_STATUS RirPauseResumeIoStatusEx(void* handle, std::uint32_t index, RIR_STATUS* state);
+RIR_STATUS RirResetScsiBusEx(void* handle, std::uint32_t index, std::uint32_t bus);
+RIR_STATUS RirLinkForContainerExInternal(void* handle, std::uint32_t serial, int operation, std::uint32_t first, std::uint32_t second);
+RIR_STATUS RirGetDriveLetterUsageEx(void* handle, std::uint32_t index, void* usage);
+RIR_STATUS RirExposeNewPhysicalSpace(void* handle, const tag_RIR_CONTAINER* container);
+RIR_STATUS RirSetUiThreadCallBack(void* handle, std::uint32_t first, std::uint32_t second, std::uint32_t third);
+int RirIsUnixOS(std::uint32_t osType);
+int RirIsNTOS(std::uint32_t osType);
+std::uint32_t RirGetOSType();
+RIR_STATUS RirGetDriveErrorTableSize(void* handle, std::uint32_t* size);
+RIR_STATUS RirGetDriveErrorTable2(void* handle, std::uint32_t size, void* buffer);
+RIR_STATUS RirGetDeadDriveLog(void* handle, std::uint32_t* count, RIR_DEAD_DRIVE_LOG_ENTRY* entries);
+RIR_STATUS RirDiagnosticEx(void* handle, std::uint32_t index, std::uint32_t type, std::uint32_t* sections, RirPrintCallback print,
+                           void* printContext);
+RIR_STATUS RirGetSmartHistoryModuleCount(void* handle, std::uint32_t recordType, std::uint32_t* count);
+RIR_STATUS RirGetSmartHistoryDescriptor(void* handle, std::uint32_t recordType, std::uint32_t size, void* buffer);
+RIR_STATUS RirGetSmartHistoryDictionary(void* handle, std::uint32_t recordType, std::uint32_t module, std::uint32_t length, void* buffer);
 int RirGetErrorTextW(RIR_STATUS status, wchar_t* text);
 }

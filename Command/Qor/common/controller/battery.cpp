@@ -4,9 +4,10 @@
 #include <cstring>
 
 #include "Command/Qor/common/link/commands.h"
-#include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/entry.h"
+#include "Command/Qor/common/link/fib.h"
 #include "Command/Qor/common/logical/cache.h"
+#include "Command/Qor/common/physical/checks.h"
 #include "Command/Qor/common/physical/scsi.h"
 
 namespace {

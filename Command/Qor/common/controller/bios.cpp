@@ -3,8 +3,9 @@
 #include <bit>
 #include <iterator>
 
-#include "Command/Qor/common/link/context.h"
+#include "Command/Qor/common/controller/properties.h"
 #include "Command/Qor/common/link/entry.h"
+#include "Command/Qor/common/link/fib.h"
 #include "Command/Qor/common/link/send.h"
 
 namespace {

@@ -3,12 +3,12 @@
 #include "Command/Qor/common/controller/diagnostics.h"
 
 #include <array>
-#include <cstring>
 #include <vector>
 
+#include "Command/Qor/common/controller/dump.h"
 #include "Command/Qor/common/link/commands.h"
-#include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/entry.h"
+#include "Command/Qor/common/link/fib.h"
 
 namespace {
 
@@ -132,7 +132,7 @@ std::uint32_t CT_SetGetNvLogObfuscationMethod(FSAAPI_CONTEXT& c, std::uint32_t m
 }
 
 LogRing CT_GetLogSize(FSAAPI_CONTEXT& c) {
-    auto& ring = c.part<LogRing>();
+    LogRing& ring = c.logRing;
     const CtReply reply = CT_SendReceiveFIB(c, CT_GET_LOG_SIZE, {ring.lines, ring.start});
     constexpr std::uint32_t most = 65536;
     return ring = {std::min(reply.result, most), std::min(reply.w3, most)};

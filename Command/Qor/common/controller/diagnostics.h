@@ -1,10 +1,11 @@
-// What a controller logs comes in pieces; reading them, and the texts that are made of them and of the configuration.
+// What a controller logs comes in pieces; reading them.
 #pragma once
 
 #include <algorithm>
 #include <cstdint>
 #include <string>
 
+#include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/send.h"
 #include "Command/Qor/common/rir_types.h"
 
@@ -37,22 +38,6 @@ std::string CT_NewGetNvLogEntry(FSAAPI_CONTEXT& c, const PositionLog& log, std::
 // Asks for a form of the history log and returns the one in force.
 std::uint32_t CT_SetGetNvLogObfuscationMethod(FSAAPI_CONTEXT& c, std::uint32_t method);
 
-// The log of older firmware: a ring of `lines` entries, the oldest of which is `start`.
-struct LogRing {
-    std::uint32_t lines = 100;
-    std::uint32_t start = 0;
-};
 LogRing CT_GetLogSize(FSAAPI_CONTEXT& c);
 std::string CT_GetNvLogEntry(FSAAPI_CONTEXT& c, std::uint32_t run, std::uint32_t entry);
 std::string CT_GetLegacyNvLogEntry(FSAAPI_CONTEXT& c, std::uint32_t run, std::uint32_t entry);
-
-// ---- Text dumps (controller/dump.cpp) ----
-
-enum DumpSection : std::uint32_t { dumpPartitions = 0x1, dumpContainers = 0x2, dumpLastRun = 0x4, dumpHistory = 0x8, dumpBattery = 0x10 };
-void MSC_DumpMassiveTextData(FSAAPI_CONTEXT& c, std::uint32_t sections, RirPrintCallback print, void* printContext);
-void MSC_ShowBattery(FSAAPI_CONTEXT& c, RirPrintCallback print, void* printContext);
-// The print context begins with a 32-bit word that receives the length of each piece before it is printed.
-void MSC_DumpMonitorArchive(FSAAPI_CONTEXT& c, std::uint32_t sections, RirPrintCallback print, void* printContext);
-
-// A size in 512-byte blocks in the largest unit that fits, right-aligned.
-std::string SizeString(std::uint64_t blocks, int width = 4);

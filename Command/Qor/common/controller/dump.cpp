@@ -1,4 +1,6 @@
 // Texts for people who look into a controller: its partitions, logical drives and battery, and what it logged.
+#include "Command/Qor/common/controller/dump.h"
+
 #include <array>
 #include <bitset>
 #include <cstdarg>
@@ -10,9 +12,8 @@
 
 #include "Command/Qor/common/controller/diagnostics.h"
 #include "Command/Qor/common/link/commands.h"
-#include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/entry.h"
-#include "Command/Qor/common/link/snapshot.h"
+#include "Command/Qor/common/link/lists.h"
 #include "Command/Qor/common/physical/checks.h"
 #include "Command/Qor/common/physical/partitions.h"
 #include "Command/Qor/common/physical/partitiontable.h"

@@ -3,9 +3,9 @@
 #include <limits>
 #include <vector>
 
-#include "Command/Qor/common/link/context.h"
+#include "Command/Qor/common/controller/eventtypes.h"
 #include "Command/Qor/common/link/entry.h"
-#include "Command/Qor/common/link/events.h"
+#include "Command/Qor/common/link/fib.h"
 #include "Command/Qor/common/link/send.h"
 
 namespace {

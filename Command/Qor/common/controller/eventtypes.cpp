@@ -1,4 +1,6 @@
 // Translates the controller's notifications into events of the API.
+#include "Command/Qor/common/controller/eventtypes.h"
+
 #include <algorithm>
 #include <array>
 #include <cstdint>
@@ -6,8 +8,8 @@
 #include <span>
 
 #include "Command/Qor/common/link/context.h"
-#include "Command/Qor/common/link/events.h"
 #include "Command/Qor/common/link/snapshot.h"
+#include "Command/Qor/common/physical/partitions.h"
 #include "Command/Qor/common/physical/scsi.h"
 
 namespace {

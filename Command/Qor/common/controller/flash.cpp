@@ -18,8 +18,9 @@
 #include <vector>
 
 #include "Command/Qor/common/controller/diagnostics.h"
-#include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/entry.h"
+#include "Command/Qor/common/link/fib.h"
+#include "Command/Qor/common/link/send.h"
 #include "Command/Qor/common/physical/scsi.h"
 #include "storlib/os/HostFile.h"
 

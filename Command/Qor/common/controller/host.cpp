@@ -1,11 +1,10 @@
 // The host's side of a controller: pausing its input and output, resetting a bus, and what kind of host this is. Links and drive
 // letters for logical drives are not available here.
 #include <algorithm>
-#include <array>
 #include <cstdint>
 
+#include "Command/Qor/common/controller/init.h"
 #include "Command/Qor/common/link/commands.h"
-#include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/logical/container.h"
 #include "Command/Qor/common/physical/scsi.h"

@@ -1,13 +1,12 @@
 // What callers ask of the controller as a whole: general information, RAID limits, buses.
-#include <algorithm>
 #include <cstring>
 
+#include "Command/Qor/common/controller/init.h"
+#include "Command/Qor/common/controller/properties.h"
 #include "Command/Qor/common/link/commands.h"
-#include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/entry.h"
+#include "Command/Qor/common/link/fib.h"
 #include "Command/Qor/common/link/snapshot.h"
-#include "Command/Qor/common/physical/partitions.h"
-#include "Command/Qor/common/physical/scsi.h"
 
 namespace {
 
@@ -79,6 +78,7 @@ RIR_STATUS RirGetGeneralInformation2Ex(void* handle, std::uint32_t index, RIR_GE
 
 RIR_STATUS RirStartGetConfig(void* handle) {
     return entry<Gate::Read>("RirStartGetConfig", handle, [](FSAAPI_CONTEXT& c) {
+        c.connectorMap.reset();
         const RIR_STATUS changed = attempt([&] { RirReadWhatCanChange(c); });
         const RIR_STATUS status = GetQorIoConfig(c);
         CT_InvalidateCache(c);
@@ -95,18 +95,6 @@ RIR_STATUS RirGetAdapterOemId(void* handle, std::uint32_t* oemId) {
         *oemId = 0;
         *oemId = CT_GetOemId(c);
     });
-}
-
-void RirApiInternalGetRaid6Options(FSAAPI_CONTEXT& c, Raid6Options& record) {
-    const RirApiEntryExit trace("RirApiInternalGetRaid6Options");
-    Raid6Options reply{};
-    CT_SendReceiveFIB(c, CT_GET_RAID6_OPTIONS_500, {}, {}, bytesOf(reply));
-    record.word4 = reply.word4;
-    record.majorCycle = reply.majorCycle;
-    record.count = std::min<std::uint32_t>(reply.count, std::size(reply.first));
-    record.flags = reply.flags;
-    std::copy_n(reply.first, record.count, record.first);
-    if (reply.flags & 1) std::copy_n(reply.second, record.count, record.second);
 }
 
 void RirRefreshSupportedRAIDFeatures(void* handle) {

@@ -5,9 +5,8 @@
 #include <utility>
 #include <vector>
 
-#include "Command/Qor/common/link/context.h"
+#include "Command/Qor/common/link/commands.h"
 #include "Command/Qor/common/link/entry.h"
-#include "Command/Qor/common/link/send.h"
 
 namespace {
 
@@ -52,13 +51,6 @@ std::span<std::uint8_t> roomOf(void* buffer, const std::uint32_t* length) {
 }
 
 } // namespace
-
-void ownCommand(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint32_t subject, std::span<const std::uint8_t> input,
-                std::span<std::uint8_t> output) {
-    if (!c.info.ownInterface) throw RIR_STS_NOT_SUPPORTED;
-    const std::uint32_t result = CT_SendReceiveFIB(c, CT_OWN, {number, subject, std::uint32_t(input.size())}, input, output).result;
-    must(judge(result, {{CT_RES_OK, RIR_STS_SUCCESS}, {0, RIR_STS_GENERAL_FAILURE}}, rirStatus(result)));
-}
 
 RIR_STATUS RirGetSasPhyInfo(void* handle, _RIR_SAS_PHY_ENTITY* list, std::uint32_t* count) {
     return entry<Gate::Read>("RirGetSasPhyInfo", handle, [&](FSAAPI_CONTEXT& c) { listOf(c, controllerPhys, list, count); });

@@ -1,8 +1,10 @@
 // The controller's dynamic properties: settings that have a number, a validity bit and a place in one record.
+#include "Command/Qor/common/controller/properties.h"
+
 #include <algorithm>
 
-#include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/entry.h"
+#include "Command/Qor/common/link/fib.h"
 #include "Command/Qor/common/link/send.h"
 
 namespace {

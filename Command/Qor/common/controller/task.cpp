@@ -4,14 +4,12 @@
 #include <algorithm>
 #include <array>
 #include <set>
-#include <span>
 
-#include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/link/events.h"
 #include "Command/Qor/common/link/send.h"
-#include "Command/Qor/common/link/snapshot.h"
 #include "Command/Qor/common/physical/checks.h"
+#include "Command/Qor/common/physical/partitions.h"
 #include "Command/Qor/common/physical/scsi.h"
 
 namespace {
@@ -73,7 +71,6 @@ bool isFormat(std::uint32_t function) {
 }
 
 constexpr std::uint32_t running = 0, suspended = 1;
-bool isAlive(const RIR_TASK_INFO& info) { return info.state == running || info.state == suspended; }
 
 std::vector<AifJobDesc> allJobs(FSAAPI_CONTEXT& c) {
     const _FIB reply = AIF_Request(c, AifReqJobList);
@@ -151,34 +148,6 @@ RIR_TASK_INFO CB_JobPRToTaskInfo(FSAAPI_CONTEXT& c, const AifJobProgressReport& 
     return info;
 }
 
-void CTaskCallbackManager::AddCallback(const ProgressCallbackInfo& entry) {
-    std::lock_guard lock(mutex_);
-    entries_.push_back(entry);
-}
-
-void CTaskCallbackManager::RemoveCallback(std::uint32_t taskId) {
-    std::lock_guard lock(mutex_);
-    std::erase_if(entries_, [&](const ProgressCallbackInfo& entry) { return taskId == 0 || entry.taskId == taskId; });
-}
-
-void CTaskCallbackManager::DoCallback(RIR_TASK_INFO info) {
-    constexpr int progress = 1, end = 99;
-    const std::uint32_t taskId = info.taskDesc.taskId;
-    const bool ended = !isAlive(info);
-    std::vector<ProgressCallbackInfo> concerned;
-    {
-        std::lock_guard lock(mutex_);
-        for (ProgressCallbackInfo& entry : entries_) {
-            const bool everyTask = entry.taskId == 0;
-            if (!everyTask && (entry.taskId != taskId || (!ended && entry.lastProgress + entry.step > info.progress))) continue;
-            entry.lastProgress = info.progress;
-            concerned.push_back(entry);
-        }
-        if (ended) std::erase_if(entries_, [&](const ProgressCallbackInfo& entry) { return entry.taskId != 0 && entry.taskId == taskId; });
-    }
-    for (const ProgressCallbackInfo& entry : concerned) entry.callback(ended && entry.taskId != 0 ? end : progress, &info, entry.userValue);
-}
-
 RIR_STATUS RirGetTaskList(void* handle, const RIR_STORAGE_DEVICE* device, const tag_RIR_CONTAINER* container, RIR_TASK_DESCRIPTOR* tasks,
                           std::uint32_t* count, std::uint32_t bufferSize) {
     return entry<Gate::Read>("RirGetTaskList", handle, [&](FSAAPI_CONTEXT& c) {
@@ -250,7 +219,7 @@ RIR_STATUS RirWaitForTaskComplete(void* handle, std::uint32_t taskId, const tag_
 
 RIR_STATUS RirGetTaskProgress(void* handle, std::uint32_t taskId, std::uint32_t step, RirTaskCallback callback, std::uint32_t userValue) {
     return entry<Gate::Read>("RirGetTaskProgress", handle, [&](FSAAPI_CONTEXT& c) {
-        auto& callbacks = c.part<CTaskCallbackManager>();
+        auto& callbacks = c.taskFollowers;
         if (!callback) return callbacks.RemoveCallback(taskId);
         callbacks.AddCallback({taskId, callback, step, userValue});
         for (const AifJobDesc& job : allJobs(c)) {

@@ -4,10 +4,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/entry.h"
-#include "Command/Qor/common/link/events.h"
-#include "Command/Qor/common/physical/partitions.h"
 #include "storlib/util/Blocks.h"
 
 namespace {
@@ -34,7 +31,6 @@ CtReply run(FSAAPI_CONTEXT& c, const CtRow& row, Params params, std::span<const 
     if ((row.needs != 0 && !c.supported(row.needs)) || c.supported(row.refusedWith) || (row.feature != 0 && !c.feature(row.feature))) {
         throw RIR_STS_NOT_SUPPORTED;
     }
-    if (row.flags & addsPartition) CT_CheckMaxNumberOfPartitions(c, 1);
 
     CtReply reply;
     const RIR_STATUS sent = attempt([&] { reply = CT_SendReceiveFIB(c, row.command, params, input, output); });
@@ -79,8 +75,6 @@ bool CT_CheckConflicts(FSAAPI_CONTEXT& c, std::uint32_t number) {
     return exists != 0;
 }
 
-RIR_CONTAINER_USAGE CT_GetContainerUsage(FSAAPI_CONTEXT& c, std::uint32_t number) { return faos_CtrGetUsage(c, number); }
-
 std::uint64_t CT_GetContainerSize(FSAAPI_CONTEXT& c, std::uint32_t number) {
     cttype record;
     std::uint32_t type;
@@ -100,35 +94,12 @@ std::string CT_GetName(FSAAPI_CONTEXT& c, std::uint32_t number) {
     return {field.begin(), std::ranges::find(field, '\0')};
 }
 
-void CT_ClearFileSystem(FSAAPI_CONTEXT& c, std::uint32_t number, bool notify) {
-    run(c, ctClearFileSystem, {number, 64});
-    if (notify) AIF_FileSystemChange(c, number);
-}
-
-void CT_Zero(FSAAPI_CONTEXT& c, std::uint32_t number) {
-    run(c, ctZero, {number, 0xFFFFFFFF});
-    attempt([&] { AIF_FileSystemChange(c, number); }); // the drive is being cleared, whoever hears of it
-}
-
-void CT_GenerateMirror2(FSAAPI_CONTEXT& c, std::span<const std::uint8_t> command) {
-    CT_CheckMaxNumberOfPartitions(c, take<std::uint16_t>(command, 2));
-    run(c, ctGenerateMirror2, {}, command);
-}
-
 void CT_Split(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint32_t newNumber) {
     run(c, ctSplit, {number, newNumber, CT_GetFakeSimSignature()});
 }
 
 void CT_SplitTwo(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint32_t newNumber) {
     run(c, ctSplitTwo, {number, newNumber, CT_GetFakeSimSignature()});
-}
-
-void CT_MakeSnapshot(FSAAPI_CONTEXT& c, std::uint32_t source, std::uint32_t destination, std::uint32_t parameter1, std::uint32_t parameter2,
-                     std::uint32_t parameter3, std::uint32_t signature, std::uint32_t mode) {
-    CT_CheckMaxNumberOfPartitions(c, 2);
-    const std::array request{source, destination, parameter1, parameter3, parameter2, signature != 0 ? signature : CT_GetFakeSimSignature(),
-                             mode};
-    run(c, ctMakeSnapshot, {}, bytesOf(request));
 }
 
 void CT_SetPowerManagement(FSAAPI_CONTEXT& c, std::uint32_t number, bool enabled, std::uint32_t standby, std::uint32_t off,
@@ -212,14 +183,10 @@ std::vector<std::uint32_t> CT_GetTesselContainerList(FSAAPI_CONTEXT& c, std::uin
 }
 
 void CT_UpdateEvents(FSAAPI_CONTEXT& c) {
-    struct Announced {
-        std::atomic<bool> done = false;
-    };
     if (c.mode != RIR_ACC_READ_WRITE && c.mode != RIR_ACC_LL_READ_WRITE) return;
-    auto& announced = c.part<Announced>();
-    if (announced.done) return;
+    if (c.announced) return;
     run(c, ctOpenReadWrite);
-    announced.done = true;
+    c.announced = true;
 }
 
 void CT_ReleaseIo(FSAAPI_CONTEXT& c) {
@@ -257,4 +224,17 @@ void CT_AlarmCmdOut(FSAAPI_CONTEXT& c, std::uint32_t command, _ALARM_INFO& info)
          RIR_STS_GENERAL_FAILURE,
          {{alarmBadValue, RIR_STS_BAD_PARAMETER}, {alarmAbsent, RIR_STS_ALARM_NOT_SUPPORTED}}},
         {1}, {}, bytesOf(info));
+}
+
+void ownCommand(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint32_t subject, std::span<const std::uint8_t> input,
+                std::span<std::uint8_t> output) {
+    if (!c.info.ownInterface) throw RIR_STS_NOT_SUPPORTED;
+    const std::uint32_t result = CT_SendReceiveFIB(c, CT_OWN, {number, subject, std::uint32_t(input.size())}, input, output).result;
+    must(judge(result, {{CT_RES_OK, RIR_STS_SUCCESS}, {0, RIR_STS_GENERAL_FAILURE}}, rirStatus(result)));
+}
+
+void CT_InvalidateCache(FSAAPI_CONTEXT& c) {
+    std::lock_guard lock(c.partitions.mutex);
+    c.partitions.list = nullptr;
+    ++c.partitions.changes;
 }

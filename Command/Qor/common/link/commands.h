@@ -16,7 +16,6 @@
 // What a row asks for besides its results.
 enum CtFlag : std::uint32_t {
     changesConfig = 1, // after success the partition cache is stale
-    addsPartition = 2, // refused with RIR_STS_PARTITION_TABLE_FULL where the controller has no room for one more partition
     resultInWord4 = 4, // commands of the newer configuration set
     maybeUnknown = 8,  // a firmware that does not know the command counts as success with zeros; other refusals mean `otherwise`
 };
@@ -56,7 +55,7 @@ constexpr CtRow ctMove{CT_MOVE_CONTAINER, {CT_RES_MOVED}, RIR_STS_MOVE_FAILED,
      {CT_RES_MOVE_INVALID, RIR_STS_INVALID_CONTAINER}, {62, RIR_STS_CONTAINER_NOT_FOUND}, {63, RIR_STS_INVALID_CONTAINER}}, changesConfig};
 constexpr CtRow ctDestroy{CT_DESTROY_CONTAINER, {CT_RES_DESTROYED}, RIR_STS_DESTROY_FAILED,
     {{CT_RES_LOCKED, RIR_STS_CONTAINER_LOCKED}}, changesConfig};
-constexpr CtRow ctAddLevel{CT_ADD_LEVEL, {CT_RES_LEVEL_ADDED}, RIR_STS_ADD_LEVEL_FAILED, {}, changesConfig | addsPartition};
+constexpr CtRow ctAddLevel{CT_ADD_LEVEL, {CT_RES_LEVEL_ADDED}, RIR_STS_ADD_LEVEL_FAILED, {}, changesConfig};
 constexpr CtRow ctMirrorDelay{CT_MIRROR_DELAY, {CT_RES_ZERO}, RIR_STS_DESTROY_FAILED, {{1, RIR_STS_INVALID_CONTAINER}}};
 constexpr CtRow ctGetDelay{CT_GET_DELAY};
 constexpr CtRow ctClearFileSystem{CT_ZERO_CONTAINER_SPACE, {CT_RES_FILE_SYSTEM_ERASED}, RIR_STS_ERASE_FILE_SYSTEM_FAILED,
@@ -64,9 +63,9 @@ constexpr CtRow ctClearFileSystem{CT_ZERO_CONTAINER_SPACE, {CT_RES_FILE_SYSTEM_E
 constexpr CtRow ctZero{CT_ZERO_CONTAINER_SPACE, {CT_RES_CLEAR_STARTED}, RIR_STS_CLEAR_FAILED,
     {{CT_RES_CLEAR_NO_MEMORY, RIR_STS_CLEAR_NO_MEMORY}}};
 constexpr CtRow ctVolumeAdd{CT_VOLUME_ADD, {CT_RES_VOLUME_MADE, CT_RES_VOLUME_GROWN}, RIR_STS_VOLUME_ADD_FAILED,
-    {{CT_RES_LOCKED, RIR_STS_CONTAINER_LOCKED}}, changesConfig | addsPartition};
+    {{CT_RES_LOCKED, RIR_STS_CONTAINER_LOCKED}}, changesConfig};
 constexpr CtRow ctGenerateMirror{CT_GEN_MIRROR, {CT_RES_MIRROR_MADE}, RIR_STS_MIRROR_FAILED,
-    {{CT_RES_LOCKED, RIR_STS_CONTAINER_LOCKED}}, changesConfig | addsPartition};
+    {{CT_RES_LOCKED, RIR_STS_CONTAINER_LOCKED}}, changesConfig};
 constexpr CtRow ctGenerateMirror2{CT_GEN_MIRROR2, {CT_RES_MIRROR_MADE}, RIR_STS_MIRROR_FAILED,
     {{CT_RES_LOCKED, RIR_STS_CONTAINER_LOCKED}}, changesConfig};
 constexpr CtRow ctUnMirror{CT_UNMIRROR, {CT_RES_UNMIRRORED}, RIR_STS_UNMIRROR_FAILED,
@@ -76,7 +75,7 @@ constexpr CtRow ctSplitTwo{CT_SPLIT2, {CT_RES_SPLIT}, RIR_STS_SPLIT_FAILED, {{CT
 constexpr CtRow ctMakeReadOnly{CT_MAKE_READ_ONLY, {CT_RES_ACCESS_CHANGED}, RIR_STS_MAKE_READ_ONLY_FAILED};
 constexpr CtRow ctMakeReadWrite{CT_MAKE_READ_WRITE, {CT_RES_ACCESS_CHANGED}, RIR_STS_MAKE_READ_WRITE_FAILED};
 constexpr CtRow ctPromote{CT_PROMOTE, {CT_RES_PROMOTED}, RIR_STS_PROMOTE_FAILED,
-    {{188, RIR_STS_CONTAINER_NOT_FOUND}, {189, RIR_STS_INVALID_CONTAINER_TYPE}}, changesConfig | addsPartition};
+    {{188, RIR_STS_CONTAINER_NOT_FOUND}, {189, RIR_STS_INVALID_CONTAINER_TYPE}}, changesConfig};
 constexpr CtRow scrubRow(Ct command) {
     return {command, {CT_RES_SCRUB_STARTED}, RIR_STS_SCRUB_FAILED,
             {{CT_RES_SCRUB_NO_MEMORY, RIR_STS_SCRUB_NO_MEMORY}, {CT_RES_SCRUB_INVALID, RIR_STS_INVALID_CONTAINER},
@@ -229,6 +228,7 @@ inline void CT_ScrubContainer(FSAAPI_CONTEXT& c, std::uint32_t n) { run(c, ctScr
 inline void CT_Scrub2Container(FSAAPI_CONTEXT& c, std::uint32_t n) { run(c, ctScrub2, {n}); }
 inline void CT_CheckContainer(FSAAPI_CONTEXT& c, std::uint32_t n) { run(c, ctCheck, {n}); }
 inline void CT_Check2Container(FSAAPI_CONTEXT& c, std::uint32_t n) { run(c, ctCheck2, {n}); }
+inline void CT_ClearFileSystem(FSAAPI_CONTEXT& c, std::uint32_t n) { run(c, ctClearFileSystem, {n, 64}); }
 inline void CT_FlushContainer(FSAAPI_CONTEXT& c, std::uint32_t n) { run(c, ctFlush, {n}); }
 inline void CT_RestartMorph(FSAAPI_CONTEXT& c, std::uint32_t n) { run(c, ctRestartMorph, {n}); }
 inline void CT_LockDrainContainer(FSAAPI_CONTEXT& c, std::uint32_t n) { run(c, ctLockDrain, {n}); }
@@ -238,6 +238,7 @@ inline void CT_LockContainer(FSAAPI_CONTEXT& c, std::uint32_t n) { run(c, ctLock
 inline void CT_UnlockContainer(FSAAPI_CONTEXT& c, std::uint32_t n) { run(c, ctUnlock, {n}); }
 inline std::uint16_t CT_ReadUserFlags(FSAAPI_CONTEXT& c, std::uint32_t n) { return std::uint16_t(run(c, ctReadUserFlags, {n}).w3); }
 inline void CT_WriteUserFlags(FSAAPI_CONTEXT& c, std::uint32_t n, std::uint16_t flags) { run(c, ctWriteUserFlags, {n, flags}); }
+inline void CT_SetDumpContainerFlag(FSAAPI_CONTEXT& c, std::uint32_t n) { CT_WriteUserFlags(c, n, CT_ReadUserFlags(c, n) | 2); }
 inline void CT_EnableRaid5(FSAAPI_CONTEXT& c, std::uint32_t n, std::uint32_t uid) { run(c, ctEnableRaid5, {n, uid}); }
 inline std::uint32_t CT_GetContainerSerialNumber(FSAAPI_CONTEXT& c, std::uint32_t n) { return run(c, ctUidOfNumber, {n}).w3; }
 // `which` container of the partition record: 0 the primary, 1 the secondary, 2 a further one.
@@ -281,6 +282,7 @@ inline std::uint32_t CT_GetAutoFailover(FSAAPI_CONTEXT& c) { return run(c, ctGet
 inline std::uint32_t CT_GetConfigAge(FSAAPI_CONTEXT& c) { return run(c, ctConfigAge).result; }
 inline void CT_GetSerialNumber(FSAAPI_CONTEXT& c, std::uint64_t& serial) { run(c, ctSerialNumber, {}, {}, bytesOf(serial)); }
 inline void CT_ReConfig(FSAAPI_CONTEXT& c, std::uint32_t flag) { run(c, ctReConfig, {flag}); }
+inline std::uint32_t CT_GetOemId(FSAAPI_CONTEXT& c) { return run(c, ctOemId).result; }
 inline std::uint32_t CT_GetScsiMethod(FSAAPI_CONTEXT& c) { return run(c, ctScsiMethod).result; }
 inline void CT_PauseIo(FSAAPI_CONTEXT& c, std::uint32_t seconds, std::uint32_t value, bool noRescan) { run(c, ctPauseIo, {seconds, value, noRescan}); }
 inline void CT_CommitConfig(FSAAPI_CONTEXT& c) { run(c, ctCommitConfig); }
@@ -293,23 +295,13 @@ inline bool CT_VerifyTaskOn(FSAAPI_CONTEXT& c) { return run(c, ctVerifyState).w3
 bool CT_GetContainer(FSAAPI_CONTEXT& c, std::uint32_t number, cttype& record, std::uint32_t& type);
 // Whether the number is in use; false also when the firmware does not answer.
 bool CT_CheckConflicts(FSAAPI_CONTEXT& c, std::uint32_t number);
-// What the host does with the logical drive.
-RIR_CONTAINER_USAGE CT_GetContainerUsage(FSAAPI_CONTEXT& c, std::uint32_t number);
 // The capacity in bytes; RIR_STS_CONTAINER_NOT_FOUND when there is no such drive.
 std::uint64_t CT_GetContainerSize(FSAAPI_CONTEXT& c, std::uint32_t number);
 // Names are cut to 16 characters.
 void CT_SetName(FSAAPI_CONTEXT& c, std::uint32_t number, std::string_view name);
 std::string CT_GetName(FSAAPI_CONTEXT& c, std::uint32_t number);
-// Both tell all clients of the controller that the drive's content is gone.
-void CT_ClearFileSystem(FSAAPI_CONTEXT& c, std::uint32_t number, bool notify);
-void CT_Zero(FSAAPI_CONTEXT& c, std::uint32_t number);
-// `command` is the firmware's record of 136 bytes with the number of devices at byte 2.
-void CT_GenerateMirror2(FSAAPI_CONTEXT& c, std::span<const std::uint8_t> command);
 void CT_Split(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint32_t newNumber);
 void CT_SplitTwo(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint32_t newNumber);
-// A signature of 0 takes the fixed one.
-void CT_MakeSnapshot(FSAAPI_CONTEXT& c, std::uint32_t source, std::uint32_t destination, std::uint32_t parameter1, std::uint32_t parameter2,
-                     std::uint32_t parameter3, std::uint32_t signature, std::uint32_t mode);
 // Minutes for standby and off, hours for verify.
 void CT_SetPowerManagement(FSAAPI_CONTEXT& c, std::uint32_t number, bool enabled, std::uint32_t standby, std::uint32_t off,
                            std::uint32_t verify);
@@ -356,12 +348,12 @@ static_assert(sizeof(_ALARM_INFO) == 8);
 void CT_AlarmCmdIn(FSAAPI_CONTEXT& c, std::uint32_t command, const _ALARM_INFO& info);
 void CT_AlarmCmdOut(FSAAPI_CONTEXT& c, std::uint32_t command, _ALARM_INFO& info);
 
-// The controller's partition table (partitiontable.cpp): one entry, and its first `count` entries. RIR_STS_GET_PARTITION_FAILED when it
-// cannot be read.
-Partition CT_GetPartitionInMemory(FSAAPI_CONTEXT& c, std::uint32_t entry);
-std::vector<Partition> CT_GetPartitionsInMemory(FSAAPI_CONTEXT& c, std::uint32_t count);
-// Throws RIR_STS_PARTITION_TABLE_FULL where the controller has no room for so many partitions more.
-void CT_CheckMaxNumberOfPartitions(FSAAPI_CONTEXT& c, std::uint32_t count);
-
 // The same word for every snapshot and split.
 inline constexpr std::uint32_t CT_GetFakeSimSignature() { return 0x51534E50; }
+
+// A command of the controller's own interface; RIR_STS_NOT_SUPPORTED from a controller that does not announce it.
+void ownCommand(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint32_t subject, std::span<const std::uint8_t> input = {},
+                std::span<std::uint8_t> output = {});
+
+// Makes the next look at what lies on the drives read the controller again.
+void CT_InvalidateCache(FSAAPI_CONTEXT& c);

@@ -1,4 +1,4 @@
-// Jobs and events: requests about the controller's jobs, and the FIBs that the controller sends on its own.
+// Jobs and events: requests about them, and what an open controller keeps for those who wait for them.
 #pragma once
 
 #include <atomic>
@@ -7,6 +7,7 @@
 #include <mutex>
 #include <span>
 #include <thread>
+#include <vector>
 
 #include "Command/Qor/common/rir_types.h"
 #include "storlib/os/faos.h"
@@ -40,6 +41,9 @@ enum AifResult : std::uint32_t {
     AifStsAPIReportTooBig = 8,
 };
 
+// A FIB with several progress reports becomes one for each.
+std::vector<_FIB> splitProgress(const _FIB& fib);
+
 // Events that were taken from the driver but not yet handed out, oldest first.
 class RIR_ASYNC_FIB_CACHE {
 public:
@@ -50,6 +54,29 @@ public:
 private:
     std::mutex mutex_;
     std::deque<_FIB> fibs_;
+};
+
+inline bool isAlive(const RIR_TASK_INFO& task) { return task.state <= 1; } // running or suspended
+
+struct ProgressCallbackInfo {
+    std::uint32_t taskId = 0; // 0: every task
+    RirTaskCallback callback = nullptr;
+    std::uint32_t step = 0; // tenths of a per cent between two calls; for one task only
+    std::uint32_t userValue = 0;
+    std::uint32_t lastProgress = 0;
+};
+
+// The callbacks of a context. None of them runs under the lock.
+class CTaskCallbackManager {
+public:
+    void AddCallback(const ProgressCallbackInfo& entry);
+    void RemoveCallback(std::uint32_t taskId); // 0 removes all
+    // Tells everybody concerned. Who follows one task hears of its end and is then forgotten.
+    void DoCallback(RIR_TASK_INFO info);
+
+private:
+    std::mutex mutex_;
+    std::vector<ProgressCallbackInfo> entries_;
 };
 
 // The event part of a context.
@@ -71,22 +98,5 @@ _FIB AIF_Request(FSAAPI_CONTEXT& c, AifCommand request, std::uint32_t subject = 
 // How many records of `recordSize` bytes an answer or event holds behind its two first words; never more than a FIB has room for.
 unsigned AIF_RecordCount(const _FIB& fib, std::size_t recordSize);
 
-// Tells the registered clients what a FIB of the controller says.
-void AIF_ParseAndProcessFib(FSAAPI_CONTEXT& c, const _FIB& fib);
-// Drops the caches that the event makes stale, then tells the registered client.
-void AIF_FilterAndProcessEvent(FSAAPI_CONTEXT& c, std::uint32_t eventType, const RIR_EVENT_DETAILS& details);
-void RirGeneralCallbackShell(FSAAPI_CONTEXT& c, std::uint32_t eventType, const RIR_EVENT_DETAILS* details);
-
-RIR_STATUS AIF_StartThreadProcessing(FSAAPI_CONTEXT& c);
-// Ends the event thread and closes both event channels.
-void AIF_StopThreadProcessing(FSAAPI_CONTEXT& c);
-
 // Tells every client of the controller.
 void AIF_SendEventToAllClients(FSAAPI_CONTEXT& c, std::uint32_t eventType, const RIR_EVENT_DETAILS& details);
-void AIF_FileSystemChange(FSAAPI_CONTEXT& c, std::uint32_t number);
-
-// Turns a firmware notification into an event of the API; false when it is not one. A text goes on behind the notification.
-bool ParseAifEventNotifyFib(FSAAPI_CONTEXT& c, std::span<const std::uint8_t> notification, tag_RIR_EVENT& event);
-// The id of a logical drive that an event or a task names. The UID is 0 when the controller does not tell it: the drive may be gone, and
-// no event is lost for that.
-tag_RIR_CONTAINER AIF_ContainerId(FSAAPI_CONTEXT& c, std::uint32_t number);

@@ -1,4 +1,6 @@
 // Sends FIBs and writes a line for each into the FIB trace, if that file exists.
+#include "Command/Qor/common/link/fib.h"
+
 #include <algorithm>
 #include <array>
 #include <atomic>
@@ -7,7 +9,6 @@
 #include <cstring>
 #include <string>
 
-#include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/link/send.h"
 

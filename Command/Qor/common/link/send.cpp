@@ -3,8 +3,8 @@
 
 #include <algorithm>
 
-#include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/entry.h"
+#include "Command/Qor/common/link/fib.h"
 #include "Command/Qor/common/link/wire.h"
 
 namespace {

@@ -4,9 +4,10 @@
 #include <algorithm>
 #include <utility>
 
+#include "Command/Qor/common/link/address.h"
 #include "Command/Qor/common/link/commands.h"
-#include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/entry.h"
+#include "Command/Qor/common/link/lists.h"
 
 namespace {
 
@@ -20,10 +21,6 @@ constexpr CtRow ctPhyDevInfo{CT_GET_PHYDEV_INFO,
                              {{CT_RES_BAD_ARGUMENT, RIR_STS_DEVICE_NOT_FOUND}, {CT_RES_REFUSED, RIR_STS_GENERAL_FAILURE}},
                              resultInWord4};
 constexpr CtRow ctSegments = qorIoRow(CT_GET_LOGDEV_SEGMENT64_LIST);
-
-struct ConfigState {
-    Snapshot<RirQorIoAdapterConfig> config;
-};
 
 // Runs one step of many: a failure is remembered and the rest goes on. One of the driver outweighs those that follow.
 class Steps {
@@ -106,7 +103,7 @@ RIR_STATUS replace(FSAAPI_CONTEXT& c, Change&& change) {
     return attempt([&] {
         auto config = std::make_shared<RirQorIoAdapterConfig>(*qorIoConfig(c));
         change(*config);
-        c.part<ConfigState>().config.set(std::move(config));
+        c.config.set(std::move(config));
     });
 }
 
@@ -118,10 +115,9 @@ const RirQorIoPhyDevInfo* RirQorIoAdapterConfig::RirGetPhyDevFromHandle(std::uin
 }
 
 std::shared_ptr<const RirQorIoAdapterConfig> qorIoConfig(FSAAPI_CONTEXT& c) {
-    const auto& present = c.part<ConfigState>().config;
-    if (auto config = present.get()) return config;
+    if (auto config = c.config.get()) return config;
     GetQorIoConfig(c);
-    return present.get();
+    return c.config.get();
 }
 
 RIR_STATUS GetQorIoConfig(FSAAPI_CONTEXT& c) {
@@ -133,7 +129,7 @@ RIR_STATUS GetQorIoConfig(FSAAPI_CONTEXT& c) {
     config->unreadPhyDevs = steps.takeUnread();
     readLogDevs(c, *config, steps);
     config->unreadLogDevs = steps.takeUnread();
-    c.part<ConfigState>().config.set(std::move(config));
+    c.config.set(std::move(config));
     return steps.last();
 }
 
@@ -163,4 +159,25 @@ std::vector<QORIO_SEGMENT64_INFO_S> readSegments(FSAAPI_CONTEXT& c, const QORIO_
     std::vector<QORIO_SEGMENT64_INFO_S> segments;
     for (std::size_t i = 0; i < count; ++i) segments.push_back(take<QORIO_SEGMENT64_INFO_S>(reply, head + i * size));
     return segments;
+}
+
+const RirQorIoLogDevInfo* logDevOfNumber(const RirQorIoAdapterConfig& config, std::uint32_t number) {
+    for (const bool topLevel : {true, false}) {
+        for (const RirQorIoLogDevInfo& device : config.logDevs) {
+            if (device.topLevel() == topLevel && device.record.containerNum == number) return &device;
+        }
+    }
+    return nullptr;
+}
+
+const RirQorIoLogDevInfo* logDevOfHandle(const RirQorIoAdapterConfig& config, std::uint32_t handle) {
+    if (handle == 0 || handle == none) return nullptr;
+    const auto device = std::ranges::find(config.logDevs, handle, [](const RirQorIoLogDevInfo& one) { return one.record.hLogDev; });
+    return device != config.logDevs.end() ? &*device : nullptr;
+}
+
+std::uint32_t CT_FindCtrNumFromHandle(FSAAPI_CONTEXT& c, std::uint32_t handle) {
+    const auto config = qorIoConfig(c);
+    const RirQorIoLogDevInfo* drive = config ? logDevOfHandle(*config, handle) : nullptr;
+    return drive ? drive->record.containerNum : none;
 }

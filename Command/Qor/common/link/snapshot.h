@@ -1,6 +1,5 @@
-// What the controller says of its drives: the lists of logical drives, the configuration snapshot made from them, and the records
-// that callers of the API get. Lists and snapshot are never changed once they are built; a refresh puts new ones in their place, so
-// that other threads can go on looking at the old ones.
+// The configuration snapshot: what the controller says of its physical and logical drives. It is never changed once it is built; a refresh
+// puts a new one in its place, so that other threads can go on looking at the old one.
 #pragma once
 
 #include <cstdint>
@@ -12,15 +11,6 @@
 #include "storlib/os/rir_base.h"
 
 struct FSAAPI_CONTEXT;
-
-// The logical drives as the controller lists them. The entries of the two offline vectors belong together.
-struct CtLists {
-    std::uint32_t onlineAge = 0; // the configuration age at which the online list was read
-    std::vector<std::uint32_t> online;
-    std::vector<std::uint32_t> offline;              // handles
-    std::vector<QORIO_LOGDEV_INFO_S> offlineRecords; // all 0xFF where a record could not be read
-    RIR_STATUS unread = RIR_STS_SUCCESS;             // else why a logical drive may be missing
-};
 
 struct RirQorIoSegmentInfo {
     QORIO_SEGMENT64_INFO_S record;
@@ -64,40 +54,8 @@ RIR_STATUS GetSingleLogDevConfig(FSAAPI_CONTEXT& c, std::uint32_t handle, std::u
 // The segments of a logical drive, as the firmware lists them now.
 std::vector<QORIO_SEGMENT64_INFO_S> readSegments(FSAAPI_CONTEXT& c, const QORIO_LOGDEV_INFO_S& record);
 
-// Lists of logical drives. RIR_STS_NOT_SUPPORTED without them.
-enum QORIO_COMMANDS_T : std::uint32_t { QORIO_CMD_GET_LOGDEV_LIST = 0, QORIO_CMD_GET_OFFLINE_LOGDEV_LIST = 1 };
-std::shared_ptr<const CtLists> ctLists(FSAAPI_CONTEXT& c);                   // never null; read by the first that needs them
-std::uint32_t CT_GetContainerList(FSAAPI_CONTEXT& c, QORIO_COMMANDS_T kind); // the number of entries read
-RIR_STATUS CT_UpdateContainerLists(FSAAPI_CONTEXT& c);
-// The firmware's record of one logical drive, named by its handle or by its number.
-QORIO_LOGDEV_INFO_S readLogDev(FSAAPI_CONTEXT& c, std::uint32_t handleOrNumber, QORIO_COMMANDS_T kind = QORIO_CMD_GET_LOGDEV_LIST);
-
-// How many logical drives the controller has room for, and the words that come with the answer.
-struct ContainerCount {
-    std::uint32_t count = 0;
-    std::uint32_t hostVisible = 0;
-    std::uint32_t partitions = 0;
-    std::uint32_t extended = 0;
-    std::uint8_t data[46] = {};
-};
-inline constexpr std::uint32_t mostContainers = 256;
-ContainerCount CT_GetContainerCount(FSAAPI_CONTEXT& c); // RIR_STS_FIRMWARE_TOO_NEW for none or more than that
-std::uint32_t CT_GetOemId(FSAAPI_CONTEXT& c);
-void CT_SetDumpContainerFlag(FSAAPI_CONTEXT& c, std::uint32_t number);
-
-// Ids of logical drives.
-tag_RIR_CONTAINER CT_GetStandardID(FSAAPI_CONTEXT& c, std::uint32_t number);
-inline std::uint32_t CT_GetInternalID(const tag_RIR_CONTAINER& id) { return id.number; }
-inline std::uint32_t CT_GetInternalUID(const tag_RIR_CONTAINER& id) { return id.uid; }
+// A logical drive of the snapshot, by its number, where one that the host knows goes before a leg, or by its handle, which is its UID; null
+// when there is none.
+const RirQorIoLogDevInfo* logDevOfNumber(const RirQorIoAdapterConfig& config, std::uint32_t number);
+const RirQorIoLogDevInfo* logDevOfHandle(const RirQorIoAdapterConfig& config, std::uint32_t handle);
 std::uint32_t CT_FindCtrNumFromHandle(FSAAPI_CONTEXT& c, std::uint32_t handle); // or 0xFFFFFFFF
-
-// Conversions of the firmware's record into the API's, for drives offline and online.
-void CT_ConvertCtrInfo(FSAAPI_CONTEXT& c, const QORIO_LOGDEV_INFO_S& record, RIR_CONTAINER_INFO_EXTND& info);
-void CT_ConvertOnlineCtrInfo(FSAAPI_CONTEXT& c, const RirQorIoAdapterConfig& config, const RirQorIoLogDevInfo& device,
-                             RIR_CONTAINER_INFO_EXTND& info);
-void CT_MoveCreationInfo(const Partition& partition, RIR_CONTAINER_INFO_HEAD& info);
-
-// The API's container type of a logical drive of the classic command set.
-std::uint32_t GetExtendedType(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint32_t classicType, const cttype& record);
-
-void RirSetDeviceLocation(const RirQorIoPhyDevInfo& device, RIR_STORAGE_DEVICE& location);

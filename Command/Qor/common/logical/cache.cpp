@@ -7,12 +7,13 @@
 #include <vector>
 
 #include "Command/Qor/common/link/commands.h"
-#include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/entry.h"
+#include "Command/Qor/common/link/lists.h"
 #include "Command/Qor/common/link/snapshot.h"
 #include "Command/Qor/common/logical/container.h"
 #include "Command/Qor/common/logical/phantom.h"
 #include "Command/Qor/common/physical/checks.h"
+#include "Command/Qor/common/physical/partitiontable.h"
 
 namespace {
 // The controller's statistics have a block for each logical drive.

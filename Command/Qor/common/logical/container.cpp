@@ -2,15 +2,20 @@
 #include "Command/Qor/common/logical/container.h"
 
 #include <algorithm>
-#include <optional>
 
 #include "Command/Qor/common/link/commands.h"
-#include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/link/events.h"
+#include "Command/Qor/common/link/lists.h"
 #include "Command/Qor/common/link/snapshot.h"
+#include "Command/Qor/common/logical/create.h"
+#include "Command/Qor/common/logical/delete.h"
+#include "Command/Qor/common/logical/expose.h"
 #include "Command/Qor/common/physical/checks.h"
 #include "Command/Qor/common/physical/partitions.h"
+#include "Command/Qor/common/physical/partitiontable.h"
+#include "Command/Qor/common/physical/scsi.h"
+#include "storlib/util/Blocks.h"
 
 namespace {
 
@@ -53,6 +58,11 @@ void tellClients(FSAAPI_CONTEXT& c, RIR_EVENT_TYPE event, std::uint32_t number) 
         details.set(0, CT_GetStandardID(c, number));
         AIF_SendEventToAllClients(c, event, details);
     });
+}
+
+void CT_Zero(FSAAPI_CONTEXT& c, std::uint32_t number) {
+    run(c, ctZero, {number, 0xFFFFFFFF});
+    AIF_FileSystemChange(c, number);
 }
 
 void zero(FSAAPI_CONTEXT& c, std::uint32_t number) {
@@ -112,6 +122,7 @@ void promote(FSAAPI_CONTEXT& c, std::uint32_t number) {
     using namespace refuse;
     PCK_ThrowIfContainerIs(c, number, locked | passThrough | snapshot | partOfMultilevel | multilevel);
     if (CT_GetNextFreeContainer(c, true, false) < c.info.hostVisibleDrives) throw RIR_STS_NO_HIDDEN_NUMBER;
+    CT_CheckMaxNumberOfPartitions(c, 1);
     CT_Promote(c, number);
 }
 
@@ -292,6 +303,7 @@ void runFunction(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id, std::uint32_t f
             return move(c, n, operand<const tag_RIR_CONTAINER>(argument).number);
         case doAddLevel:
             PCK_ThrowIfContainerIs(c, n, locked | passThrough | snapshotSource | snapshot | partOfMultilevel | multilevel);
+            CT_CheckMaxNumberOfPartitions(c, 1);
             return CT_AddLevel(c, n);
         case doScrub:
             return scrub(c, n);
@@ -310,7 +322,75 @@ void runFunction(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id, std::uint32_t f
     }
 }
 
+// The drives of the user that have a hidden number, by the present snapshot.
+std::vector<std::uint32_t> hiddenDrives(FSAAPI_CONTEXT& c, std::span<const tag_RIR_CONTAINER> wanted) {
+    std::vector<std::uint32_t> numbers;
+    const auto config = qorIoConfig(c);
+    const auto isDrive = [&](std::uint32_t handle) { return logDevOfHandle(*config, handle) != nullptr; };
+    const auto isReshaped = [&](const RirQorIoLogDevInfo& device) {
+        return isDrive(device.record.hMorphSource) || isDrive(device.record.hMorphDestination);
+    };
+    // The helpers of a reconfiguration cannot be told from other drives, and the record that names them may be missing.
+    if (!config || config->unreadLogDevs != RIR_STS_SUCCESS || std::ranges::any_of(config->logDevs, isReshaped)) return numbers;
+    for (const RirQorIoLogDevInfo& device : config->logDevs) {
+        const QORIO_LOGDEV_INFO_S& drive = device.record;
+        if (drive.containerNum < hostLimit(c) || !device.topLevel() || device.offline()) continue;
+        if ((drive.flags1 & isSsdCache) != 0 || isDrive(drive.ssHOriginal)) continue;
+        if (std::ranges::count(wanted, drive.containerNum, &tag_RIR_CONTAINER::number) == 0) numbers.push_back(drive.containerNum);
+    }
+    return numbers;
+}
+
+// The largest piece of a drive that the logical drive, or one below it, has.
+std::uint64_t PCK_GetContainersMaxPartitionSize(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& container) {
+    const RIR_CONTAINER_INFO_EXTND info = infoOf(c, container);
+    std::uint64_t largest = 0;
+    for (std::uint32_t i = 0; i < std::min(info.memberCount, mostMembers); ++i) {
+        const RIR_PARTITION& member = info.members[i];
+        if (info.membersAreDrives != 0) {
+            largest = std::max(largest, std::uint64_t{member.size});
+        } else if (member.container().number != 0xFFFFFFFF) {
+            largest = std::max(largest, PCK_GetContainersMaxPartitionSize(c, member.container()));
+        }
+    }
+    return largest;
+}
+
 } // namespace
+
+void bringBackHidden(FSAAPI_CONTEXT& c, std::span<const tag_RIR_CONTAINER> wanted) {
+    const RirApiEntryExit trace("bringBackHidden");
+    if (hiddenDrives(c, wanted).empty()) return;
+    GetQorIoConfig(c); // one may have become a leg meanwhile
+    for (const std::uint32_t number : hiddenDrives(c, wanted)) {
+        attempt([&] {
+            const std::uint32_t free = CT_GetNextFreeContainer(c, false, true);
+            if (free >= hostLimit(c)) return;
+            CT_MoveContainer(c, number, free);
+            RirExposeCtrToOs(c, free);
+        });
+    }
+    GetQorIoConfig(c);
+}
+
+void AIF_FileSystemChange(FSAAPI_CONTEXT& c, std::uint32_t number) { tellClients(c, RIR_EM_FILE_SYSTEM_CHANGE, number); }
+
+void PCK_ValidateContainerDedicatedHotSpares(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& container,
+                                             std::span<const RIR_STORAGE_DEVICE> spares) {
+    const RirApiEntryExit trace("PCK_ValidateContainerDedicatedHotSpares");
+    const std::uint64_t needed = PCK_GetContainersMaxPartitionSize(c, container);
+    const auto cache = CT_UpdateCache(c);
+    for (const RIR_STORAGE_DEVICE& spare : spares) {
+        const std::uint32_t handle = SCSI_GetInternalID(c, spare);
+        CT_GetSliceFromDriveHandle(c, handle); // a drive without a slice is no spare
+        std::uint64_t largest = 0;
+        for (const auto& element : cache->onDrive(handle)) {
+            if (!LOCAL_ATTACHED(element) || element.kind != kindSPC || element.partition.start == 0) continue;
+            largest = std::max(largest, blocksToBytes(element.partition.count, blockSizeOf(c, handle)));
+        }
+        if (largest < needed) throw RIR_STS_FAILOVER_DISK_TOO_SMALL;
+    }
+}
 
 RIR_CONTAINER_INFO_EXTND infoOf(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id) {
     Info info{};

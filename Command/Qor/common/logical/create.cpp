@@ -1,14 +1,15 @@
 // Creating a logical drive in one command of the newer command set, and what both command sets need for it: a free number, the
 // size that RAID 6 leaves for data, the time of creation.
+#include "Command/Qor/common/logical/create.h"
+
 #include <algorithm>
 #include <cstring>
 #include <numeric>
 
 #include "Command/Qor/common/link/commands.h"
-#include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/entry.h"
-#include "Command/Qor/common/link/snapshot.h"
-#include "Command/Qor/common/logical/container.h"
+#include "Command/Qor/common/link/lists.h"
+#include "Command/Qor/common/logical/expose.h"
 #include "Command/Qor/common/physical/checks.h"
 #include "Command/Qor/common/physical/partitions.h"
 #include "Command/Qor/common/physical/partitiontable.h"

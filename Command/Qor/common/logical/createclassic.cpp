@@ -1,14 +1,13 @@
 // Creating logical drives by the classic command set, from one record for each RAID layout; and, on every controller, making one
 // logical drive of others.
 #include <algorithm>
-#include <array>
 #include <numeric>
 
 #include "Command/Qor/common/link/commands.h"
-#include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/entry.h"
-#include "Command/Qor/common/link/snapshot.h"
 #include "Command/Qor/common/logical/container.h"
+#include "Command/Qor/common/logical/create.h"
+#include "Command/Qor/common/logical/expose.h"
 #include "Command/Qor/common/physical/checks.h"
 #include "Command/Qor/common/physical/partitions.h"
 #include "Command/Qor/common/physical/partitiontable.h"
@@ -227,7 +226,7 @@ RIR_STATUS create(FSAAPI_CONTEXT& c, tag_RIR_CONTAINER* container, Request reque
 
     CT_ReConfig(c, 1);
     if (request.name) CT_SetName(c, number, {request.name, strnlen(request.name, 16)});
-    if (!request.skip) CT_ClearFileSystem(c, number, false);
+    if (!request.skip) CT_ClearFileSystem(c, number);
     if (request.expose && number < c.info.*visible) RirExposeCtrToOs(c, number);
     *container = CT_GetStandardID(c, number);
 
@@ -314,10 +313,27 @@ void FinishCreateSecondaryContainer(FSAAPI_CONTEXT& c, tag_RIR_CONTAINER& contai
     });
     if (status != RIR_STS_SUCCESS) moveBack(c, sources, members);
     must(status);
-    if (!skip) CT_ClearFileSystem(c, number, false);
+    if (!skip) CT_ClearFileSystem(c, number);
     if (name) CT_SetName(c, number, {name, strnlen(name, 16)});
     if (expose) RirExposeCtrToOs(c, number);
     container = CT_GetStandardID(c, number);
+}
+
+// Whether a logical drive can be made of others: all must be of one type (RIR_STS_INVALID_CONTAINER_LIST), and mirrors have at most 48
+// members together (RIR_STS_TOO_MANY_ELEMENTS).
+void CheckMContainerValidity(FSAAPI_CONTEXT& c, std::span<const tag_RIR_CONTAINER> drives) {
+    constexpr std::uint32_t mostMirrorMembers = 48;
+    std::uint32_t type = 0, members = 0;
+    for (const tag_RIR_CONTAINER& drive : drives) {
+        const RIR_CONTAINER_INFO_EXTND info = infoOf(c, drive);
+        members += info.memberCount;
+        if (&drive == &drives.front()) {
+            type = info.type;
+            continue;
+        }
+        if (info.type != type) throw RIR_STS_INVALID_CONTAINER_LIST;
+        if (type == RIR_TYPE_MIRROR && members > mostMirrorMembers) throw RIR_STS_TOO_MANY_ELEMENTS;
+    }
 }
 
 } // namespace

@@ -1,26 +1,29 @@
-// What the host's disks need to know about a logical drive before and after it changes, and how device handles are packed.
+// Keeps the disks of the host in step with the logical drives.
+#include "Command/Qor/common/logical/expose.h"
+
 #include <unistd.h>
 
-#include <memory>
-#include <string>
-#include <utility>
-
 #include "Command/Qor/common/link/commands.h"
-#include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/physical/checks.h"
+#include "Command/Qor/common/physical/partitiontable.h"
 #include "Command/Qor/common/rir_api.h"
 
 namespace {
-constexpr std::uint32_t noDevice = 0xFFFFFFFF;
-constexpr std::uint32_t buses = 4;
-
 bool onHost(const FSAAPI_CONTEXT& c, std::uint32_t container) { return container < hostLimit(c); }
 
 void faos_ExposeCtrToOs(FSAAPI_CONTEXT& c, std::uint32_t container) {
     if (!onHost(c, container)) return;
     faux_ExposeCtrToOs(c.channel, static_cast<int>(container));
     faos_ReReadPartitionTable(c, container);
+}
+
+void CT_MakeSnapshot(FSAAPI_CONTEXT& c, std::uint32_t source, std::uint32_t destination, std::uint32_t parameter1, std::uint32_t parameter2,
+                     std::uint32_t parameter3, std::uint32_t signature, std::uint32_t mode) {
+    CT_CheckMaxNumberOfPartitions(c, 2);
+    const std::array request{source, destination, parameter1, parameter3, parameter2, signature != 0 ? signature : CT_GetFakeSimSignature(),
+                             mode};
+    run(c, ctMakeSnapshot, {}, bytesOf(request));
 }
 
 // The host writes out what it holds for the source, or stops using it for the moment.
@@ -42,23 +45,6 @@ void snapshotAtRest(FSAAPI_CONTEXT& c, FAOS_SNAPSHOT_TYPE type, const std::array
 }
 } // namespace
 
-DeviceAddress RirApiGetBLTFromDeviceHandle(const FSAAPI_CONTEXT& c, std::uint32_t handle) {
-    const DeviceAddress address = c.feature(FEAT_LARGE_HANDLES) ? DeviceAddress{handle >> 24, handle & 0xFFFF, handle >> 16 & 0xFF}
-                                                                : DeviceAddress{handle >> 7 & 0x3F, handle & 0xF, handle >> 4 & 0x7};
-    return handle == noDevice || address.bus >= buses ? DeviceAddress{} : address;
-}
-
-std::uint32_t RirApiGetDevtFromBLT(const FSAAPI_CONTEXT& c, std::uint32_t bus, std::uint32_t target, std::uint32_t lun) {
-    constexpr DeviceAddress none;
-    if (bus == none.bus && target == none.target && lun == none.lun) return noDevice;
-    if (c.feature(FEAT_LARGE_HANDLES)) return (bus & 0xFF) << 24 | (lun & 0xFF) << 16 | (target & 0xFFFF);
-    return (bus & 0x3F) << 7 | (lun & 0x7) << 4 | (target & 0xF);
-}
-
-RIR_CONTAINER_USAGE faos_CtrGetUsage(FSAAPI_CONTEXT& c, std::uint32_t container) {
-    return onHost(c, container) ? faos_CtrGetUsage(c.channel, static_cast<int>(container)) : RIR_CU_NONE;
-}
-
 std::string faos_ContainerSpecialFile(FSAAPI_CONTEXT& c, std::uint32_t container, const std::vector<HostDisk>& disks) {
     return onHost(c, container) ? faos_ContainerSpecialFile(c.channel, static_cast<int>(container), disks) : std::string();
 }
@@ -68,7 +54,7 @@ void faos_ReReadPartitionTable(FSAAPI_CONTEXT& c, std::uint32_t container) {
 }
 
 std::unique_ptr<FAOS_CTR_REMOVE_BASE> RirPrepareCtrForRemoval(FSAAPI_CONTEXT& c, std::uint32_t container, bool force) {
-    if (!force && faos_CtrGetUsage(c, container) == RIR_CU_UX_OPEN) throw RIR_STS_UX_DISK_OPEN;
+    if (!force && CT_GetContainerUsage(c, container) == RIR_CU_UX_OPEN) throw RIR_STS_UX_DISK_OPEN;
     return std::make_unique<FAOS_CTR_REMOVE_BASE>(FAOS_CTR_REMOVE_BASE{container, force});
 }
 

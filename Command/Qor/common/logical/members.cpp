@@ -3,42 +3,28 @@
 #include <cstring>
 
 #include "Command/Qor/common/link/commands.h"
-#include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/link/snapshot.h"
-#include "Command/Qor/common/logical/container.h"
+#include "Command/Qor/common/logical/expose.h"
 #include "Command/Qor/common/logical/raidtypes.h"
+#include "Command/Qor/common/logical/record.h"
 #include "Command/Qor/common/physical/partitiontable.h"
 #include "Command/Qor/common/physical/scsi.h"
 #include "storlib/util/Blocks.h"
 
 namespace {
 
-// What a table is read with, and belongs to: it is read once for each configuration snapshot.
-using Config = std::shared_ptr<const RirQorIoAdapterConfig>;
-
-// The disks of the host: looking at each takes longer than a request.
-struct DiskTable {
-    Config config;
-    std::vector<HostDisk> disks;
-};
-
-// The controller's partition table.
-struct PartitionTable {
-    Config config;
-    std::vector<Partition> entries;
-};
-
-// The table that belongs to the snapshot; without a snapshot it is read each time.
-template <class Table, class Read>
-std::shared_ptr<const Table> madeWith(const FSAAPI_CONTEXT& c, const Config& config, Read&& read) {
-    auto& kept = c.part<Snapshot<Table>>();
-    auto table = kept.get();
-    if (!table || !config || table->config != config) {
-        table = std::make_shared<const Table>(Table{config, read()});
-        kept.set(table);
+// The list that belongs to the snapshot: looking at each disk of the host, say, takes longer than a request. Without a snapshot it is read
+// each time.
+template <class T, class Read>
+std::shared_ptr<const ListOfConfig<T>> listFor(const std::shared_ptr<const RirQorIoAdapterConfig>& config, Snapshot<ListOfConfig<T>>& kept,
+                                               Read&& read) {
+    auto list = kept.get();
+    if (!list || !config || list->config != config) {
+        list = std::make_shared<const ListOfConfig<T>>(config, read());
+        kept.set(list);
     }
-    return table;
+    return list;
 }
 
 // The logical drive with the container's number; with `next` the one after it, from number 0 without a container. False when
@@ -60,15 +46,8 @@ bool containerInfo(FSAAPI_CONTEXT& c, bool next, const tag_RIR_CONTAINER* contai
     } else {
         CT_ConvertOnlineCtrInfo(c, *config, *device, info);
     }
-    copyText(info.deviceFile, faos_ContainerSpecialFile(c, info.id.number, madeWith<DiskTable>(c, config, faux_HostDisks)->disks));
+    copyText(info.deviceFile, faos_ContainerSpecialFile(c, info.id.number, listFor(config, c.hostDisks, faux_HostDisks)->entries));
     return true;
-}
-
-// The firmware type of the logical drive that a partition lies on; 0 for a partition on a physical drive and for a missing drive.
-std::uint32_t typeBelow(FSAAPI_CONTEXT& c, const Partition& partition) {
-    cttype below;
-    std::uint32_t type = 0;
-    return liesOnLogicalDrive(partition) && CT_GetContainer(c, partition.drive, below, type) ? type : 0;
 }
 
 } // namespace
@@ -106,7 +85,7 @@ RIR_STATUS RirGetRirPartitionInfo(void* handle, int, const RIR_PARTITION* member
         constexpr std::uint32_t serving = 1, rebuilding = 3, dead = 4, beingBuilt = 0x40;
         if (!member || !info) throw RIR_STS_BAD_PARAMETER;
         const auto table =
-            madeWith<PartitionTable>(c, qorIoConfig(c), [&] { return CT_GetPartitionsInMemory(c, CT_GetPartitionTableSize(c)); });
+            listFor(qorIoConfig(c), c.partitionTable, [&] { return CT_GetPartitionsInMemory(c, CT_GetPartitionTableSize(c)); });
         const std::uint32_t deviceHandle = SCSI_GetInternalID(c, member->device);
         const std::uint32_t slice = CT_GetSliceFromDriveHandle(c, deviceHandle);
         const std::uint64_t start = bytesToBlocks(member->start, blockSizeOf(c, deviceHandle));
@@ -124,28 +103,4 @@ RIR_STATUS RirGetRirPartitionInfo(void* handle, int, const RIR_PARTITION* member
         info->rirSecondaryContainerNum = found->secondaryNumber;
         info->rirReadOnly = found->readOnly;
     });
-}
-
-std::uint32_t GetExtendedType(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint32_t classicType, const cttype& record) {
-    const RirApiEntryExit trace("GetExtendedType");
-    if (classicType == FW_TYPE_SNAPSHOT_RW ||
-        classicType == FW_TYPE_SNAPSHOT_RO) { // snapshots are of the type of the drive that they are tied to
-        const std::uint32_t tied = record.word(classicType == FW_TYPE_SNAPSHOT_RW ? cttype::original : cttype::partner);
-        cttype other;
-        std::uint32_t type;
-        if (tied == number || !CT_GetContainer(c, tied, other, type)) return RIR_TYPE_SNAPSHOT_RO;
-        return type == FW_TYPE_SNAPSHOT_RW || type == FW_TYPE_SNAPSHOT_RO ? std::uint32_t{RIR_TYPE_SNAPSHOT_RO}
-                                                                          : GetExtendedType(c, tied, type, other);
-    }
-    if (classicType != FW_TYPE_VOLUME && classicType != FW_TYPE_STRIPE) return classicRaidType(classicType, NamedIn::records).api;
-
-    // Volumes and stripes are named after the logical drives that they lie on, which must all be of one type.
-    const std::uint32_t below = typeBelow(c, CT_GetPartitionInMemory(c, record.partition[0]));
-    if (below == 0) return classicType == FW_TYPE_VOLUME ? RIR_TYPE_VOLUME : RIR_TYPE_STRIPE;
-    const std::size_t count = std::min<std::size_t>(record.entries, std::size(record.partition));
-    for (std::size_t i = 1; i < count; ++i) {
-        if (typeBelow(c, CT_GetPartitionInMemory(c, record.partition[i])) != below) return RIR_TYPE_UNKNOWN;
-    }
-    const RaidType& legs = classicRaidType(below, NamedIn::records);
-    return classicType == FW_TYPE_VOLUME ? legs.volumeOver : legs.stripeOver;
 }

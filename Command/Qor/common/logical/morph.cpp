@@ -3,10 +3,10 @@
 #include <array>
 
 #include "Command/Qor/common/link/commands.h"
-#include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/entry.h"
-#include "Command/Qor/common/link/snapshot.h"
 #include "Command/Qor/common/logical/container.h"
+#include "Command/Qor/common/logical/create.h"
+#include "Command/Qor/common/logical/expose.h"
 #include "Command/Qor/common/logical/raidtypes.h"
 #include "Command/Qor/common/physical/checks.h"
 #include "Command/Qor/common/physical/partitions.h"
@@ -129,6 +129,7 @@ void mirror(FSAAPI_CONTEXT& c, std::uint32_t number, std::span<const std::uint32
     if (isSingleLevel(c, number)) {
         if (record.entries > 1) throw RIR_STS_TOO_MANY_ELEMENTS;
         if (slices.size() > 2) throw RIR_STS_TOO_MANY_DEVICES;
+        CT_CheckMaxNumberOfPartitions(c, 1);
         CT_GenerateMirror(c, number, slices[0]);
     } else {
         if (record.entries < slices.size()) throw RIR_STS_TOO_MANY_DEVICES;
@@ -137,7 +138,8 @@ void mirror(FSAAPI_CONTEXT& c, std::uint32_t number, std::span<const std::uint32
         command.number = std::uint16_t(number);
         command.count = std::uint16_t(slices.size());
         std::ranges::copy(slices, command.slices.begin());
-        CT_GenerateMirror2(c, bytesOf(command));
+        CT_CheckMaxNumberOfPartitions(c, command.count);
+        run(c, ctGenerateMirror2, {}, bytesOf(std::as_const(command)));
     }
 }
 
@@ -159,21 +161,6 @@ void scrubOrCheck(FSAAPI_CONTEXT& c, std::uint32_t number, bool fix) {
 }
 
 } // namespace
-
-void CheckMContainerValidity(FSAAPI_CONTEXT& c, std::span<const tag_RIR_CONTAINER> drives) {
-    constexpr std::uint32_t mostMirrorMembers = 48;
-    std::uint32_t type = 0, members = 0;
-    for (const tag_RIR_CONTAINER& drive : drives) {
-        const RIR_CONTAINER_INFO_EXTND info = infoOf(c, drive);
-        members += info.memberCount;
-        if (&drive == &drives.front()) {
-            type = info.type;
-            continue;
-        }
-        if (info.type != type) throw RIR_STS_INVALID_CONTAINER_LIST;
-        if (type == RIR_TYPE_MIRROR && members > mostMirrorMembers) throw RIR_STS_TOO_MANY_ELEMENTS;
-    }
-}
 
 RIR_STATUS RirMorphContainer(void* handle, const tag_RIR_CONTAINER* container, std::uint32_t newType, std::uint32_t deviceCount,
                              const RIR_STORAGE_DEVICE* devices, std::uint32_t stripeSize, std::uint64_t newSize, int addDevices,
@@ -216,6 +203,7 @@ RIR_STATUS RirGrowPrimaryVolumeSet(void* handle, const tag_RIR_CONTAINER* contai
         if (space->size < smallest) throw RIR_STS_EXTENSION_TOO_SMALL;
         const std::uint64_t blocks = bytesToBlocks(space->size, blockSize);
         if (blocks > 0xFFFFFFFF) throw RIR_STS_BAD_PARAMETER; // more than the command can say
+        CT_CheckMaxNumberOfPartitions(c, 1);
         CT_VolumeAdd(c, container->number, sliceOfDevice(c, space->device), std::uint32_t(blocks));
         faos_ExposeExtendedContainer(c.channel, container->number);
     });

@@ -1,52 +1,15 @@
 // The remaining operations on one logical drive, and a few that reset parts of the controller.
-#include <algorithm>
 #include <utility>
 #include <vector>
 
 #include "Command/Qor/common/link/commands.h"
-#include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/entry.h"
-#include "Command/Qor/common/link/snapshot.h"
+#include "Command/Qor/common/link/fib.h"
+#include "Command/Qor/common/link/lists.h"
 #include "Command/Qor/common/logical/container.h"
+#include "Command/Qor/common/logical/create.h"
 #include "Command/Qor/common/physical/checks.h"
-#include "Command/Qor/common/physical/partitions.h"
 #include "Command/Qor/common/physical/scsi.h"
-
-namespace {
-// The drives of the user that have a hidden number, by the present snapshot.
-std::vector<std::uint32_t> hiddenDrives(FSAAPI_CONTEXT& c, std::span<const tag_RIR_CONTAINER> wanted) {
-    std::vector<std::uint32_t> numbers;
-    const auto config = qorIoConfig(c);
-    const auto isDrive = [&](std::uint32_t handle) { return logDevOfHandle(*config, handle) != nullptr; };
-    const auto isReshaped = [&](const RirQorIoLogDevInfo& device) {
-        return isDrive(device.record.hMorphSource) || isDrive(device.record.hMorphDestination);
-    };
-    // The helpers of a reconfiguration cannot be told from other drives, and the record that names them may be missing.
-    if (!config || config->unreadLogDevs != RIR_STS_SUCCESS || std::ranges::any_of(config->logDevs, isReshaped)) return numbers;
-    for (const RirQorIoLogDevInfo& device : config->logDevs) {
-        const QORIO_LOGDEV_INFO_S& drive = device.record;
-        if (drive.containerNum < hostLimit(c) || !device.topLevel() || device.offline()) continue;
-        if ((drive.flags1 & isSsdCache) != 0 || isDrive(drive.ssHOriginal)) continue;
-        if (std::ranges::count(wanted, drive.containerNum, &tag_RIR_CONTAINER::number) == 0) numbers.push_back(drive.containerNum);
-    }
-    return numbers;
-}
-} // namespace
-
-void bringBackHidden(FSAAPI_CONTEXT& c, std::span<const tag_RIR_CONTAINER> wanted) {
-    const RirApiEntryExit trace("bringBackHidden");
-    if (hiddenDrives(c, wanted).empty()) return;
-    GetQorIoConfig(c); // one may have become a leg meanwhile
-    for (const std::uint32_t number : hiddenDrives(c, wanted)) {
-        attempt([&] {
-            const std::uint32_t free = CT_GetNextFreeContainer(c, false, true);
-            if (free >= hostLimit(c)) return;
-            CT_MoveContainer(c, number, free);
-            RirExposeCtrToOs(c, free);
-        });
-    }
-    GetQorIoConfig(c);
-}
 
 RIR_STATUS RirGetContainerUsage(void* handle, const tag_RIR_CONTAINER* container, RIR_CONTAINER_USAGE* usage) {
     return entry<Gate::Read>("RirGetContainerUsage", handle, [&](FSAAPI_CONTEXT& c) {

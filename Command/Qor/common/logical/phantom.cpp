@@ -3,14 +3,13 @@
 
 #include <algorithm>
 #include <memory>
-#include <vector>
 
+#include "Command/Qor/common/link/address.h"
 #include "Command/Qor/common/link/commands.h"
-#include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/entry.h"
-#include "Command/Qor/common/link/snapshot.h"
-#include "Command/Qor/common/logical/container.h"
+#include "Command/Qor/common/logical/create.h"
 #include "Command/Qor/common/logical/raidtypes.h"
+#include "Command/Qor/common/logical/record.h"
 #include "Command/Qor/common/physical/partitions.h"
 #include "Command/Qor/common/physical/partitiontable.h"
 #include "Command/Qor/common/physical/ppi.h"

@@ -2,7 +2,6 @@
 #include "Command/Qor/common/logical/raidtypes.h"
 
 #include <algorithm>
-#include <span>
 
 namespace {
 using enum NamedIn;

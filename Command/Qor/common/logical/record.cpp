@@ -1,12 +1,15 @@
 // The firmware's record of a logical drive turned into the API's, which the storage library reads.
+#include "Command/Qor/common/logical/record.h"
+
 #include <algorithm>
 #include <cstring>
 
 #include "Command/Qor/common/link/commands.h"
-#include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/link/snapshot.h"
 #include "Command/Qor/common/logical/raidtypes.h"
+#include "Command/Qor/common/physical/checks.h"
+#include "Command/Qor/common/physical/partitiontable.h"
 #include "Command/Qor/common/physical/scsi.h"
 #include "storlib/util/Blocks.h"
 
@@ -16,6 +19,38 @@ constexpr std::uint32_t none = 0xFFFFFFFF;
 constexpr std::uint32_t taskMorph = 3;
 
 std::uint32_t bit(std::uint32_t word, unsigned number) { return word >> number & 1; }
+
+// The firmware type of the logical drive that a partition lies on; 0 for a partition on a physical drive and for a missing drive.
+std::uint32_t typeBelow(FSAAPI_CONTEXT& c, const Partition& partition) {
+    cttype below;
+    std::uint32_t type = 0;
+    return liesOnLogicalDrive(partition) && CT_GetContainer(c, partition.drive, below, type) ? type : 0;
+}
+
+// The API's container type of a logical drive of the classic command set.
+std::uint32_t GetExtendedType(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint32_t classicType, const cttype& record) {
+    const RirApiEntryExit trace("GetExtendedType");
+    if (classicType == FW_TYPE_SNAPSHOT_RW ||
+        classicType == FW_TYPE_SNAPSHOT_RO) { // snapshots are of the type of the drive that they are tied to
+        const std::uint32_t tied = record.word(classicType == FW_TYPE_SNAPSHOT_RW ? cttype::original : cttype::partner);
+        cttype other;
+        std::uint32_t type;
+        if (tied == number || !CT_GetContainer(c, tied, other, type)) return RIR_TYPE_SNAPSHOT_RO;
+        return type == FW_TYPE_SNAPSHOT_RW || type == FW_TYPE_SNAPSHOT_RO ? std::uint32_t{RIR_TYPE_SNAPSHOT_RO}
+                                                                          : GetExtendedType(c, tied, type, other);
+    }
+    if (classicType != FW_TYPE_VOLUME && classicType != FW_TYPE_STRIPE) return classicRaidType(classicType, NamedIn::records).api;
+
+    // Volumes and stripes are named after the logical drives that they lie on, which must all be of one type.
+    const std::uint32_t below = typeBelow(c, CT_GetPartitionInMemory(c, record.partition[0]));
+    if (below == 0) return classicType == FW_TYPE_VOLUME ? RIR_TYPE_VOLUME : RIR_TYPE_STRIPE;
+    const std::size_t count = std::min<std::size_t>(record.entries, std::size(record.partition));
+    for (std::size_t i = 1; i < count; ++i) {
+        if (typeBelow(c, CT_GetPartitionInMemory(c, record.partition[i])) != below) return RIR_TYPE_UNKNOWN;
+    }
+    const RaidType& legs = classicRaidType(below, NamedIn::records);
+    return classicType == FW_TYPE_VOLUME ? legs.volumeOver : legs.stripeOver;
+}
 
 void putCreationDate(RIR_CONTAINER_INFO_HEAD& info, std::uint32_t date, std::uint32_t year) {
     info.creationMonth = date & 0xF;

@@ -3,11 +3,12 @@
 #include <vector>
 
 #include "Command/Qor/common/link/commands.h"
-#include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/link/snapshot.h"
 #include "Command/Qor/common/logical/container.h"
+#include "Command/Qor/common/logical/delete.h"
 #include "Command/Qor/common/physical/checks.h"
+#include "Command/Qor/common/physical/inuse.h"
 #include "Command/Qor/common/physical/partitiontable.h"
 #include "Command/Qor/common/physical/ppi.h"
 #include "Command/Qor/common/physical/scsi.h"

@@ -2,10 +2,9 @@
 #include <algorithm>
 
 #include "Command/Qor/common/link/commands.h"
-#include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/logical/cache.h"
-#include "Command/Qor/common/logical/container.h"
+#include "Command/Qor/common/logical/create.h"
 #include "Command/Qor/common/physical/initialise.h"
 
 namespace {

@@ -3,7 +3,6 @@
 #include <optional>
 
 #include "Command/Qor/common/link/commands.h"
-#include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/entry.h"
 
 namespace {

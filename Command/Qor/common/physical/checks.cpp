@@ -5,10 +5,8 @@
 #include <optional>
 
 #include "Command/Qor/common/link/commands.h"
-#include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/link/events.h"
-#include "Command/Qor/common/logical/container.h"
 #include "Command/Qor/common/physical/partitions.h"
 #include "Command/Qor/common/physical/partitiontable.h"
 #include "Command/Qor/common/physical/scsi.h"
@@ -202,26 +200,15 @@ void checkFreePiece(const RIR_PARTITION_CACHE& cache, std::uint32_t deviceHandle
     throw RIR_STS_SPACE_NOT_FOUND;
 }
 
-// The largest piece of a drive that the logical drive, or one below it, has.
-std::uint64_t PCK_GetContainersMaxPartitionSize(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& container) {
-    const RIR_CONTAINER_INFO_EXTND info = infoOf(c, container);
-    std::uint64_t largest = 0;
-    for (std::uint32_t i = 0; i < std::min(info.memberCount, mostMembers); ++i) {
-        const RIR_PARTITION& member = info.members[i];
-        if (info.membersAreDrives != 0) {
-            largest = std::max(largest, std::uint64_t{member.size});
-        } else if (member.container().number != 0xFFFFFFFF) {
-            largest = std::max(largest, PCK_GetContainersMaxPartitionSize(c, member.container()));
-        }
-    }
-    return largest;
-}
-
 } // namespace
 
 std::uint32_t hostLimit(const FSAAPI_CONTEXT& c) {
     const bool extended = c.supported(SUPP_LARGE_NUMBERS) && (c.info.controllerMode == 4 || c.info.controllerMode == 1);
     return extended ? c.info.extendedHostVisibleDrives : c.info.hostVisibleDrives;
+}
+
+RIR_CONTAINER_USAGE CT_GetContainerUsage(FSAAPI_CONTEXT& c, std::uint32_t number) {
+    return number < hostLimit(c) ? faos_CtrGetUsage(c.channel, static_cast<int>(number)) : RIR_CU_NONE;
 }
 
 std::vector<AifJobDesc> jobsOf(FSAAPI_CONTEXT& c, AifCommand request, std::uint32_t object) {
@@ -257,36 +244,6 @@ bool PCK_ScsiDeviceIs(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle) { return !j
 
 void PCK_ThrowIfScsiDeviceIs(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle) {
     if (PCK_ScsiDeviceIs(c, deviceHandle)) throw RIR_STS_DEVICE_TASK_RUNNING;
-}
-
-void PCK_CheckAndRemoveActiveCtrs(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, bool allowRemove, bool force) {
-    const RirApiEntryExit trace("PCK_CheckAndRemoveActiveCtrs");
-    CT_InvalidateCache(c);
-    constexpr std::uint32_t deleteInUse = 12, deleteByForce = 13;
-    RIR_STORAGE_DEVICE device;
-    SCSI_GetStandardID(c, device, deviceHandle);
-    std::optional<tag_RIR_CONTAINER> last;
-    for (;;) {
-        const auto drives = CT_FindContainersToDeleteByDisk(c, {&device, 1}).toDelete;
-        if (drives.empty()) return;
-        tag_RIR_CONTAINER first = drives.front();
-        if (!allowRemove || last == first) throw RIR_STS_DISK_IN_USE; // a drive that comes again could not be removed
-        last = first;
-        must(RirContainer(c.asHandle(), &first, force ? deleteByForce : deleteInUse, nullptr));
-    }
-}
-
-void PCK_ThrowIfInUse(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE> devices) {
-    // Looking takes a while: what came to be meanwhile has moved the configuration's age on.
-    constexpr int mostLooks = 8;
-    for (int look = 0; look < mostLooks; ++look) {
-        const std::uint32_t age = CT_GetConfigAge(c);
-        CT_InvalidateCache(c);
-        const DrivesOnDisks found = CT_FindContainersToDeleteByDisk(c, devices);
-        if (!found.toDelete.empty() || !found.others.empty()) break;
-        if (CT_GetConfigAge(c) == age) return;
-    }
-    throw RIR_STS_DISK_IN_USE;
 }
 
 void PCK_ValidateUserChunkSize(const FSAAPI_CONTEXT& c, std::uint32_t& stripeSize) {
@@ -338,23 +295,6 @@ void PCK_ValidateFreeSpace(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE
         }
     }
     if (!noMinimumSize && total < c.info.minLogicalDriveSize) throw RIR_STS_CONTAINER_TOO_SMALL;
-}
-
-void PCK_ValidateContainerDedicatedHotSpares(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& container,
-                                             std::span<const RIR_STORAGE_DEVICE> spares) {
-    const RirApiEntryExit trace("PCK_ValidateContainerDedicatedHotSpares");
-    const std::uint64_t needed = PCK_GetContainersMaxPartitionSize(c, container);
-    const auto cache = CT_UpdateCache(c);
-    for (const RIR_STORAGE_DEVICE& spare : spares) {
-        const std::uint32_t handle = SCSI_GetInternalID(c, spare);
-        CT_GetSliceFromDriveHandle(c, handle); // a drive without a slice is no spare
-        std::uint64_t largest = 0;
-        for (const auto& element : cache->onDrive(handle)) {
-            if (!LOCAL_ATTACHED(element) || element.kind != kindSPC || element.partition.start == 0) continue;
-            largest = std::max(largest, blocksToBytes(element.partition.count, blockSizeOf(c, handle)));
-        }
-        if (largest < needed) throw RIR_STS_FAILOVER_DISK_TOO_SMALL;
-    }
 }
 
 bool PCK_HasNoHostDriver(const FSAAPI_CONTEXT&) { return false; } // nothing opens a controller without its driver

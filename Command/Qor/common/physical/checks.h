@@ -57,6 +57,8 @@ RIR_STATUS PCK_ContainerIsRet(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint
 bool PCK_ContainerIs(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint64_t mask);
 void PCK_ThrowIfContainerIs(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint64_t mask);
 
+// What the host does with a logical drive; nothing with a hidden one.
+RIR_CONTAINER_USAGE CT_GetContainerUsage(FSAAPI_CONTEXT& c, std::uint32_t number);
 // Whether the host uses a logical drive in a way that forbids to change it.
 constexpr bool holdsData(std::uint32_t usage) {
     return usage == RIR_CU_NTFS || usage == RIR_CU_FAT || usage == RIR_CU_HPFS || usage == RIR_CU_NETWARE || usage == RIR_CU_UX_OPEN;
@@ -68,11 +70,6 @@ std::vector<AifJobDesc> jobsOf(FSAAPI_CONTEXT& c, AifCommand request, std::uint3
 // Whether a task runs on the physical device; the second form throws RIR_STS_DEVICE_TASK_RUNNING then.
 bool PCK_ScsiDeviceIs(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle);
 void PCK_ThrowIfScsiDeviceIs(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle);
-// Deletes the logical drives that stand on the device; RIR_STS_DISK_IN_USE when that is not allowed.
-void PCK_CheckAndRemoveActiveCtrs(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, bool allowRemove, bool force);
-// Looks at the drives anew and throws RIR_STS_DISK_IN_USE when logical drives have partitions on them, also those that would outlive the
-// loss: one that does not mind a single drive may lose several here.
-void PCK_ThrowIfInUse(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE> devices);
 
 // Stripe sizes in bytes. The first form takes 8 to 64 as KiB and writes the bytes back.
 void PCK_ValidateUserChunkSize(const FSAAPI_CONTEXT& c, std::uint32_t& stripeSize);
@@ -82,8 +79,6 @@ void PCK_ValidateChannelMode(const FSAAPI_CONTEXT& c, std::uint32_t mode, std::s
 // By the present list of partitions: who is about to use the space drops that first.
 void PCK_ValidateFreeSpace(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE_SPACE> spaces, bool noMinimumSize,
                            std::uint32_t blockSize);
-void PCK_ValidateContainerDedicatedHotSpares(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& container,
-                                             std::span<const RIR_STORAGE_DEVICE> spares);
 
 bool PCK_HasNoHostDriver(const FSAAPI_CONTEXT& c);
 bool PCK_IsBrantServerRomb(const FSAAPI_CONTEXT& c);

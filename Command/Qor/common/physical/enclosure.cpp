@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <array>
 
-#include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/entry.h"
+#include "Command/Qor/common/link/fib.h"
 #include "Command/Qor/common/link/send.h"
 
 namespace {

@@ -2,9 +2,7 @@
 // controller's record says no more than the address.
 #include <algorithm>
 #include <cstring>
-#include <string>
 
-#include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/link/send.h"
 #include "Command/Qor/common/link/snapshot.h"
@@ -153,18 +151,6 @@ _RIR_SAS_DISK_PHY_INFO diskPhy(std::uint8_t phy, const std::uint8_t* sasAddress,
 
 } // namespace
 
-void RirSetDeviceLocation(const RirQorIoPhyDevInfo& device, RIR_STORAGE_DEVICE& location) {
-    const Record& record = device.record;
-    location.kind = lookUp(record.kind, {{1, 0}, {2, 2}, {3, 3}, {4, 4}}, 1);
-    location.byLocation = !(record.flags[0] & 0x40) && record.flags[1] & 0x80 && record.flags[2] & 0x01;
-    location.bus = record.bus;
-    location.target = record.target;
-    location.lun = record.lun & 0xFF;
-    location.locationChannel = record.location[0];
-    location.locationTarget = record.location[1];
-    location.locationLun = record.location[2];
-}
-
 RIR_STATUS RirGetStorageDeviceInfo(void* handle, std::uint32_t flags, const RIR_STORAGE_DEVICE* device, RIR_STORAGE_DEVICE_INFO* info) {
     return entry<Gate::Read>("RirGetStorageDeviceInfo", handle, [&](FSAAPI_CONTEXT& c) {
         if (!info || (!device && flags == 0)) throw RIR_STS_BAD_PARAMETER;
@@ -186,7 +172,7 @@ RIR_STATUS RirGetStorageDeviceInfo(void* handle, std::uint32_t flags, const RIR_
         } else {
             status = attempt([&] { askDevice(c, found.record, result); });
         }
-        result.rirIsBlinking = c.part<RIR_BLINK_MANAGER>().IsDriveBlinking(result.device);
+        result.rirIsBlinking = c.blinking->IsDriveBlinking(result.device);
         result.rirMaxUsableBlocks = result.rirNumUsableBlocks;
         result.rirBytesPerBlock = result.blockSize;
         *info = result;

@@ -6,12 +6,11 @@
 #include <vector>
 
 #include "Command/Qor/common/link/commands.h"
-#include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/link/events.h"
 #include "Command/Qor/common/link/snapshot.h"
 #include "Command/Qor/common/physical/checks.h"
-#include "Command/Qor/common/physical/partitions.h"
+#include "Command/Qor/common/physical/inuse.h"
 #include "Command/Qor/common/physical/partitiontable.h"
 #include "Command/Qor/common/physical/scsi.h"
 

@@ -1,15 +1,13 @@
 // Operations on one physical drive: tasks, self-tests, its cache and password, taking it out of use, and showing it to the host.
-#include <algorithm>
 #include <array>
 #include <string_view>
 #include <utility>
 
 #include "Command/Qor/common/link/commands.h"
-#include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/physical/blink.h"
 #include "Command/Qor/common/physical/checks.h"
-#include "Command/Qor/common/physical/partitions.h"
+#include "Command/Qor/common/physical/inuse.h"
 #include "Command/Qor/common/physical/partitiontable.h"
 #include "Command/Qor/common/physical/scsi.h"
 
@@ -130,7 +128,7 @@ RIR_STATUS RirStorageDevice2(void* handle, const RIR_STORAGE_DEVICE* device, std
         switch (operation) {
             case RIR_SDO_BLINK_DRIVE:
                 if (!params) throw RIR_STS_BAD_PARAMETER;
-                return c.part<RIR_BLINK_MANAGER>().BlinkDrive(c, *device, params->word);
+                return c.blinking->BlinkDrive(c, *device, params->word);
             case RIR_SDO_CACHE_POLICY:
                 if (!c.feature(FEAT_DRIVE_CACHE_POLICY)) throw RIR_STS_NOT_SUPPORTED;
                 if (!params) throw RIR_STS_BAD_PARAMETER;

@@ -9,7 +9,6 @@
 #include <optional>
 
 #include "Command/Qor/common/link/commands.h"
-#include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/physical/partitiontable.h"
 
@@ -241,13 +240,6 @@ std::vector<tag_RIR_CONTAINER> findUids(FSAAPI_CONTEXT& c, const Elements& eleme
     return uids;
 }
 
-// A list that was begun before a change and finished after it is not kept.
-struct PartitionState {
-    std::mutex mutex;
-    std::shared_ptr<const RIR_PARTITION_CACHE> cache;
-    std::uint32_t changes = 0;
-};
-
 } // namespace
 
 std::vector<RIR_PARTITION_CACHE_ELEMENT> CT_GetSortedPartitionList(FSAAPI_CONTEXT& c) {
@@ -263,37 +255,30 @@ std::vector<RIR_PARTITION_CACHE_ELEMENT> CT_GetSortedPartitionList(FSAAPI_CONTEX
 std::shared_ptr<const RIR_PARTITION_CACHE> CT_UpdateCache(FSAAPI_CONTEXT& c) {
     const RirApiEntryExit trace("CT_UpdateCache");
     const CMutexObject adapter(c);
-    auto& state = c.part<PartitionState>();
+    auto& kept = c.partitions;
     std::uint32_t changes;
     {
-        std::lock_guard lock(state.mutex);
-        if (state.cache) return state.cache;
-        changes = state.changes;
+        std::lock_guard lock(kept.mutex);
+        if (kept.list) return kept.list;
+        changes = kept.changes;
     }
     auto cache = std::make_shared<RIR_PARTITION_CACHE>();
     cache->elements = CT_GetSortedPartitionList(c);
     cache->uids = findUids(c, cache->elements);
     cache->controllerSerial = c.serial();
-    std::lock_guard lock(state.mutex);
-    if (state.changes == changes) state.cache = cache;
+    std::lock_guard lock(kept.mutex);
+    if (kept.changes == changes) kept.list = cache;
     return cache;
 }
 
-void CT_InvalidateCache(FSAAPI_CONTEXT& c) {
-    auto& state = c.part<PartitionState>();
-    std::lock_guard lock(state.mutex);
-    state.cache = nullptr;
-    ++state.changes;
-}
-
-std::uint32_t CT_CachedUid(const FSAAPI_CONTEXT& c, std::uint32_t number) {
-    auto& state = c.part<PartitionState>();
-    std::lock_guard lock(state.mutex);
-    if (!state.cache) return 0;
-    const auto id = std::ranges::find_if(state.cache->uids, [&](const tag_RIR_CONTAINER& known) {
-        return known.number == number && known.controllerSerial == state.cache->controllerSerial;
+std::uint32_t CT_CachedUid(FSAAPI_CONTEXT& c, std::uint32_t number) {
+    auto& kept = c.partitions;
+    std::lock_guard lock(kept.mutex);
+    if (!kept.list) return 0;
+    const auto id = std::ranges::find_if(kept.list->uids, [&](const tag_RIR_CONTAINER& known) {
+        return known.number == number && known.controllerSerial == kept.list->controllerSerial;
     });
-    return id == state.cache->uids.end() ? 0 : id->uid;
+    return id == kept.list->uids.end() ? 0 : id->uid;
 }
 
 std::uint32_t CTGetUid(FSAAPI_CONTEXT& c, std::uint32_t number) {
@@ -312,6 +297,18 @@ std::uint32_t CTGetUid(FSAAPI_CONTEXT& c, std::uint32_t number) {
         break;
     }
     return uid;
+}
+
+tag_RIR_CONTAINER CT_GetStandardID(FSAAPI_CONTEXT& c, std::uint32_t number) {
+    std::uint32_t uid = CT_CachedUid(c, number);
+    if (uid == 0) uid = CTGetUid(c, number);
+    return {number, uid, c.serial()};
+}
+
+tag_RIR_CONTAINER AIF_ContainerId(FSAAPI_CONTEXT& c, std::uint32_t number) {
+    std::uint32_t uid = CT_CachedUid(c, number);
+    if (uid == 0) attempt([&] { uid = CT_GetContainerSerialNumber(c, number); });
+    return {number, uid, c.serial()};
 }
 
 extern "C" {

@@ -53,14 +53,20 @@ struct RIR_PARTITION_CACHE {
 
 // The present list, made anew when the configuration changed.
 std::shared_ptr<const RIR_PARTITION_CACHE> CT_UpdateCache(FSAAPI_CONTEXT& c);
-// Makes the next CT_UpdateCache read the controller again.
-void CT_InvalidateCache(FSAAPI_CONTEXT& c);
 std::vector<RIR_PARTITION_CACHE_ELEMENT> CT_GetSortedPartitionList(FSAAPI_CONTEXT& c);
 
 // The UID that the present list has for a logical drive; 0 without a list or an entry. Sends nothing.
-std::uint32_t CT_CachedUid(const FSAAPI_CONTEXT& c, std::uint32_t number);
+std::uint32_t CT_CachedUid(FSAAPI_CONTEXT& c, std::uint32_t number);
 // The UID of a logical drive, from the firmware or else from its partitions; 0 when neither knows it.
 std::uint32_t CTGetUid(FSAAPI_CONTEXT& c, std::uint32_t number);
+
+// Ids of logical drives.
+tag_RIR_CONTAINER CT_GetStandardID(FSAAPI_CONTEXT& c, std::uint32_t number);
+inline std::uint32_t CT_GetInternalID(const tag_RIR_CONTAINER& id) { return id.number; }
+inline std::uint32_t CT_GetInternalUID(const tag_RIR_CONTAINER& id) { return id.uid; }
+// The id of a logical drive that an event or a task names. The UID is 0 when the controller does not tell it: the drive may be gone, and
+// no event is lost for that.
+tag_RIR_CONTAINER AIF_ContainerId(FSAAPI_CONTEXT& c, std::uint32_t number);
 
 // False for an entry of a drive that is not attached here.
 inline bool LOCAL_ATTACHED(const RIR_PARTITION_CACHE_ELEMENT& element) { return element.partition.drive != 0xFFFFFFFF; }

@@ -4,9 +4,10 @@
 #include <algorithm>
 #include <array>
 
+#include "Command/Qor/common/link/address.h"
 #include "Command/Qor/common/link/commands.h"
-#include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/entry.h"
+#include "Command/Qor/common/link/lists.h"
 #include "Command/Qor/common/link/snapshot.h"
 #include "Command/Qor/common/physical/partitions.h"
 #include "Command/Qor/common/physical/scsi.h"

@@ -13,6 +13,13 @@ struct RIR_PARTITION_CACHE;
 // Whether the partition lies on another logical drive, whose number then stands in `drive`.
 inline bool liesOnLogicalDrive(const Partition& partition) { return partition.start == 0 && partition.primaryType != FW_TYPE_PASS_THROUGH; }
 
+// The controller's partition table: one entry, and its first `count` entries. RIR_STS_GET_PARTITION_FAILED when it cannot be
+// read.
+Partition CT_GetPartitionInMemory(FSAAPI_CONTEXT& c, std::uint32_t entry);
+std::vector<Partition> CT_GetPartitionsInMemory(FSAAPI_CONTEXT& c, std::uint32_t count);
+// Throws RIR_STS_PARTITION_TABLE_FULL where the controller has no room for so many partitions more.
+void CT_CheckMaxNumberOfPartitions(FSAAPI_CONTEXT& c, std::uint32_t count);
+
 // The partitions that a slice's own table lists. RIR_STS_GET_PARTITION_FAILED when they cannot be read.
 std::vector<Partition> CT_GetDiskPartitions(FSAAPI_CONTEXT& c, std::uint32_t slice, std::uint32_t count);
 

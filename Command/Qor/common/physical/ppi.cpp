@@ -4,7 +4,6 @@
 #include <algorithm>
 
 #include "Command/Qor/common/link/commands.h"
-#include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/physical/scsi.h"
 

@@ -3,9 +3,11 @@
 
 #include <algorithm>
 
-#include "Command/Qor/common/link/context.h"
+#include "Command/Qor/common/link/address.h"
 #include "Command/Qor/common/link/entry.h"
+#include "Command/Qor/common/link/fib.h"
 #include "Command/Qor/common/link/send.h"
+#include "Command/Qor/common/link/snapshot.h"
 #include "Command/Qor/common/physical/partitiontable.h"
 
 std::uint32_t SCSI_GetInternalID(const FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device) {
@@ -23,6 +25,18 @@ void SCSI_GetStandardID(const FSAAPI_CONTEXT& c, RIR_STORAGE_DEVICE& device, std
     device.target = address.target;
     device.lun = address.lun;
     device.controllerSerial = c.serial();
+}
+
+void RirSetDeviceLocation(const RirQorIoPhyDevInfo& device, RIR_STORAGE_DEVICE& location) {
+    const QORIO_PHYDEV_INFO_S& record = device.record;
+    location.kind = lookUp(record.kind, {{1, 0}, {2, 2}, {3, 3}, {4, 4}}, 1);
+    location.byLocation = !(record.flags[0] & 0x40) && record.flags[1] & 0x80 && record.flags[2] & 0x01;
+    location.bus = record.bus;
+    location.target = record.target;
+    location.lun = record.lun & 0xFF;
+    location.locationChannel = record.location[0];
+    location.locationTarget = record.location[1];
+    location.locationLun = record.location[2];
 }
 
 void SCSI_sendfib(FSAAPI_CONTEXT& c, std::uint32_t objectId, std::uint32_t controlCommand, std::span<std::uint8_t> data,

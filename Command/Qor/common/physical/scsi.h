@@ -8,12 +8,16 @@
 #include "storlib/os/rir_base.h"
 
 struct FSAAPI_CONTEXT;
+struct RirQorIoPhyDevInfo;
 
 // The controller's handle of the device at the record's bus, target and LUN; 0xFFFFFFFF when no handle can name that place.
 std::uint32_t SCSI_GetInternalID(const FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device);
 
 // Writes kind, bus, target, LUN and controller serial of a device handle into the record; its other words keep their values.
 void SCSI_GetStandardID(const FSAAPI_CONTEXT& c, RIR_STORAGE_DEVICE& device, std::uint32_t deviceHandle);
+
+// Writes kind, address and place of a device of the snapshot.
+void RirSetDeviceLocation(const RirQorIoPhyDevInfo& device, RIR_STORAGE_DEVICE& location);
 
 // Which part of the device layer a device command addresses.
 enum AccessMethod : std::uint32_t {

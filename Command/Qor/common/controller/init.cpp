@@ -1,14 +1,15 @@
 // What an open controller is: the facts that stay as they are for as long as it runs, and those that can change, which a refresh reads
 // again.
+#include "Command/Qor/common/controller/init.h"
+
 #include <algorithm>
 #include <cstring>
 #include <optional>
 
 #include "Command/Qor/common/link/commands.h"
-#include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/entry.h"
-#include "Command/Qor/common/link/send.h"
-#include "Command/Qor/common/link/snapshot.h"
+#include "Command/Qor/common/link/fib.h"
+#include "Command/Qor/common/link/lists.h"
 #include "Command/Qor/common/physical/scsi.h"
 #include "Command/Qor/common/rir_api.h"
 #include "storlib/util/Blocks.h"
@@ -19,6 +20,17 @@ constexpr RirRevision apiRevision{0x07040400, rirBuild};
 constexpr std::uint32_t hostBusInformation = 0x20; // in the further options
 
 constexpr std::uint32_t jbodOption = 0x80;
+
+// Pairs of components and the lowest build of either that the other accepts.
+struct Compatibility {
+    std::uint32_t a, b, lowest;
+};
+// clang-format off
+constexpr Compatibility RevCompareTable[] = {
+    {1, 4, 2120}, {2, 4, 2120}, {2, 5, 257}, {2, 6, 257}, {2, 7, 257}, {4, 5, 2120}, {4, 6, 2120}, {4, 7, 2120}, {4, 3, 2120},
+    {5, 6, 100},  {5, 7, 257},  {6, 7, 257}, {6, 8, 100}, {4, 9, 2120}, {3, 9, 2120},
+};
+// clang-format on
 
 // Sends a FIB without arguments and returns the record that it answers.
 template <class Record>
@@ -174,14 +186,14 @@ void readContainerCount(FSAAPI_CONTEXT& c) {
 }
 
 // Without a drive on any connector there is no map.
-void readConnectorMap(FSAAPI_CONTEXT& c) {
-    if (!c.feature(FEAT_CONNECTOR_MAP)) return c.connectorMap.clear();
+std::vector<std::uint8_t> readConnectorMap(FSAAPI_CONTEXT& c) {
+    if (!c.feature(FEAT_CONNECTOR_MAP)) return {};
     _FIB fib(FIB_CONNECTOR_MAP);
     RirInternalSendReceiveFib(c, fib, largeFibSize);
     const auto head = take<ConnectorMapHead>(fib.payload);
     const std::size_t size = sizeof head + head.devices * sizeof(ConnectorMapDevice) + head.connectors * sizeof(ConnectorMapConnector);
     const bool valid = head.valid == 1 && head.devices != 0 && head.connectors != 0 && size <= fib.payload.size();
-    c.connectorMap.assign(fib.payload.begin(), fib.payload.begin() + static_cast<std::ptrdiff_t>(valid ? size : 0));
+    return {fib.payload.begin(), fib.payload.begin() + static_cast<std::ptrdiff_t>(valid ? size : 0)};
 }
 
 void readCachePolicy(FSAAPI_CONTEXT& c) {
@@ -269,6 +281,18 @@ void readHostBus(FSAAPI_CONTEXT& c) {
     c.info.hostBusKnown = 1;
 }
 
+void RirApiInternalGetRaid6Options(FSAAPI_CONTEXT& c, Raid6Options& record) {
+    const RirApiEntryExit trace("RirApiInternalGetRaid6Options");
+    Raid6Options reply{};
+    CT_SendReceiveFIB(c, CT_GET_RAID6_OPTIONS_500, {}, {}, bytesOf(reply));
+    record.word4 = reply.word4;
+    record.majorCycle = reply.majorCycle;
+    record.count = std::min<std::uint32_t>(reply.count, std::size(reply.first));
+    record.flags = reply.flags;
+    std::copy_n(reply.first, record.count, record.first);
+    if (reply.flags & 1) std::copy_n(reply.second, record.count, record.second);
+}
+
 // A bit for each RAID level that the controller has.
 std::uint32_t readRaidSupport(FSAAPI_CONTEXT& c, std::span<const ContainerParameter> level) {
     const RIR_GENERAL_INFO2& info = c.info;
@@ -352,6 +376,36 @@ std::shared_ptr<const ControllerFacts> knownFacts(const FSAAPI_CONTEXT& c, const
 }
 } // namespace
 
+bool RevCheckCompatibility(std::uint32_t self, std::uint32_t other, std::uint32_t otherBuild) {
+    if (rirBuild < otherBuild) return true;
+    for (const Compatibility& row : RevCompareTable) {
+        if ((row.a == self && row.b == other) || (row.a == other && row.b == self)) return otherBuild >= row.lowest;
+    }
+    return false;
+}
+
+void PopulateOSIndependentPartAdapterEnum(_tagRIR_ADAPTER_ENUM_INFO& info, const _ADAPTER_INFO_STRUCT& adapter,
+                                          const _ADAPTER_SUPPLEMENT_INFO_STRUCT* supplement) {
+    constexpr std::uint32_t typeFromSupplement = 22;
+    info.adapterType = adapter.platform == 0 && supplement ? typeFromSupplement : adapter.platform;
+    if (supplement) {
+        const std::string_view text(supplement->text, sizeof supplement->text - 1);
+        copyText(info.typeText, FA_mbstowcs(text.substr(0, text.find('\0'))));
+        info.supplementWord = supplement->word28;
+    }
+    std::ranges::copy(adapter.serial, info.serialNumber);
+    info.byte31 = adapter.byte31;
+    info.byte30 = adapter.byte30;
+    info.oemId = adapter.oemId;
+    info.longSerialNumber = 0xFFFFFFFF;
+}
+
+bool RirIsAdapterPaused(FSAAPI_CONTEXT& c) {
+    _FIB fib(FIB_IS_ADAPTER_PAUSED);
+    RirInternalSendReceiveFib(c, fib);
+    return fib.word(0) != 0;
+}
+
 void RirReadWhatCanChange(FSAAPI_CONTEXT& c) {
     const FirmwareInformation now = askFirmware(c);
     storeFirmwareInformation(c, now);
@@ -362,7 +416,7 @@ void RirReadWhatCanChange(FSAAPI_CONTEXT& c) {
         if (failure == RIR_STS_SUCCESS) failure = status;
     };
     if (!known || !sameRevision(known->info.firmwareRevision, now.running)) step(readWhatStays);
-    for (const auto read : {readContainerCount, readAlarm, readCachePolicy, readEnvironmentAgain, readConnectorMap}) step(read);
+    for (const auto read : {readContainerCount, readAlarm, readCachePolicy, readEnvironmentAgain}) step(read);
     must(failure);
 }
 
@@ -398,7 +452,6 @@ void RirInternalCommonContextInit(FSAAPI_CONTEXT& c, std::uint32_t callerBuild) 
     readContainerCount(c);
     readAlarm(c);
     attempt([&] { readEnvironment(c); });
-    attempt([&] { readConnectorMap(c); });
 }
 
 extern "C" {
@@ -406,14 +459,15 @@ extern "C" {
 RIR_STATUS RirGetConnectorMapSize(void* handle, std::uint32_t* size) {
     return entry<Gate::Read>("RirGetConnectorMapSize", handle, [&](FSAAPI_CONTEXT& c) {
         if (!size) throw RIR_STS_BAD_PARAMETER;
-        *size = static_cast<std::uint32_t>(c.connectorMap.size());
+        if (!c.connectorMap) c.connectorMap = readConnectorMap(c);
+        *size = static_cast<std::uint32_t>(c.connectorMap->size());
     });
 }
 
 RIR_STATUS RirGetConnectorMap(void* handle, void* buffer) {
     return entry<Gate::Read>("RirGetConnectorMap", handle, [&](FSAAPI_CONTEXT& c) {
-        if (!buffer || c.connectorMap.empty()) throw RIR_STS_GENERAL_FAILURE;
-        std::ranges::copy(c.connectorMap, static_cast<std::uint8_t*>(buffer));
+        if (!buffer || !c.connectorMap || c.connectorMap->empty()) throw RIR_STS_GENERAL_FAILURE;
+        std::ranges::copy(*c.connectorMap, static_cast<std::uint8_t*>(buffer));
     });
 }
 }

@@ -1,4 +1,6 @@
 // Finds the controllers of this machine, opens them behind handles and closes them.
+#include "Command/Qor/common/controller/open.h"
+
 #include <fcntl.h>
 
 #include <algorithm>
@@ -8,9 +10,9 @@
 #include <string>
 #include <string_view>
 
-#include "Command/Qor/common/link/context.h"
+#include "Command/Qor/common/controller/init.h"
+#include "Command/Qor/common/controller/listen.h"
 #include "Command/Qor/common/link/entry.h"
-#include "Command/Qor/common/link/events.h"
 #include "Command/Qor/common/physical/blink.h"
 #include "Command/Qor/common/rir_api.h"
 #include "storlib/os/uvo_driver.h"
@@ -18,17 +20,6 @@
 
 namespace {
 constexpr std::size_t longestName = 1034;
-
-// Pairs of components and the lowest build of either that the other accepts.
-struct Compatibility {
-    std::uint32_t a, b, lowest;
-};
-// clang-format off
-constexpr Compatibility RevCompareTable[] = {
-    {1, 4, 2120}, {2, 4, 2120}, {2, 5, 257}, {2, 6, 257}, {2, 7, 257}, {4, 5, 2120}, {4, 6, 2120}, {4, 7, 2120}, {4, 3, 2120},
-    {5, 6, 100},  {5, 7, 257},  {6, 7, 257}, {6, 8, 100}, {4, 9, 2120}, {3, 9, 2120},
-};
-// clang-format on
 
 // Sends a FIB of the enumeration, whose header the transport leaves alone.
 bool sendDirectly(FAUX_COMM_CONTEXT& channel, _FIB& fib, std::uint32_t state) {
@@ -109,6 +100,7 @@ bool isThisMachine(const std::wstring& server) {
 
 std::uint32_t openController(const std::wstring& adapter, const std::wstring& server, std::uint32_t build, RIR_ACCESS access) {
     const auto context = std::make_shared<FSAAPI_CONTEXT>(access, "OxuWrapperMutex" + FA_wcstombs(adapter));
+    context->blinking = std::make_shared<RIR_BLINK_MANAGER>();
     if (!faos_OpenChannelToAdapter(context->channel, adapter, access)) throw RIR_STS_NO_SUCH_ADAPTER;
     try {
         RirInternalCommonContextInit(*context, build);
@@ -121,22 +113,6 @@ std::uint32_t openController(const std::wstring& adapter, const std::wstring& se
     return context->handle;
 }
 } // namespace
-
-void PopulateOSIndependentPartAdapterEnum(_tagRIR_ADAPTER_ENUM_INFO& info, const _ADAPTER_INFO_STRUCT& adapter,
-                                          const _ADAPTER_SUPPLEMENT_INFO_STRUCT* supplement) {
-    constexpr std::uint32_t typeFromSupplement = 22;
-    info.adapterType = adapter.platform == 0 && supplement ? typeFromSupplement : adapter.platform;
-    if (supplement) {
-        const std::string_view text(supplement->text, sizeof supplement->text - 1);
-        copyText(info.typeText, FA_mbstowcs(text.substr(0, text.find('\0'))));
-        info.supplementWord = supplement->word28;
-    }
-    std::ranges::copy(adapter.serial, info.serialNumber);
-    info.byte31 = adapter.byte31;
-    info.byte30 = adapter.byte30;
-    info.oemId = adapter.oemId;
-    info.longSerialNumber = 0xFFFFFFFF;
-}
 
 // Forms: ADAPTER, \ADAPTER, \\SERVER\ADAPTER and \\\DOMAIN\\SERVER\ADAPTER.
 RIR_STATUS RirParseAdapterName(const std::wstring& name, std::wstring& adapter, std::wstring& server, std::wstring& domain) {
@@ -163,20 +139,6 @@ RIR_STATUS RirParseAdapterName(const std::wstring& name, std::wstring& adapter, 
                            domain.find(L'\\') == domain.npos && (slashes < 3 || !server.empty());
         if (!valid || adapter.size() > 131 || server.size() > 258 || domain.size() > 255) throw RIR_STS_INVALID_ADAPTER_NAME;
     });
-}
-
-bool RevCheckCompatibility(std::uint32_t self, std::uint32_t other, std::uint32_t otherBuild) {
-    if (rirBuild < otherBuild) return true;
-    for (const Compatibility& row : RevCompareTable) {
-        if ((row.a == self && row.b == other) || (row.a == other && row.b == self)) return otherBuild >= row.lowest;
-    }
-    return false;
-}
-
-bool RirIsAdapterPaused(FSAAPI_CONTEXT& c) {
-    _FIB fib(FIB_IS_ADAPTER_PAUSED);
-    RirInternalSendReceiveFib(c, fib);
-    return fib.word(0) != 0;
 }
 
 extern "C" {
@@ -227,7 +189,7 @@ RIR_STATUS RirOpenAdapter2W(const wchar_t* name, const wchar_t* domain, std::uin
 RIR_STATUS RirCloseAdapter(void* handle) {
     return entry<Gate::None>("RirCloseAdapter", handle, [&](FSAAPI_CONTEXT& c) {
         // The threads must be gone before the channel is; calls still under way keep the context alive.
-        c.part<RIR_BLINK_MANAGER>().Close();
+        c.blinking->Close();
         const RIR_STATUS events = attempt([&] { AIF_StopThreadProcessing(c); });
         const RIR_STATUS channel = attempt([&] { faos_CloseChannelToAdapter(c.channel); });
         RirGeneralCallbackShell(c, RIR_EM_CLOSE_HANDLE, nullptr);

@@ -1,14 +1,12 @@
-// The controller's lists of logical drives, and the ways from number to UID and from handle to number.
+// Reads the lists of logical drives, and completes what the firmware leaves out of them.
+#include "Command/Qor/common/link/lists.h"
+
 #include <algorithm>
 #include <bitset>
 #include <optional>
 
 #include "Command/Qor/common/link/commands.h"
-#include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/entry.h"
-#include "Command/Qor/common/link/snapshot.h"
-#include "Command/Qor/common/logical/container.h"
-#include "Command/Qor/common/physical/partitions.h"
 
 namespace {
 
@@ -16,10 +14,6 @@ constexpr std::uint32_t none = 0xFFFFFFFF;
 
 constexpr CtRow ctContainerList = qorIoRow(CT_GET_CONTAINER_LIST);
 constexpr CtRow ctLogDevInfo = qorIoRow(CT_GET_LOGDEV_INFO);
-
-struct ListState {
-    Snapshot<CtLists> lists;
-};
 
 struct NumberedList {
     std::uint32_t age = 0;
@@ -120,8 +114,8 @@ QORIO_LOGDEV_INFO_S readLogDev(FSAAPI_CONTEXT& c, std::uint32_t handleOrNumber, 
 
 std::shared_ptr<const CtLists> ctLists(FSAAPI_CONTEXT& c) {
     static const auto empty = std::make_shared<const CtLists>();
-    if (!c.part<ListState>().lists.get()) CT_UpdateContainerLists(c);
-    const auto lists = c.part<ListState>().lists.get();
+    if (!c.lists.get()) CT_UpdateContainerLists(c);
+    const auto lists = c.lists.get();
     return lists ? lists : empty;
 }
 
@@ -137,7 +131,7 @@ std::uint32_t CT_GetContainerList(FSAAPI_CONTEXT& c, QORIO_COMMANDS_T kind) {
         lists->offline = list.entries;
         lists->offlineRecords.resize(list.entries.size());
     }
-    c.part<ListState>().lists.set(std::move(lists));
+    c.lists.set(std::move(lists));
     return std::uint32_t(list.entries.size());
 }
 
@@ -163,7 +157,7 @@ RIR_STATUS CT_UpdateContainerLists(FSAAPI_CONTEXT& c) {
             lists->offlineRecords.push_back(record);
         }
         renumberOffline(*lists);
-        c.part<ListState>().lists.set(std::move(lists));
+        c.lists.set(std::move(lists));
     });
 }
 
@@ -177,35 +171,4 @@ ContainerCount CT_GetContainerCount(FSAAPI_CONTEXT& c) {
     count.extended = reply.w5;
     if (count.count == 0 || count.count > mostContainers) throw RIR_STS_FIRMWARE_TOO_NEW;
     return count;
-}
-
-std::uint32_t CT_GetOemId(FSAAPI_CONTEXT& c) { return run(c, ctOemId).result; }
-
-void CT_SetDumpContainerFlag(FSAAPI_CONTEXT& c, std::uint32_t number) { CT_WriteUserFlags(c, number, CT_ReadUserFlags(c, number) | 2); }
-
-tag_RIR_CONTAINER CT_GetStandardID(FSAAPI_CONTEXT& c, std::uint32_t number) {
-    std::uint32_t uid = CT_CachedUid(c, number);
-    if (uid == 0) uid = CTGetUid(c, number);
-    return {number, uid, c.serial()};
-}
-
-const RirQorIoLogDevInfo* logDevOfNumber(const RirQorIoAdapterConfig& config, std::uint32_t number) {
-    for (const bool topLevel : {true, false}) {
-        for (const RirQorIoLogDevInfo& device : config.logDevs) {
-            if (device.topLevel() == topLevel && device.record.containerNum == number) return &device;
-        }
-    }
-    return nullptr;
-}
-
-const RirQorIoLogDevInfo* logDevOfHandle(const RirQorIoAdapterConfig& config, std::uint32_t handle) {
-    if (handle == 0 || handle == none) return nullptr;
-    const auto device = std::ranges::find(config.logDevs, handle, [](const RirQorIoLogDevInfo& one) { return one.record.hLogDev; });
-    return device != config.logDevs.end() ? &*device : nullptr;
-}
-
-std::uint32_t CT_FindCtrNumFromHandle(FSAAPI_CONTEXT& c, std::uint32_t handle) {
-    const auto config = qorIoConfig(c);
-    const RirQorIoLogDevInfo* drive = config ? logDevOfHandle(*config, handle) : nullptr;
-    return drive ? drive->record.containerNum : none;
 }

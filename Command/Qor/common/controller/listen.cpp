@@ -1,0 +1,158 @@
+// The controller's events: polled one at a time, or told to registered clients by a thread of the context.
+#include "Command/Qor/common/controller/listen.h"
+
+#include <algorithm>
+#include <array>
+#include <system_error>
+
+#include "Command/Qor/common/controller/eventtypes.h"
+#include "Command/Qor/common/controller/task.h"
+#include "Command/Qor/common/link/commands.h"
+#include "Command/Qor/common/link/entry.h"
+#include "Command/Qor/common/link/events.h"
+
+namespace {
+constexpr std::size_t dataAt = 8; // of the payload, behind the two first words
+
+// False for a FIB that is no event of the API. Progress FIBs come split.
+bool decode(FSAAPI_CONTEXT& c, const _FIB& fib, tag_RIR_EVENT& event) {
+    event = {};
+    switch (fib.word(0)) {
+        case AifCmdEventNotify:
+            return ParseAifEventNotifyFib(c, std::span(fib.payload).subspan(dataAt), event);
+        case AifCmdJobProgress:
+            event.eventType = RIR_EM_JOB_PROGRESS;
+            event.details.set(0, CB_JobPRToTaskInfo(c, take<AifJobProgressReport>(fib.payload, dataAt)));
+            return true;
+        case AifCmdAPIReport:
+            event.eventType = fib.word(2);
+            event.details = take<RIR_EVENT_DETAILS>(fib.payload, dataAt + 4);
+            return true;
+        default:
+            return false;
+    }
+}
+
+// Whether the event says that the lists of logical drives and partitions are out of date.
+bool changesConfiguration(std::uint32_t eventType, const RIR_EVENT_DETAILS& details) {
+    constexpr std::array<std::uint32_t, 8> containerEvents{0, 4, 9, 10, 11, 12, 19, 29}; // failures, rebuilds started and done
+    switch (eventType) {
+        case RIR_EM_CONFIG_CHANGE:
+        case RIR_EM_CONTAINER_CHANGE:
+        case RIR_EM_CONTAINER_ADD:
+        case RIR_EM_CONTAINER_DELETE:
+            return true;
+        case RIR_EM_CONTAINER_EVENT:
+            return std::ranges::find(containerEvents, details.word(3)) != containerEvents.end();
+        default:
+            return false;
+    }
+}
+
+// Drops the caches that the event makes stale, then tells the registered client.
+void AIF_FilterAndProcessEvent(FSAAPI_CONTEXT& c, std::uint32_t eventType, const RIR_EVENT_DETAILS& details) {
+    if (changesConfiguration(eventType, details)) CT_InvalidateCache(c);
+    RirGeneralCallbackShell(c, eventType, &details);
+}
+
+// Tells the registered clients what a FIB of the controller says.
+void AIF_ParseAndProcessFib(FSAAPI_CONTEXT& c, const _FIB& fib) {
+    for (const _FIB& single : splitProgress(fib)) {
+        tag_RIR_EVENT event;
+        if (!decode(c, single, event)) continue;
+        AIF_FilterAndProcessEvent(c, event.eventType, event.details);
+        if (single.word(0) == AifCmdJobProgress) c.taskFollowers.DoCallback(event.details.get<RIR_TASK_INFO>(0));
+    }
+}
+
+void AIF_FibThreadProcessing(const std::stop_token& stop, FSAAPI_CONTEXT& c, FAUX_AIF_CONTEXT* channel) {
+    _FIB fib;
+    AifRead read = AifRead::nothing;
+    while (!stop.stop_requested() && (read == AifRead::fib || read == AifRead::nothing)) {
+        read = faos_GetAIF(c.channel, channel, false, fib);
+        if (read == AifRead::fib) guarded([&] { AIF_ParseAndProcessFib(c, fib); });
+    }
+    attempt([&] { faos_CloseAIFReceiveChannel(c.channel, channel); });
+}
+} // namespace
+
+void RirGeneralCallbackShell(FSAAPI_CONTEXT& c, std::uint32_t eventType, const RIR_EVENT_DETAILS* details) {
+    auto& aif = c.events;
+    std::unique_lock lock(aif.mutex);
+    const auto callback = aif.callback;
+    const std::uint32_t userValue = aif.userValue;
+    if (!callback || (aif.mask & eventType) == 0) return;
+    lock.unlock();
+    if (callback(c.handle, eventType, details, userValue) != 0) return;
+    lock.lock();
+    aif.mask &= ~eventType;
+}
+
+RIR_STATUS AIF_StartThreadProcessing(FSAAPI_CONTEXT& c) {
+    auto& aif = c.events;
+    std::lock_guard lock(aif.mutex);
+    if (aif.thread.joinable()) return RIR_STS_SUCCESS;
+    FAUX_AIF_CONTEXT* channel = faos_OpenAIFReceiveChannel(c.channel);
+    try {
+        aif.thread = std::jthread(
+            [context = c.shared_from_this(), channel](const std::stop_token& stop) { AIF_FibThreadProcessing(stop, *context, channel); });
+    } catch (const std::system_error&) {
+        faos_CloseAIFReceiveChannel(c.channel, channel);
+        throw RIR_STS_UX_THREAD_CREATE;
+    }
+    return RIR_STS_SUCCESS;
+}
+
+void AIF_StopThreadProcessing(FSAAPI_CONTEXT& c) {
+    auto& aif = c.events;
+    std::jthread thread;
+    {
+        std::lock_guard lock(aif.mutex);
+        thread = std::move(aif.thread);
+    }
+    thread.request_stop();
+    if (thread.get_id() == std::this_thread::get_id()) thread.detach(); // a callback closes its own controller
+    if (thread.joinable()) thread.join();
+    faos_CloseAIFReceiveChannel(c.channel, aif.pollChannel.exchange(nullptr));
+}
+
+RIR_STATUS RirPollForEvent(void* handle, std::uint32_t bufferSize, tag_RIR_EVENT* event) {
+    return entry<Gate::ReadPauseOk>("RirPollForEvent", handle, [&](FSAAPI_CONTEXT& c) {
+        if (!event) throw RIR_STS_BAD_PARAMETER;
+        auto& aif = c.events;
+        _FIB fib;
+        if (!aif.polled.GetFirstAsyncFib(fib)) {
+            if (!aif.pollChannel) aif.pollChannel = faos_OpenAIFReceiveChannel(c.channel);
+            const AifRead read = faos_GetAIF(c.channel, aif.pollChannel, false, fib);
+            if (read == AifRead::closed) {
+                attempt([&] { faos_CloseAIFReceiveChannel(c.channel, aif.pollChannel.exchange(nullptr)); });
+                aif.pollChannel = faos_OpenAIFReceiveChannel(c.channel);
+                throw RIR_STS_EVENTS_LOST;
+            }
+            if (read != AifRead::fib) throw RIR_STS_NO_EVENT;
+            aif.polled.PushOnList(fib);
+            if (!aif.polled.GetFirstAsyncFib(fib)) throw RIR_STS_NO_EVENT;
+        }
+        tag_RIR_EVENT decoded;
+        if (!decode(c, fib, decoded)) throw RIR_STS_NO_EVENT;
+        if (bufferSize < sizeof decoded) {
+            aif.polled.PutBack(fib);
+            throw RIR_STS_BUFFER_TOO_SMALL;
+        }
+        *event = decoded;
+    });
+}
+
+RIR_STATUS RirRegisterGeneralCallback(void* handle, std::uint32_t mask, RirGeneralCallback callback, std::uint32_t userValue) {
+    return entry<Gate::Read>("RirRegisterGeneralCallback", handle, [&](FSAAPI_CONTEXT& c) {
+        auto& aif = c.events;
+        {
+            std::lock_guard lock(aif.mutex);
+            aif.callback = callback;
+            aif.mask = mask;
+            aif.userValue = userValue;
+        }
+        RirGeneralCallbackShell(c, RIR_EM_ACKNOWLEDGE, nullptr);
+        CT_UpdateEvents(c);
+    });
+}

@@ -1,0 +1,9 @@
+// The record of the controller's dynamic properties.
+#pragma once
+
+#include "Command/Qor/common/rir_types.h"
+
+struct FSAAPI_CONTEXT;
+
+void SendGetDynamicAdapterPropertiesFib(FSAAPI_CONTEXT& c, QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE& record);
+void SendSetDynamicAdapterPropertiesFib(FSAAPI_CONTEXT& c, const QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE& record);

@@ -1,0 +1,18 @@
+// FIBs on their way to the controller and back.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "storlib/os/faos.h"
+
+struct FSAAPI_CONTEXT;
+
+// Sends a FIB and receives the answer in its place; throws RIR_STS_UX_IOCTL_FAILED.
+void RirInternalSendReceiveFib(FSAAPI_CONTEXT& c, _FIB& fib, std::uint32_t size = fibSize);
+// Sends data that no FIB holds in pieces, and returns how many bytes of the answer `reply` got.
+std::uint32_t RirInternalSendReceiveFibWithLargeTransfer(FSAAPI_CONTEXT& c, std::uint32_t command, std::span<const std::uint8_t> data,
+                                                         std::span<std::uint8_t> reply = {});
+// Turns the FIB trace on or off and writes a separator with the label and the number of FIBs traced so far.
+void SetFibDebug(bool on, const char* label);
+std::uint32_t RirInternalComputeCrc32(std::span<const std::uint8_t> bytes, std::uint32_t start = 0);
