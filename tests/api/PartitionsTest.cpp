@@ -211,3 +211,15 @@ TEST_F(PartitionsTest, DrivesOnADiskThatIsToBeClearedStopItUnlessTheyMayGo) {
     EXPECT_EQ(attempt([&] { PCK_CheckAndRemoveActiveCtrs(context(), 14, true, false); }), 1U);
     EXPECT_FALSE(uvosim::controller().ld[3].use);
 }
+
+TEST_F(PartitionsTest, OnlyLogicalDrivesThatExistKeepADiskFromBeingErased) {
+    constexpr std::uint32_t clear = 5, secureErase = 104, onlyUnused = 1;
+    RIR_STORAGE_DEVICE disk = spaceAt(10, 0, 0).device;
+    for (const std::uint32_t operation : {clear, secureErase})
+        EXPECT_EQ(RirStorageDevice2(handle, &disk, operation, nullptr, onlyUnused), 137U);
+    EXPECT_EQ(RirInitStorageDeviceForRir(handle, 1, &disk, 0), 137U);
+    does({"phantom", "1"}); // has left its partitions
+    reopen();
+    EXPECT_EQ(RirInitStorageDeviceForRir(handle, 1, &disk, 0), 1U);
+    EXPECT_EQ(RirStorageDevice2(handle, &disk, clear, nullptr, onlyUnused), 1U);
+}

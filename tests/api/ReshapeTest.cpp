@@ -2,6 +2,7 @@
 
 #include "Command/Qor/common/logical/container.h"
 #include "tests/api/NewDrive.h"
+#include "tests/cimcache/FailingDriver.h"
 
 using testing::ElementsAre;
 
@@ -183,6 +184,68 @@ TEST_F(ReshapeTest, LogicalDrivesBecomeMembersOfAnother) {
     EXPECT_EQ(std::string(info.name), "both");
     EXPECT_EQ(info.members[0].container().uid, sources[0].uid);
     EXPECT_EQ(info.members[1].container().uid, sources[1].uid);
+}
+
+// Another client acts before any request of a change, up to the one that carries it out.
+TEST_F(ReshapeTest, WhatTookANumberMeanwhileIsLeftAlone) {
+    constexpr std::uint32_t theirs = 0x7777, clear = 29;
+    NewDrive mirror{.type = 3, .members = {spaceAt(14, 128, 204800), spaceAt(15, 128, 204800)}};
+    tag_RIR_CONTAINER sources[2], made{};
+    ASSERT_EQ(mirror.create(handle, &sources[0]), 1U);
+    for (auto& member : mirror.members) member.start += member.size;
+    ASSERT_EQ(mirror.create(handle, &sources[1]), 1U);
+    SimulatedHost::does({"time", "100000"});
+
+    const auto takeTheSecond = [] { drive(4).info.uid = theirs; };
+    const auto takeAFreedNumber = [] {
+        if (drive(3).use) return;
+        drive(3) = {};
+        drive(3).use = uvosim::LogDev::used;
+        drive(3).top = uvosim::none;
+        drive(3).info.uid = theirs;
+    };
+    const auto join = [&] { return RirCreateSecondaryContainer(handle, &made, 3, "both", 2, sources, 65536, 0, 1); };
+    const auto add = devices({16});
+    const struct {
+        const char* name;
+        Ct command;
+        std::function<RIR_STATUS()> change;
+        std::function<void()> meanwhile;
+    } cases[] = {
+        {"clear", CT_ZERO_CONTAINER_SPACE, [&] { return RirContainer(handle, &sources[1], clear, nullptr); }, takeTheSecond},
+        {"reshape", CT_GEN_MORPH64, [&] { return RirMorphContainer(handle, &sources[1], 4, 1, add.data(), 0, 0, 1, 512); }, takeTheSecond},
+        {"join", CT_MOVE_CONTAINER, join, takeTheSecond},
+        {"join, and its way back is closed", CT_CREATE_VOLUME_SET, join, takeAFreedNumber},
+    };
+    const auto start = std::make_unique<uvosim::State>(uvosim::controller());
+    for (const auto& one : cases) {
+        const auto restore = [&] {
+            static_cast<uvosim::State&>(uvosim::controller()) = *start;
+            reopen();
+        };
+        restore();
+        ASSERT_EQ(one.change(), 1U) << one.name;
+        const std::uint64_t last = sent(500, one.command).back().number - seen - 1;
+        for (std::uint64_t k = last - std::min<std::uint64_t>(last, 20); k < last; ++k) {
+            SCOPED_TRACE(testing::Message() << one.name << ", request " << k);
+            restore();
+            FailingDriver::fails = [&] {
+                if (uvosim::controller().requests - seen == k) one.meanwhile();
+                return false;
+            };
+            const RIR_STATUS status = one.change();
+            FailingDriver::fails = nullptr;
+            const auto taken =
+                std::ranges::find_if(uvosim::controller().ld, [](const auto& ld) { return ld.use && ld.info.uid == theirs; });
+            if (taken == std::end(uvosim::controller().ld)) continue; // no number was free
+            EXPECT_NE(status, 1U);
+            EXPECT_EQ(taken->top, uvosim::none);
+            EXPECT_TRUE(sent(500, CT_ZERO_CONTAINER_SPACE).empty() && sent(500, CT_GEN_MORPH64).empty());
+            for (std::uint32_t n = uvosim::hostVisible; n < uvosim::logDevCount; ++n)
+                EXPECT_FALSE(drive(n).use && drive(n).top == uvosim::none) << n << " is out of reach";
+            if (HasFailure()) return;
+        }
+    }
 }
 
 TEST_F(ReshapeTest, AFailedDriveIsForcedOnlineAndNumbersAreSwapped) {

@@ -232,6 +232,14 @@ TEST_F(SickController, IsNotToldToHaveASettingThatWasNotRead) {
     }
 }
 
+struct ClassicController : CommandLine {
+    ClassicController() : CommandLine("classic") {}
+};
+
+TEST_F(ClassicController, CannotTellItsDrivesAndIsNotTakenForEmpty) {
+    for (const char* report : {"GETCONFIG 1", "SAVECONFIG /tmp/saved.xml"}) EXPECT_EQ(line(report).value, 1) << report;
+}
+
 TEST_F(SickController, IsNotOneWhoseLogicalDriveWentAwayWhileItWasRead) {
     answers("500/2/234", "w4=219");
     EXPECT_EQ(line("GETCONFIG 1").value, 0);

@@ -1,5 +1,8 @@
 // The tool's two logs: the counter in their first line, their rotation, and what is written into them.
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/file.h>
+#include <unistd.h>
 
 #include "cli/ZentLog.h"
 #include "cli/providers/FnLogger.h"
@@ -40,6 +43,18 @@ TEST(ZentLogTest, CountsMessagesAndStartsAnew) {
     logs.event("new");
     EXPECT_EQ(messages(log), "new\n");
     EXPECT_EQ(hostFolder.read(backup), "no number\n");
+}
+
+TEST(ZentLogTest, ALockOfAnybodyHoldsNoMessageUp) {
+    const std::string log = "/var/log/locked";
+    hostFolder.write(log, "7   \n");
+    const int reader = open(hostFolder.path(log).c_str(), O_RDONLY);
+    ASSERT_EQ(flock(reader, LOCK_EX), 0);
+    ZentLog logs;
+    logs.userEventLog = log;
+    logs.event("new");
+    EXPECT_EQ(messages(log), "new\n");
+    close(reader);
 }
 
 TEST(ZentLogTest, WritesNothingWithoutLogs) {

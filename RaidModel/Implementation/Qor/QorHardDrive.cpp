@@ -210,8 +210,9 @@ Ret QorHardDrive::startTask(EnumHardDriveTask task, const char* password) {
         const DeviceOperation operation = operations[task - driveTaskVerify];
         if (operation == secureErase && !qorAdapter->getFeature(featSecureErase)) return Ret(retNotSupported);
         const RIR_STORAGE_DEVICE_PARAMS params = paramsWith(operation, password);
+        const bool unused = getState() == driveReady || getState() == driveRaw; // and must still be that when it is erased
         return writeCall(*this, "RirStorageDevice2(x,x,x,x,x)",
-                         [&](void* handle) { return RirStorageDevice2(handle, device, operation, &params, 0); });
+                         [&](void* handle) { return RirStorageDevice2(handle, device, operation, &params, unused); });
     });
 }
 

@@ -172,3 +172,10 @@ ContainerCount CT_GetContainerCount(FSAAPI_CONTEXT& c) {
     if (count.count == 0 || count.count > mostContainers) throw RIR_STS_FIRMWARE_TOO_NEW;
     return count;
 }
+
+std::uint32_t uidAt(FSAAPI_CONTEXT& c, std::uint32_t number) {
+    std::uint32_t uid = 0;
+    const RIR_STATUS status = attempt([&] { uid = CT_GetContainerSerialNumber(c, number); });
+    if (status != RIR_STS_CONTAINER_NOT_FOUND) must(status);
+    return uid;
+}

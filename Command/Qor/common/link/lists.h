@@ -39,3 +39,6 @@ struct ContainerCount {
 };
 inline constexpr std::uint32_t mostContainers = 256;
 ContainerCount CT_GetContainerCount(FSAAPI_CONTEXT& c); // RIR_STS_FIRMWARE_TOO_NEW for none or more than that
+
+// The UID of the logical drive that has the number now; 0 when none has.
+std::uint32_t uidAt(FSAAPI_CONTEXT& c, std::uint32_t number);

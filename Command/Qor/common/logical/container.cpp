@@ -65,12 +65,16 @@ void CT_Zero(FSAAPI_CONTEXT& c, std::uint32_t number) {
     AIF_FileSystemChange(c, number);
 }
 
-void zero(FSAAPI_CONTEXT& c, std::uint32_t number) {
-    PCK_ThrowIfContainerIs(c, number,
+void zero(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id) {
+    PCK_ThrowIfContainerIs(c, id.number,
                            refuse::locked | refuse::passThrough | refuse::snapshotSource | refuse::snapshot | refuse::taskRunning |
                                refuse::readOnly | refuse::partOfMultilevel);
-    if (c.option(OPT_EXPOSES_ITSELF)) return CT_Zero(c, number);
-    withoutHost(c, number, true, [&] { CT_Zero(c, number); });
+    const auto clear = [&] {
+        checkIdentity(c, id); // again, as the checks above took a while
+        CT_Zero(c, id.number);
+    };
+    if (c.option(OPT_EXPOSES_ITSELF)) return clear();
+    withoutHost(c, id.number, true, clear);
 }
 
 void move(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint32_t destination) {
@@ -286,12 +290,12 @@ void runFunction(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id, std::uint32_t f
     switch (function) {
         case doClearUnused:
             if (holdsData(CT_GetContainerUsage(c, n))) throw RIR_STS_HOLDS_DATA;
-            return zero(c, n);
+            return zero(c, id);
         case doClear:
         case doInitialise:
         case doClearNew:
         case doZero:
-            return zero(c, n);
+            return zero(c, id);
         case doPromote:
             return promote(c, n);
         case doDelete:
@@ -362,7 +366,8 @@ void bringBackHidden(FSAAPI_CONTEXT& c, std::span<const tag_RIR_CONTAINER> wante
     const RirApiEntryExit trace("bringBackHidden");
     if (hiddenDrives(c, wanted).empty()) return;
     GetQorIoConfig(c); // one may have become a leg meanwhile
-    for (const std::uint32_t number : hiddenDrives(c, wanted)) {
+    // The highest was the first that was hidden.
+    for (const std::uint32_t number : hiddenDrives(c, wanted) | std::views::reverse) {
         attempt([&] {
             const std::uint32_t free = CT_GetNextFreeContainer(c, false, true);
             if (free >= hostLimit(c)) return;
@@ -400,9 +405,7 @@ RIR_CONTAINER_INFO_EXTND infoOf(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id) 
 
 void checkIdentity(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id) {
     if (id.uid == 0) return;
-    std::uint32_t present = 0;
-    const RIR_STATUS status = attempt([&] { present = CT_GetContainerSerialNumber(c, id.number); });
-    if (status != RIR_STS_CONTAINER_NOT_FOUND) must(status);
+    const std::uint32_t present = uidAt(c, id.number);
     if (present != 0 && present != id.uid) throw RIR_STS_CONTAINER_NOT_FOUND;
 }
 

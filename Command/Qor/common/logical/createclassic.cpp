@@ -260,6 +260,7 @@ void moveAside(FSAAPI_CONTEXT& c, std::span<const tag_RIR_CONTAINER> sources, st
     for (std::size_t i = 0; i < sources.size(); ++i) {
         const std::uint32_t number = sources[i].number;
         withoutHost(c, number, false, [&] {
+            checkIdentity(c, sources[i]); // at the last moment, as the move goes by the number
             if (number < hidden[i]) CT_MoveContainer(c, number, hidden[i]);
             numbers.push_back(std::max(number, hidden[i]));
         });
@@ -268,12 +269,19 @@ void moveAside(FSAAPI_CONTEXT& c, std::span<const tag_RIR_CONTAINER> sources, st
 
 // Where they are, the drives of a set that was not made could be neither used nor deleted.
 void moveBack(FSAAPI_CONTEXT& c, std::span<const tag_RIR_CONTAINER> sources, std::span<const std::uint32_t> numbers) {
+    bool numberTaken = false;
     for (std::size_t i = 0; i < numbers.size(); ++i) {
-        attempt([&] {
+        const RIR_STATUS status = attempt([&] {
             if (numbers[i] != sources[i].number) CT_MoveContainer(c, numbers[i], sources[i].number);
-            RirExposeCtrToOs(c, sources[i].number);
         });
+        if (status == RIR_STS_SUCCESS) attempt([&] { RirExposeCtrToOs(c, sources[i].number); });
+        numberTaken |= status != RIR_STS_SUCCESS;
     }
+    if (!numberTaken) return;
+    attempt([&] {
+        GetQorIoConfig(c);
+        bringBackHidden(c);
+    });
 }
 
 void checkUsage(FSAAPI_CONTEXT& c, std::uint32_t number) {
@@ -301,11 +309,9 @@ void FinishCreateSecondaryContainer(FSAAPI_CONTEXT& c, tag_RIR_CONTAINER& contai
     const std::uint32_t lowest = std::ranges::min(sources, {}, &tag_RIR_CONTAINER::number).number;
     const std::uint32_t number = std::min(CT_GetNextFreeContainer(c, false, false), lowest);
     const auto hidden = freeNumbers(c, true, true, sources.size());
-    for (const tag_RIR_CONTAINER& source : sources) {
-        checkIdentity(c, source);
+    for (const tag_RIR_CONTAINER& source : sources)
         PCK_ThrowIfContainerIs(c, source.number, locked | snapshot | taskRunning | partOfMultilevel | multilevel);
-    }
-    // From here on nothing is asked: until the set is made, its drives are out of everybody's sight.
+    // From here on little is asked: until the set is made, its drives are out of everybody's sight.
     std::vector<std::uint32_t> members;
     const RIR_STATUS status = attempt([&] {
         moveAside(c, sources, hidden, members);

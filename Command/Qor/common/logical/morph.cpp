@@ -34,7 +34,8 @@ constexpr CtRow morphBy(std::uint32_t command) {
 constexpr CtRow ctMorph = morphBy(CT_GEN_MORPH), ctMorph64 = morphBy(CT_GEN_MORPH64);
 
 struct MorphRequest {
-    std::uint32_t number, newType, stripeSize;
+    tag_RIR_CONTAINER id;
+    std::uint32_t newType, stripeSize;
     std::uint64_t newSize;
     bool addDevices;
     std::uint32_t blockSize;
@@ -63,13 +64,14 @@ void CT_GenerateMorphContainer(FSAAPI_CONTEXT& c, const MorphRequest& request, c
     const bool fits = (wide || blocks <= 0xFFFFFFFF) && std::ranges::all_of(slices, [](std::uint32_t slice) { return slice <= 0xFF; });
     if (!fits) throw RIR_STS_BAD_PARAMETER; // cut to the record's fields, they would name another size or drive
     std::vector<std::uint8_t> record(slicesAt + mostMembers);
-    put<std::uint32_t>(record, 0, request.number);
+    put<std::uint32_t>(record, 0, request.id.number);
     put<std::uint32_t>(record, 4, target.classic);
     put<std::uint32_t>(record, 8, std::uint32_t(devices.size()));
     put<std::uint32_t>(record, 12, request.stripeSize / blockSize);
     put<std::uint64_t>(record, 16, blocks);
     put<std::uint32_t>(record, slicesAt - 4, members);
     std::ranges::transform(slices, record.begin() + std::ptrdiff_t(slicesAt), [](std::uint32_t s) { return std::uint8_t(s); });
+    checkIdentity(c, request.id);
     run(c, wide ? ctMorph64 : ctMorph, {}, record);
 }
 
@@ -78,13 +80,13 @@ void CT_MorphContainer(FSAAPI_CONTEXT& c, const MorphRequest& request, std::span
     const auto cache = CT_UpdateCache(c);
     std::size_t needed = devices.size() + (request.newType == RIR_TYPE_VOLUME_OF_MIRRORS);
     if (request.addDevices) {
-        for (const auto& element : cache->of(request.number)) needed += element.partition.serial[0] == c.serial();
+        for (const auto& element : cache->of(request.id.number)) needed += element.partition.serial[0] == c.serial();
     }
     for (const RIR_STORAGE_DEVICE& device : devices) {
         if (CT_GetNumberOfPartitionsAlreadyOnDevice(c, device) > mostPartitionsOnDrive) throw RIR_STS_DISK_PARTITION_LIMIT;
     }
     CT_CheckMaxNumberOfPartitions(c, std::uint32_t(needed + 3));
-    PCK_ThrowIfContainerIs(c, request.number, refuse::nothingMore); // the controller itself refuses drives that cannot change now
+    PCK_ThrowIfContainerIs(c, request.id.number, refuse::nothingMore); // the controller itself refuses drives that cannot change now
     if (devices.size() > c.info.maxMembers) throw RIR_STS_TOO_MANY_ELEMENTS;
     const RaidType& target = apiRaidType(request.newType);
     if (target.reshaping == Reshaping::never) throw RIR_STS_INVALID_CONTAINER_TYPE;
@@ -122,7 +124,8 @@ void checkPartitionLimit(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE> 
 }
 
 // A drive of several levels needs a slice for each of its members.
-void mirror(FSAAPI_CONTEXT& c, std::uint32_t number, std::span<const std::uint32_t> slices) {
+void mirror(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id, std::span<const std::uint32_t> slices) {
+    const std::uint32_t number = id.number;
     cttype record;
     std::uint32_t type;
     if (!CT_GetContainer(c, number, record, type)) throw RIR_STS_CONTAINER_NOT_FOUND;
@@ -130,6 +133,7 @@ void mirror(FSAAPI_CONTEXT& c, std::uint32_t number, std::span<const std::uint32
         if (record.entries > 1) throw RIR_STS_TOO_MANY_ELEMENTS;
         if (slices.size() > 2) throw RIR_STS_TOO_MANY_DEVICES;
         CT_CheckMaxNumberOfPartitions(c, 1);
+        checkIdentity(c, id); // again, as the checks took a while
         CT_GenerateMirror(c, number, slices[0]);
     } else {
         if (record.entries < slices.size()) throw RIR_STS_TOO_MANY_DEVICES;
@@ -139,6 +143,7 @@ void mirror(FSAAPI_CONTEXT& c, std::uint32_t number, std::span<const std::uint32
         command.count = std::uint16_t(slices.size());
         std::ranges::copy(slices, command.slices.begin());
         CT_CheckMaxNumberOfPartitions(c, command.count);
+        checkIdentity(c, id);
         run(c, ctGenerateMirror2, {}, bytesOf(std::as_const(command)));
     }
 }
@@ -169,21 +174,21 @@ RIR_STATUS RirMorphContainer(void* handle, const tag_RIR_CONTAINER* container, s
         if (!container || (!devices && deviceCount != 0)) throw RIR_STS_BAD_PARAMETER;
         if (stripeSize != 0 && (newType == RIR_TYPE_MIRROR || newType == RIR_TYPE_VOLUME)) throw RIR_STS_TYPE_HAS_NO_STRIPE;
         PCK_ValidateUserChunkSize(c, stripeSize);
-        checkIdentity(c, *container);
         const RIR_CONTAINER_INFO_EXTND info = infoOf(c, *container);
         std::vector<RIR_STORAGE_DEVICE> list(devices, devices + deviceCount);
 
         tag_RIR_CONTAINER changed = *container, second;
         if (info.type == RIR_TYPE_MIRROR && newType == RIR_TYPE_VOLUME) {
             if (deviceCount > 1) return RirMirror(handle, 1, &changed, &second);
+            checkIdentity(c, *container);
             CT_UnMirror(c, container->number);
         } else if (info.type == RIR_TYPE_VOLUME && newType == RIR_TYPE_MIRROR) {
             const RIR_STORAGE_DEVICE& present = info.members[0].device;
             if (list.size() > 1 && list[0].bus == present.bus && list[0].target == present.target) list[0] = list[1];
             return RirCreateMirrorFromVolume(handle, &changed, deviceCount, list.data());
         } else {
-            CT_MorphContainer(
-                c, {container->number, newType, stripeSize, newSize, addDevices != 0, blockSize != 0 ? blockSize : info.blockSize}, list);
+            CT_MorphContainer(c, {*container, newType, stripeSize, newSize, addDevices != 0, blockSize != 0 ? blockSize : info.blockSize},
+                              list);
         }
         return RIR_STS_SUCCESS;
     });
@@ -204,7 +209,9 @@ RIR_STATUS RirGrowPrimaryVolumeSet(void* handle, const tag_RIR_CONTAINER* contai
         const std::uint64_t blocks = bytesToBlocks(space->size, blockSize);
         if (blocks > 0xFFFFFFFF) throw RIR_STS_BAD_PARAMETER; // more than the command can say
         CT_CheckMaxNumberOfPartitions(c, 1);
-        CT_VolumeAdd(c, container->number, sliceOfDevice(c, space->device), std::uint32_t(blocks));
+        const std::uint32_t slice = sliceOfDevice(c, space->device);
+        checkIdentity(c, *container); // again, as the checks above took a while
+        CT_VolumeAdd(c, container->number, slice, std::uint32_t(blocks));
         faos_ExposeExtendedContainer(c.channel, container->number);
     });
 }
@@ -221,7 +228,7 @@ RIR_STATUS RirCreateMirrorFromVolume(void* handle, tag_RIR_CONTAINER* container,
         PCK_ValidateChannelMode(c, ordinaryChannel, list);
         if (list.size() > mostMirrors) throw RIR_STS_TOO_MANY_DEVICES;
         checkPartitionLimit(c, list);
-        mirror(c, number, slicesOf(c, list));
+        mirror(c, *container, slicesOf(c, list));
         faos_Sleep(1000); // until the controller shows the change
         *container = CT_GetStandardID(c, number);
     });
@@ -233,8 +240,8 @@ RIR_STATUS RirMirror(void* handle, int operation, tag_RIR_CONTAINER* container, 
         checkMode(c, Gate::Write);
         if (!container || (operation == doSplit && !newContainer)) throw RIR_STS_BAD_PARAMETER;
         const std::uint32_t number = container->number;
-        checkIdentity(c, *container);
         PCK_ThrowIfContainerIs(c, number, refuse::nothingMore);
+        checkIdentity(c, *container);
         RIR_STATUS status = RIR_STS_SUCCESS;
         if (operation == doUnmirror) {
             unmirror(c, *container);

@@ -6,6 +6,7 @@
 
 #include "Command/Qor/common/link/commands.h"
 #include "Command/Qor/common/link/entry.h"
+#include "Command/Qor/common/link/lists.h"
 #include "Command/Qor/common/physical/partitions.h"
 #include "Command/Qor/common/physical/partitiontable.h"
 #include "Command/Qor/common/physical/scsi.h"
@@ -83,6 +84,15 @@ void CT_AddToFindList(FSAAPI_CONTEXT& c, std::vector<Found>& list, const Element
     ++entry->lostMembers;
 }
 
+// Whether one of the logical drives is more than partitions that were left of it on a disk. One without a UID could not be asked for it.
+bool anyExists(FSAAPI_CONTEXT& c, const DrivesOnDisks& found) {
+    const auto exists = [&](const tag_RIR_CONTAINER& id) {
+        return id.uid == 0 || uidAt(c, id.number) == id.uid ||
+               std::ranges::count(ctLists(c)->offlineRecords, id.uid, &QORIO_LOGDEV_INFO_S::uid) != 0;
+    };
+    return !found.others.empty() || std::ranges::any_of(found.toDelete, exists);
+}
+
 } // namespace
 
 DrivesOnDisks CT_FindContainersToDeleteByDisk(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE> disks) {
@@ -134,8 +144,7 @@ void PCK_ThrowIfInUse(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE> dev
     for (int look = 0; look < mostLooks; ++look) {
         const std::uint32_t age = CT_GetConfigAge(c);
         CT_InvalidateCache(c);
-        const DrivesOnDisks found = CT_FindContainersToDeleteByDisk(c, devices);
-        if (!found.toDelete.empty() || !found.others.empty()) break;
+        if (anyExists(c, CT_FindContainersToDeleteByDisk(c, devices))) break;
         if (CT_GetConfigAge(c) == age) return;
     }
     throw RIR_STS_DISK_IN_USE;

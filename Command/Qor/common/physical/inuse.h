@@ -18,5 +18,6 @@ DrivesOnDisks CT_FindContainersToDeleteByDisk(FSAAPI_CONTEXT& c, std::span<const
 // Deletes the logical drives that stand on the device; RIR_STS_DISK_IN_USE when that is not allowed.
 void PCK_CheckAndRemoveActiveCtrs(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, bool allowRemove, bool force);
 // Looks at the drives anew and throws RIR_STS_DISK_IN_USE when logical drives have partitions on them, also those that would outlive the
-// loss: one that does not mind a single drive may lose several here.
+// loss: one that does not mind a single drive may lose several here. What is left on a disk of one that the controller does not have is no
+// hindrance.
 void PCK_ThrowIfInUse(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE> devices);

@@ -137,13 +137,15 @@ RIR_STATUS RirStorageDevice2(void* handle, const RIR_STORAGE_DEVICE* device, std
                 // What would refuse the operation is looked at before anything is deleted.
                 if (!c.info.ownInterface) throw RIR_STS_NOT_SUPPORTED;
                 if (PCK_ScsiDeviceIs(c, deviceHandle)) throw RIR_STS_TASK_RUNNING;
-                PCK_CheckAndRemoveActiveCtrs(c, deviceHandle, true, false);
+                if (word == 0) PCK_CheckAndRemoveActiveCtrs(c, deviceHandle, true, false);
+                [[fallthrough]];
+            case RIR_SDO_SECURE_ERASE:
+                if (word != 0) PCK_ThrowIfInUse(c, {device, 1});
                 [[fallthrough]];
             case RIR_SDO_VERIFY:
             case RIR_SDO_VERIFY_REPLACE:
             case RIR_SDO_FORCE_DOWN_DEVICE:
             case RIR_SDO_ENABLE_DEVICE:
-            case RIR_SDO_SECURE_ERASE:
                 return sendOperation(c, deviceHandle, operation, params, 0);
             case RIR_SDO_ATA_PASSWORD:
                 return sendOperation(c, deviceHandle, operation, params, word != 0);
