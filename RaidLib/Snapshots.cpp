@@ -32,7 +32,7 @@ Outline outline(QorAdapter& controller) {
         lines.insert(line.str());
     };
     for (const HardDrive* drive : each<HardDrive>(&controller, false))
-        add("hard drive", drive->getChannelID(), drive->getDeviceID(), drive->getSerialNumber(), drive->getState());
+        if (!isUnread(*drive)) add("hard drive", drive->getChannelID(), drive->getDeviceID(), drive->getSerialNumber(), drive->getState());
     for (const LogicalDrive* drive : each<LogicalDrive>(&controller, false))
         add("logical drive", drive->getLogicalDriveID(), drive->getUniqueID(), drive->getState());
     return lines;
@@ -92,6 +92,8 @@ bool isReadWhole(const Adapter& controller) {
     const auto* live = dynamic_cast<const QorAdapter*>(&controller);
     return answers(controller) && (!live || live->getReadResult().getReturn() == retSuccess);
 }
+
+bool isUnread(const HardDrive& drive) { return drive.isMissing() && drive.getState() != driveFailed; }
 
 bool hasAllLogicalDrives(const Adapter& controller) {
     const auto* live = dynamic_cast<const QorAdapter*>(&controller);

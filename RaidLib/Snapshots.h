@@ -11,9 +11,11 @@
 #include "RaidLib/StorLib.h"
 
 class Adapter;
+class HardDrive;
 
 bool answers(const Adapter& controller);             // else its state is all that is known of it
 bool isReadWhole(const Adapter& controller);         // it answers, and the snapshot has all of it
+bool isUnread(const HardDrive& drive);               // it is there, but did not tell of itself
 bool hasAllLogicalDrives(const Adapter& controller); // it answers, and no space is in use that looks free
 
 enum class Renewal {

@@ -45,21 +45,16 @@ CimState stateOf(const Adapter* a) {
     }
 }
 
+// What is known of a controller that does not answer. An object with a key that only the controller can tell is not among it.
 void setInfoFromRirEnum(u32 n, const Adapter* a, View& v) {
     const string name = controllerName(n), card = "qor_" + std::to_string(n);
     const CimState state = stateOf(a);
     v.add<string>("CSCreationClassName", systemClass, Key::object);
-    v.add<string>("DASystemCreationClassName", systemClass, Key::view);
-    v.add<u16>("DAUsageRestriction", 2);
-    v.add<u16>("DAPortType", 94);
     v.add<string>("CSName", name, Key::object);
-    v.add<string>("DASystemName", name, Key::view);
-    v.add<string>("DACreationClassName", "QOR_DATargetPort", Key::view);
     v.add<string>("CSNameFormat", "Other");
     v.add<string>("CSElementName", "Controller_" + std::to_string(n));
     v.add<vector<u16>>("CSDedicated", {3});
     v.add<u16>("CSControllerNumber", n);
-    v.add<string>("PRDElementName", card);
     v.add<string>("CDTag", card, Key::view);
     v.add<string>("CDElementName", card);
     v.add<string>("CDCreationClassName", "QOR_Card", Key::view);
@@ -175,6 +170,11 @@ void readRirGeneralInfo(QorAdapter& a, View& v) {
     const auto has = [&](FeatureEnum feature) { return a.getFeature(feature) != 0; };
     insertFeatInfo(a, v);
     v.add<u16>("CSPhysicalSlot", a.getPhysicalSlot());
+    v.add<string>("DASystemCreationClassName", systemClass, Key::view);
+    v.add<u16>("DAUsageRestriction", 2);
+    v.add<u16>("DAPortType", 94);
+    v.add<string>("DASystemName", controllerName(a.getAdapterID()), Key::view);
+    v.add<string>("DACreationClassName", "QOR_DATargetPort", Key::view);
     v.add<u32>("DASlotNumber", a.getPhysicalSlot());
     v.add<u32>("DAPCIDeviceID", a.pciDeviceID);
     v.add<u32>("DAPCISubSysDeviceID", a.pciSubDeviceID);
@@ -230,6 +230,7 @@ void readRirGeneralInfo(QorAdapter& a, View& v) {
         WyxLogMsg(2, "[OXUIF] SAS connector map not supported!");
     if (a.maxSasPorts != 0) updateSASPhyInfo(a, v);
     const string product = string(a.getDeviceVendor()) + " " + a.getDeviceName();
+    v.add<string>("PRDElementName", "qor_" + std::to_string(a.getAdapterID()));
     v.add<string>("PRDName", product, Key::view);
     v.add<string>("CDModel", product);
     v.add<string>("PRDIdentifyingNumber", a.getSerialNumString(), Key::view);

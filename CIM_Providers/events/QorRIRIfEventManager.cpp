@@ -183,13 +183,11 @@ void RirIfEventManager::takeBatch() {
     const std::shared_ptr<RirRaidMonitor> monitor = QORRaidEventMonitor::getInstance().getMonitor();
     if (!monitor || QorRIRInterface::notInitialized) return; // what the start finds waits until somebody can be told
     if (isAccumulatedEventsReadyForDelivery()) deliverAccumulatedEvents();
-    const int waiting = monitor->getNumberOfEvents();
-    if (waiting <= 0) return;
-    std::vector<NRMEvent> events(static_cast<std::size_t>(waiting));
-    events.resize(static_cast<std::size_t>(monitor->getEvents(events.data(), waiting)));
-    WyxLogMsg(4, "[rirEventListenerThread] - Found %d Events", static_cast<int>(events.size()));
+    uPollEvent refresh{.flags = monitor->hasNewSnapshot() ? uPollEvent::whole : 0, .fromMonitor = true};
+    std::vector<NRMEvent> events(static_cast<std::size_t>(std::max(monitor->getNumberOfEvents(), 0)));
+    events.resize(static_cast<std::size_t>(monitor->getEvents(events.data(), static_cast<int>(events.size()))));
+    if (!events.empty()) WyxLogMsg(4, "[rirEventListenerThread] - Found %d Events", static_cast<int>(events.size()));
 
-    uPollEvent refresh{0, 0, true};
     std::shared_ptr<const string> configuration, smart; // gathered by the first event that somebody wants
     for (const NRMEvent& event : events) {
         refresh.flags |= event.type == eventProgress ? uPollEvent::jobs : uPollEvent::whole;

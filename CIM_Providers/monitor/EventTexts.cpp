@@ -28,6 +28,7 @@ void RirRaidMonitor::raise(NRMEventCollection& queue, Event event, NRMEvent abou
     about.set(code, row.type, row.message.empty() ? "" : catalogue.get(std::string(row.message), arguments), std::string(row.name));
     if (const std::string action(row.action); !action.empty())
         about.recommendedAction = row.plainAction ? catalogue.get(action) : catalogue.get(action, arguments);
+    isTold = isTold || about.type != eventProgress;
     queue.addEvent(std::move(about));
 }
 

@@ -216,10 +216,14 @@ void RirRaidMonitor::compareProperties(NRMEventCollection& events, Adapter* adap
     if (differs(&LogicalDrive::getHasPartition) && now->getState() != logicalFailed && partition >= partitionNo &&
         partition <= partitionUnknown)
         report(kPartition[partition], {getEventID(now)});
-    if (const std::string_view mountPoint = now->getUnixMountPoint(); mountPoint != old->getUnixMountPoint()) {
-        const bool removed = mountPoint == "none" || mountPoint == "unknown" || mountPoint == "empty"; // the last: no device name
-        report(removed ? Event("agentEventInfLDUnixMountPointRemoved") : Event("agentEventInfLDUnixMountPointCreated"), {getEventID(now)});
-    }
+    const auto isMounted = [](const std::string_view mountPoint) {
+        return mountPoint != "none" && mountPoint != "unknown" && mountPoint != "empty"; // the last: no device name
+    };
+    const std::string_view mountPoint = now->getUnixMountPoint(), oldMountPoint = old->getUnixMountPoint();
+    if (mountPoint != oldMountPoint && isMounted(mountPoint))
+        report("agentEventInfLDUnixMountPointCreated", {getEventID(now)});
+    else if (isMounted(oldMountPoint) && !isMounted(mountPoint))
+        report("agentEventInfLDUnixMountPointRemoved", {getEventID(now)});
 
     if (differs(&LogicalDrive::getPMEnabled))
         report(now->getPMEnabled() ? Event("agentEventInfLDPowerSettingEnabled") : Event("agentEventInfLDPowerSettingDisabled"),

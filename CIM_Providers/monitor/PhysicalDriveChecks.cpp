@@ -3,6 +3,7 @@
 #include <sstream>
 
 #include "CIM_Providers/monitor/RirRaidMonitor.h"
+#include "RaidLib/Snapshots.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/Channel.h"
 #include "RaidModel/Interface/Chunk.h"
@@ -145,6 +146,7 @@ void RirRaidMonitor::compareDrive(NRMEventCollection& events, Adapter* adapter, 
     const auto raiseWith = [&](Event event, const Args& arguments) { raise(events, event, onDrive(adapter, drive), arguments); };
     const auto report = [&](Event event) { raiseWith(event, {getEventID(drive)}); };
     const int state = drive->getState(), oldState = old->getState();
+    if (isUnread(*drive) || isUnread(*old)) return;
 
     if (state != oldState) reportDriveState(events, adapter, oldAdapter, drive, old);
     if (adapter->getFeature(featAifNotificationGrouping) != 1) { // else the controller reports the roles itself

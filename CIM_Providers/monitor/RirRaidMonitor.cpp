@@ -85,7 +85,7 @@ void RirRaidMonitor::poll(Mode mode, NRMEventCollection& queue) {
 
 void RirRaidMonitor::compareConfig(NRMEventCollection& queue) {
     logDebugMsg(debugTrace, "In poll with COMPARE_CONFIG...\n");
-    bool refresh = false;
+    bool refresh = isTold = false;
     const auto reason = [&](bool holds, const char* text) {
         if (holds) logDebugMsg(debugTrace, "%s", text);
         refresh = refresh || holds;
@@ -129,6 +129,7 @@ void RirRaidMonitor::compareConfig(NRMEventCollection& queue) {
         for (Adapter* adapter : adapters) logSASDriveMap(queue, adapter);
     setProgress();
     if (!refresh) return;
+    if (!isTold) snapshotIsNew = true;
     writeConfig();
     logDebugMsg(debugTrace, "Cleaning up after COMPARE_CONFIG.\n");
 }

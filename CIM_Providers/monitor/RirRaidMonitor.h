@@ -85,7 +85,8 @@ public:
     void setProgress();
 
     int getNumberOfEvents() const { return eventQueue.getNumberOfEvents(); }
-    int getEvents(NRMEvent* events, int n); // takes up to n out of the queue, the oldest first; how many they were
+    int getEvents(NRMEvent* events, int n);                         // takes up to n out of the queue, the oldest first; how many they were
+    bool hasNewSnapshot() { return snapshotIsNew.exchange(false); } // since the last question, one of which no event tells
     int getControllerCount() const { return static_cast<int>(adapters.size()); }
     std::string getSmartStats(); // of all controllers, one text behind the other
     // Whether a task that has ended was successful, as its controller has told; named as the jobs are, "0_7". Needs no guard.
@@ -253,6 +254,8 @@ private:
     std::set<std::string> missedEvents;    // controllers that lost events, whose tasks may have ended unheard
     std::set<std::string> deaf;            // controllers that refuse the question for events
     bool configDirty = true;
+    bool isTold = false; // an event of this cycle makes the cache follow
+    std::atomic<bool> snapshotIsNew = false;
     std::int64_t lastConfigRefresh = 0;
     ReportTimer hostTimer{20}, criticalLDReport{28800}, sasDriveMapReport{86400}, badStripeReport{28800};
 

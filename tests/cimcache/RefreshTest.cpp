@@ -119,6 +119,23 @@ TEST_F(RefreshTest, AnEventIsToldAndKeptAndRefreshesTheCache) {
     EXPECT_FALSE(events.isAccumulatedEventsReadyForDelivery());
 }
 
+TEST_F(RefreshTest, WhatNoEventTellsIsSeenWithTheNextSnapshot) {
+    FrameworkFacade::m_subscription = true;
+    ASSERT_TRUE(soon([] { return deliveredCount() > 0; })); // of the start, whose refresh is done with that of this change
+    ASSERT_EQ(rename("FIRST"), FSAIF_SUCCESS);
+    ASSERT_TRUE(soon([] { return poolName(1) == "FIRST"; }));
+    const auto monitor = QORRaidEventMonitor::getInstance().getMonitor();
+    NRMEventCollection queue{"", 1000, eventLast};
+    monitor->poll(RirRaidMonitor::COMPARE_CONFIG, queue);
+    uvosim::controller().runningBuild = 25007; // after an update and a reset by another program
+    monitor->forceCacheUpdate();
+    monitor->poll(RirRaidMonitor::COMPARE_CONFIG, queue);
+    EXPECT_TRUE(soon([] {
+        const auto controllers = QorCacheManager::getInstance(true).instances(QOR_CONTROLLER);
+        return controllers.size() == 1 && controllers[0]->getPropertyByName("SIBuildNumber")->getUint16Value().values.at(1) == 25007;
+    }));
+}
+
 TEST_F(RefreshTest, WhatHappenedBeforeTheStartIsTold) {
     FrameworkFacade::m_subscription = true;
     NRMEventCollection unused{"", 1000, eventLast};

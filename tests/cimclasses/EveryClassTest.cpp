@@ -208,6 +208,7 @@ TEST_F(EveryClassTest, AHostInTroubleCanStillBeWalked) {
         const CimAnswer all = provider.names(object(smi, cls.c_str()));
         EXPECT_EQ(all.rc, CMPI_RC_OK) << cls << ": " << all.message;
         if (all.objects.empty()) continue;
+        EXPECT_EQ(all.objects.front().keys.size(), all.objects.back().keys.size()) << cls; // the last is of the silent controller
         for (const CimObject& source : {all.objects.front(), all.objects.back()})
             for (const CimAnswer& around : {provider.associators(source), provider.references(source)})
                 EXPECT_EQ(around.rc, CMPI_RC_OK) << source.path() << ": " << around.message;
@@ -217,7 +218,6 @@ TEST_F(EveryClassTest, AHostInTroubleCanStillBeWalked) {
     for (const std::string& cls : associations)
         for (const CimObject& pair : provider.names(object(smi, cls.c_str())).objects)
             for (const auto& [role, end] : pair.keys) ends.emplace(identity(*end.object), *end.object);
-    std::erase_if(ends, [](const auto& end) { return end.second.keys.empty(); }); // the product of the silent controller
     for (const auto& [id, end] : ends) EXPECT_EQ(provider.get(end).objects.size(), 1U) << id;
 }
 

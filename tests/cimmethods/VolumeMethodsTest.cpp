@@ -58,7 +58,9 @@ TEST_F(VolumeMethods, OnlySomeRebuildTheCacheAndOnlyAfterSuccess) {
     EXPECT_EQ(run("VerifyVD", pool("0_1"), {in<bool>("bFix", false)}), FSAIF_SUCCESS);
     EXPECT_THAT(asked, IsEmpty());
     EXPECT_EQ(run("SetAlarmState", view, {in<uint16_t>("AlarmState", alarmOff)}), FSAIF_SUCCESS);
-    EXPECT_THAT(asked, ElementsAre(uPollEvent::whole));
+    EXPECT_EQ(run("SetFunctionalMode", view, {in<uint32_t>("FunctionalModeType", modeVantix)}),
+              FSAIF_SUCCESS); // tells of itself by no event
+    EXPECT_THAT(asked, ElementsAre(uPollEvent::whole, uPollEvent::whole));
     RirIfEventManager::getInstance().resetCallBack();
 }
 

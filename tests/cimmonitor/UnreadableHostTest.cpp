@@ -150,6 +150,15 @@ TEST_F(UnreadableHost, WhatWasKnownOfAControllerCountsOn) {
     EXPECT_EQ(cycle(), Texts());
 }
 
+TEST_F(UnreadableHost, DrivesThatCannotBeReadRaiseNoAlarm) {
+    answers("500/2/248", "errno=5");
+    for (int i = 0; i < 3; ++i) {
+        monitor->forceCacheUpdate();
+        EXPECT_EQ(cycle(), Texts());
+    }
+    EXPECT_EQ(restart(), Texts());
+}
+
 TEST_F(UnreadableHost, ARefreshWithGapsIsTriedAgain) {
     RirIfEventManager& manager = RirIfEventManager::getInstance();
     does({"pull", "15"});

@@ -92,6 +92,14 @@ TEST_F(Snapshot, ShowsWhatChangedSinceTheLastOne) {
     EXPECT_TRUE(std::ranges::any_of(controller().getAllHardDrives(), [](const HardDrive* d) { return d->isMissing(); }));
 }
 
+TEST_F(Snapshot, DrivesThatCannotBeReadHaveNotFailed) {
+    does({"pull", "10"});
+    answers("500/2/248", "errno=5");
+    EXPECT_NE(library.getSystemConfig(), Ret());
+    EXPECT_EQ(logicalDrive(0).getState(), logicalOptimal);
+    EXPECT_EQ(logicalDrive(1).getState(), logicalDegraded);
+}
+
 TEST_F(Snapshot, ListsPreservedCachesAndSpares) {
     does({"preserve", "1", "30"});
     AddrCollection protects{logical(0), logical(2)};

@@ -49,6 +49,7 @@ public:
     static constexpr RIR_STATUS anyRefusal{0};
     Ret getReadResult() const { return readResult; } // the first failure
     Ret getLogicalDrivesReadResult() const { return logicalDrivesReadResult; }
+    bool isUnread(const RIR_STORAGE_DEVICE& drive) const;                          // the controller has it, but did not tell of it
     void needsAllLogicalDrives() const;                                            // throws that failure
     const std::optional<std::string>& getMountTable() const { return mountTable; } // of the host, when the tree was built
     Ret updateVantixDeviceProperties() override;

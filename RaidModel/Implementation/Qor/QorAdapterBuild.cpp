@@ -5,6 +5,7 @@
 #include <set>
 #include <string>
 
+#include "Command/Qor/common/link/address.h"
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/link/snapshot.h"
 #include "Command/Qor/common/rir_api.h"
@@ -185,6 +186,14 @@ void QorAdapter::noteUnreadRecords() {
     if (!config) return;
     ask("reading the physical devices", config->unreadPhyDevs);
     ask("reading the logical drives", config->unreadLogDevs, {}, Unread::logicalDrives);
+}
+
+bool QorAdapter::isUnread(const RIR_STORAGE_DEVICE& drive) const {
+    const auto context = UtilGetContextFromHandle(getAdapterHandle());
+    const auto config = context ? qorIoConfig(*context) : nullptr;
+    if (!config) return false;
+    const std::uint32_t handle = RirApiGetDevtFromBLT(*context, drive.bus, drive.target, drive.lun & 0xFF);
+    return std::ranges::find(config->unreadHandles, handle) != config->unreadHandles.end();
 }
 
 void QorAdapter::buildContainerRecords() {

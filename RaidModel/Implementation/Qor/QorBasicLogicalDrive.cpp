@@ -176,7 +176,11 @@ bool QorBasicLogicalDrive::addSegment(QorLogicalDriveInfo& record, std::uint32_t
                        int(drive->getDeviceID()), reason.c_str(), int(dead + 1));
         return true;
     };
-    if (status != RIR_STS_SUCCESS) return lost("RirGetRirPartitionInfo status == " + std::to_string(status));
+    if (status != RIR_STS_SUCCESS) {
+        if (!qorAdapter->isUnread(member.device)) return lost("RirGetRirPartitionInfo status == " + std::to_string(status));
+        drive->setStateProperty(driveOnline); // nothing says that it does not serve
+        return false;
+    }
     if (!countsBadStripes(*qorAdapter)) badBlockCount += partition.rirBadBlockCount;
     if (drive->getState() == driveFailed) return lost("state == DRIVE_DEAD");
     if (type == 2 || type == partitionDead || type == 5 || type == 7) return lost("partitionType == " + std::to_string(type));

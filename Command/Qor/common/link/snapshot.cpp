@@ -62,7 +62,10 @@ void readPhyDevs(FSAAPI_CONTEXT& c, RirQorIoAdapterConfig& config, Steps& steps)
     }
     const std::size_t count = std::min<std::size_t>(list[0], mostDevices);
     for (std::size_t i = 1; i <= count; ++i) {
-        if (!config.RirGetPhyDevFromHandle(list[i])) steps.run([&] { config.phyDevs.push_back({readPhyDev(c, list[i])}); });
+        if (config.RirGetPhyDevFromHandle(list[i])) continue;
+        const RIR_STATUS status = attempt([&] { config.phyDevs.push_back({readPhyDev(c, list[i])}); });
+        if (status != RIR_STS_SUCCESS && status != RIR_STS_DEVICE_NOT_FOUND) config.unreadHandles.push_back(list[i]);
+        steps.run([&] { must(status); });
     }
 }
 

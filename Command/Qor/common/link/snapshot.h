@@ -38,6 +38,7 @@ struct RirQorIoAdapterConfig {
     RIR_STATUS listStatus = RIR_STS_SUCCESS; // else why one of the two lists could not be read
     // Else why a list, a record or the segments of a logical drive are missing. What went away while it was read is not missed.
     RIR_STATUS unreadPhyDevs = RIR_STS_SUCCESS, unreadLogDevs = RIR_STS_SUCCESS;
+    std::vector<std::uint32_t> unreadHandles; // of devices that are there, but did not tell of themselves
 
     // The device with this handle, or null.
     const RirQorIoPhyDevInfo* RirGetPhyDevFromHandle(std::uint32_t handle) const;
