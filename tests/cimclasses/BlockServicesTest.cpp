@@ -8,6 +8,8 @@
 #include "CIM_Providers/monitor/QORRaidEventMonitor.h"
 #include "tests/cimclasses/ControllerProvider.h"
 
+using namespace std::chrono_literals;
+
 namespace {
 
 class BlockServicesTest : public ControllerProvider {
@@ -238,6 +240,9 @@ TEST_F(BlockServicesTest, SettingsThatClientsMake) {
 TEST_F(BlockServicesTest, Jobs) {
     for (const char* cls : {"CIM_InstCreation", "CIM_InstModification", "CIM_InstDeletion"})
         ASSERT_EQ(provider.subscribe(object(smi, cls)).rc, CMPI_RC_OK);
+    // The monitor begins with what happened while nobody listened, and then stores the configuration.
+    const std::string stored = hostFolder.root + "/usr/lib/cim/velmora/NRMFSAConfig.xml";
+    for (int i = 0; i < 100 && !std::filesystem::exists(stored); ++i) std::this_thread::sleep_for(50ms);
     const auto later = [&](const char* seconds) {
         does({"time", seconds});
         NRMEventCollection unused{"", 1000, eventLast};
@@ -261,10 +266,15 @@ TEST_F(BlockServicesTest, Jobs) {
     const auto task = static_cast<std::uint32_t>(std::stoul(valueOf(jobs("QOR_ConcreteJob").at(0), "InstanceID").substr(3)));
     EXPECT_EQ(QORRaidEventMonitor::getInstance().getQorLib()->abortTask(Addr(0), task), Ret());
     later("0");
+    const auto ends = [&] {
+        std::string text;
+        for (const CimObject& ended : jobs("QOR_CompletedJob")) text += valueOf(ended, "JobStatus") + valueOf(ended, "PercentComplete");
+        return text;
+    };
+    const std::string expected = "\"Completed\"100\"Failed\"96";
+    for (int i = 0; i < 100 && ends() != expected; ++i) std::this_thread::sleep_for(50ms); // the provider's own threads hear of it too
+    ASSERT_EQ(ends(), expected);
     const auto ended = jobs("QOR_CompletedJob");
-    ASSERT_EQ(ended.size(), 2U);
-    EXPECT_EQ(valueOf(ended[0], "JobStatus") + valueOf(ended[0], "PercentComplete"), "\"Completed\"100");
-    EXPECT_EQ(valueOf(ended[1], "JobStatus") + valueOf(ended[1], "PercentComplete"), "\"Failed\"96");
     EXPECT_EQ(provider.get(ended[1]).objects.size(), 1U);
 
     std::string heard;
