@@ -88,16 +88,22 @@ using Host = std::set<std::tuple<std::string, std::uint32_t, std::uint32_t>>;
 
 bool answers(const Adapter& controller) { return controller.getAdapterStatus() == controllerOptimal; }
 
-bool isReadWhole(const Adapter& controller) {
+Ret readResult(const Adapter& controller) {
     const auto* live = dynamic_cast<const QorAdapter*>(&controller);
-    return answers(controller) && (!live || live->getReadResult().getReturn() == retSuccess);
+    return live ? live->getReadResult() : Ret();
 }
 
 bool isUnread(const HardDrive& drive) { return drive.isMissing() && drive.getState() != driveFailed; }
 
-bool hasAllLogicalDrives(const Adapter& controller) {
+Ret logicalDrivesReadResult(const Adapter& controller) {
     const auto* live = dynamic_cast<const QorAdapter*>(&controller);
-    return answers(controller) && (!live || live->getLogicalDrivesReadResult().getReturn() == retSuccess);
+    return live ? live->getLogicalDrivesReadResult() : Ret();
+}
+
+bool isReadWhole(const Adapter& controller) { return answers(controller) && readResult(controller).getReturn() == retSuccess; }
+
+bool hasAllLogicalDrives(const Adapter& controller) {
+    return answers(controller) && logicalDrivesReadResult(controller).getReturn() == retSuccess;
 }
 
 Renewal renewSnapshot(StorLib& library) {
@@ -147,8 +153,8 @@ bool isHostAsBefore(StorLib& library, System* snapshot) {
         const bool isSilent = !answers(*known), hasGaps = known->getAttachment();
         if (isSilent ? !known->getSerialNum0() : !hasGaps) return false;
         SnapshotTrial trial(library);
-        const QorAdapter* now = lookAgain(library, trial, *known); // one may tell its number and still not open
-        return now && (isSilent || isReadWhole(*now));
+        const QorAdapter* again = lookAgain(library, trial, *known); // one may tell its number and still not open
+        return again && (isSilent || isReadWhole(*again));
     });
 }
 

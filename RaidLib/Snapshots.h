@@ -13,6 +13,10 @@
 class Adapter;
 class HardDrive;
 
+// Why the snapshot lacks something of the controller, or of its logical drives.
+Ret readResult(const Adapter& controller);
+Ret logicalDrivesReadResult(const Adapter& controller);
+
 bool answers(const Adapter& controller);             // else its state is all that is known of it
 bool isReadWhole(const Adapter& controller);         // it answers, and the snapshot has all of it
 bool isUnread(const HardDrive& drive);               // it is there, but did not tell of itself

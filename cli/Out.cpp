@@ -1,8 +1,6 @@
 #include "cli/Out.h"
 
-#include <fcntl.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
 #include <algorithm>
 
@@ -32,10 +30,8 @@ void Out::print(const char* format, ...) {
     va_end(arguments);
 }
 
-FileOut::FileOut(const std::string& path) : stream(nullptr) {
-    const int file = HostFile::open(path, O_WRONLY | O_CREAT | O_TRUNC);
-    if (file >= 0) fchmod(file, 0600);
-    if (file >= 0 && !(stream = fdopen(file, "w"))) ::close(file);
+FileOut::FileOut(const std::string& path) : stream(HostFile::stream(path, "w")) {
+    if (stream) fchmod(fileno(stream), 0600);
 }
 
 void FileOut::write(std::string_view text) {

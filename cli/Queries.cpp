@@ -26,7 +26,6 @@ Addr at(const Adapter& adapter, DeviceId device) {
 
 bool isSata(const PhysicalDevice& device) { return device.getInterfaceType() == channelSATA; }
 bool isSas(const PhysicalDevice& device) { return device.getInterfaceType() == channelSAS; }
-bool isMissing(const PhysicalDevice& device) { return device.isMissing(); }
 bool isAsleep(const HardDrive& drive) { return drive.getPMState() == driveReducedSpeed || drive.getPMState() == drivePoweredOff; }
 bool mayBeMounted(const LogicalDrive& logicalDrive) { return same(logicalDrive.getUnixMountPoint(), "empty"); }
 bool isMounted(const LogicalDrive& logicalDrive) {
@@ -35,12 +34,6 @@ bool isMounted(const LogicalDrive& logicalDrive) {
 }
 bool isOpen(const Adapter& adapter) {
     return !adapter.isInstanceOf(QorAdapter::kClass.name) || static_cast<const QorAdapter&>(adapter).getHandle();
-}
-Ret readResult(const Adapter& adapter) {
-    return adapter.isInstanceOf(QorAdapter::kClass.name) ? static_cast<const QorAdapter&>(adapter).getReadResult() : Ret();
-}
-Ret logicalDrivesReadResult(const Adapter& adapter) {
-    return adapter.isInstanceOf(QorAdapter::kClass.name) ? static_cast<const QorAdapter&>(adapter).getLogicalDrivesReadResult() : Ret();
 }
 bool isPreserved(const Adapter& adapter) {
     return adapter.getFeature(featDDRCachePreservation) == 1 && adapter.getDDRCacheState() == ddrCachePreserved;

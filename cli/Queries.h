@@ -7,7 +7,6 @@
 #include "cli/Words.h"
 #include "storlib/util/Addr.h"
 #include "storlib/util/ModelEnums.h"
-#include "storlib/util/Ret.h"
 
 class Adapter;
 class HardDrive;
@@ -20,15 +19,11 @@ Addr at(const Adapter& adapter, DeviceId device);
 
 bool isSata(const PhysicalDevice& device);
 bool isSas(const PhysicalDevice& device);
-bool isMissing(const PhysicalDevice& device); // it only stands for a drive that is away
-bool isAsleep(const HardDrive& drive);        // slowed down or powered off
+bool isAsleep(const HardDrive& drive); // slowed down or powered off
 bool isMounted(const LogicalDrive& logicalDrive);
 bool mayBeMounted(const LogicalDrive& logicalDrive); // the host has no device for it, so nobody can tell
-// A snapshot holds what could be read: why it lacks something of the controller, or of its logical drives.
-Ret readResult(const Adapter& adapter);
-Ret logicalDrivesReadResult(const Adapter& adapter);
-bool isOpen(const Adapter& adapter);      // one that could not be opened shows nothing but its name and place
-bool isPreserved(const Adapter& adapter); // it holds cached data of logical devices that are away
+bool isOpen(const Adapter& adapter);                 // one that could not be opened shows nothing but its name and place
+bool isPreserved(const Adapter& adapter);            // it holds cached data of logical devices that are away
 
 bool hasTasks(Run& run, Adapter& adapter);                                  // asks once; else true when it does not tell
 bool isReconfiguring(const LogicalDrive& logicalDrive);                     // alone or beside a degraded or suboptimal state

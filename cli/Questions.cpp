@@ -31,13 +31,13 @@ bool userwarningYesNo(Run& run, const char* question) {
     return same(typed(run, 4), "yes\n");
 }
 
-// A terminal hands over whole lines otherwise.
+// A terminal hands over whole lines otherwise. Ctrl-C counts as a key: ending here would leave it without an echo.
 void waitForAnyKey() {
     termios usual;
     const bool isTerminal = tcgetattr(STDIN_FILENO, &usual) == 0;
     if (isTerminal) {
         termios single = usual;
-        single.c_lflag &= ~static_cast<tcflag_t>(ICANON | ECHO);
+        single.c_lflag &= ~static_cast<tcflag_t>(ICANON | ECHO | ISIG);
         tcsetattr(STDIN_FILENO, TCSANOW, &single);
     }
     std::getchar();

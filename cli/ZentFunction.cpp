@@ -167,7 +167,7 @@ void ZentFunction::needSameArrangement() {
         if (arrangementOf(*known) != arrangementOf(*present))
             refuse("\nDrives or logical devices of controller %u have changed since the question was asked. Please check and repeat.\n",
                    present->getAdapterID() + 1);
-        run.unread = readResult(*present);
+        if (run.unread.getReturn() == retSuccess) run.unread = readResult(*present);
     }
 }
 

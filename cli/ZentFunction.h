@@ -7,6 +7,7 @@
 #include <optional>
 #include <vector>
 
+#include "RaidLib/Snapshots.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/HardDrive.h"
 #include "RaidModel/Interface/LogicalDrive.h"
@@ -81,7 +82,7 @@ T* ZentFunction::find(const Addr& address) {
 template <class T>
 T& ZentFunction::device(const Addr& address, const char* otherClass) {
     T* found = find<T>(address);
-    if (found && isMissing(*found)) refuse("The device specified is missing.\n");
+    if (found && found->isMissing()) refuse("The device specified is missing.\n");
     if (found) return *found;
     if (find<Adapter>(Addr(address.getAdapterID()))) mayMissDevices(controller(address.getAdapterID() + 1));
     refuse("%s", find<PhysicalDevice>(address) ? otherClass : "The device specified does not exist.\n");

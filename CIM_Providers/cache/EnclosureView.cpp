@@ -1,7 +1,6 @@
 // The views of an enclosure and of its elements.
 #include "CIM_Providers/cache/EnclosureView.h"
 
-#include <algorithm>
 #include <string>
 #include <vector>
 

@@ -1,7 +1,6 @@
 // Methods that act on a whole controller, its SSD cache pool, its enclosures and its tasks.
 #include <strings.h>
 
-#include <algorithm>
 #include <cstdlib>
 #include <string>
 

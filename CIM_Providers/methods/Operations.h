@@ -5,7 +5,6 @@
 // another one by now; 21: there is no library. An operation that stops before it reaches the library leaves the record as it was.
 #pragma once
 
-#include <string>
 #include <type_traits>
 #include <vector>
 

@@ -1,5 +1,4 @@
 // Methods that create, change, delete, check and find logical drives.
-#include <algorithm>
 #include <cinttypes>
 #include <cstdio>
 #include <string>

@@ -1,5 +1,4 @@
 // BOOTDEVICE shows and chooses what the host starts from.
-#include <algorithm>
 #include <string>
 
 #include "cli/ZentFunction.h"
@@ -26,7 +25,7 @@ private:
     static bool bootsFrom(const Adapter& adapter, PhysicalDevice& device) {
         const int mode = adapter.getFunctionalMode(), type = device.getDeviceType();
         if (mode != modeRaidExposeRaw && mode != modeHBA) return false; // the host sees no drives
-        if (isMissing(device) || type == deviceProcessor || type == deviceEnclosure) return false;
+        if (device.isMissing() || type == deviceProcessor || type == deviceEnclosure) return false;
         if (device.getWWN0() == 0 && device.getWWN1() == 0) return false;
         device.updateWWN();
         return device.getWWN()[0] == '5' && same(device.getWWN(), adapter.getBootDeviceWWN());

@@ -25,7 +25,7 @@ struct Uninit : ZentFunction {
         if (adapter.getFunctionalMode() == modeHBA) refuse("Uninitialize task is not allowed on HBA Connector.\n");
         if (all)
             for (const HardDrive* drive : each<HardDrive>(&adapter, true))
-                if (!isMissing(*drive)) ids.push_back({drive->getChannelID(), drive->getDeviceID()});
+                if (!drive->isMissing()) ids.push_back({drive->getChannelID(), drive->getDeviceID()});
         AddrCollection drives;
         bool someOnHbaConnector = false;
         for (const DeviceId& id : ids) {
@@ -108,7 +108,7 @@ private:
     }
 
     void add(const HardDrive* drive) {
-        if (drive && !isMissing(*drive)) drives.addAddr(drive->getAddr());
+        if (drive && !drive->isMissing()) drives.addAddr(drive->getAddr());
     }
 
     bool identifyAll(EnumIdentifyOption option) {

@@ -1,5 +1,4 @@
 // GETCONFIG reports the configuration of one controller section by section, GETXML that of all as a document.
-#include "RaidLib/Snapshots.h"
 #include "RaidModel/Interface/Channel.h"
 #include "cli/ZentFunction.h"
 #include "cli/display/Show.h"

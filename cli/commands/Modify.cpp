@@ -1,7 +1,6 @@
 // MODIFY changes the RAID level, the size or the stripe size of a logical device.
 #include <algorithm>
 #include <optional>
-#include <string>
 #include <vector>
 
 #include "RaidModel/Implementation/Qor/QorLayout.h"

@@ -1,7 +1,6 @@
 // SETCONNECTORMODE chooses for each connector whether the host sees its drives or their logical devices.
 #include <algorithm>
 #include <map>
-#include <string>
 
 #include "cli/ZentFunction.h"
 #include "cli/display/Texts.h"
@@ -64,8 +63,7 @@ private:
         const auto wanted = modes.find(connector);
         if (wanted == modes.end()) return next;
         if (wanted->second == next)
-            already("Connector %d is already configured for %s.\n", connector,
-                    formatted("%s Mode", getStringForConnectorMode(next)).c_str());
+            already("Connector %d is already configured for %s Mode.\n", connector, getStringForConnectorMode(next));
         if (!(adapter.getConnectorRAIDCapability(connector) & adapter.getConnectorHBACapability(connector)))
             refuse("One or more lanes of the Connector %d are not configurable. \n", connector);
         return wanted->second;

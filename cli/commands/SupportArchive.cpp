@@ -168,7 +168,9 @@ private:
         if (source < 0) return;
         save(name, [&](Out& out) {
             char piece[65536];
-            for (ssize_t count; (count = ::read(source, piece, sizeof piece)) > 0;) out.write({piece, static_cast<std::size_t>(count)});
+            ssize_t count;
+            while ((count = ::read(source, piece, sizeof piece)) > 0) out.write({piece, static_cast<std::size_t>(count)});
+            if (count < 0) tellFailure(name);
         });
         ::close(source);
     }
@@ -245,14 +247,14 @@ private:
             for (SASPhy* phy : phys) displayControllerPHYInfo(out, *phy);
         }
         out.write("\n" + rule + "Expander Logs" + rule);
-        const std::uint32_t expanders = findExpanders(adapter).getReturn() == retSuccess ? adapter.getNumberOfExpanders() : 0;
-        for (std::uint32_t expander = 0; expander < expanders; ++expander) {
-            out.print("%sExpander ID : %u\n%s", line.c_str(), expander, line.c_str());
-            printExpanderPhyLogs(out, adapter, expander);
+        findExpanders(adapter); // none is known when it fails
+        for (const _Expander_Info* expander : adapter.getExpanderListInfo()) {
+            out.print("%sExpander ID : %u\n%s", line.c_str(), expander->expanderID, line.c_str());
+            printExpanderPhyLogs(out, adapter, expander->expanderID);
         }
         out.write(rule + "Drive Logs" + rule);
         auto drives = each<HardDrive>(&adapter, true);
-        std::erase_if(drives, [](const HardDrive* drive) { return isMissing(*drive); });
+        std::erase_if(drives, [](const HardDrive* drive) { return drive->isMissing(); });
         if (drives.empty()) out.print("No physical devices connected to controller %u\n", adapter.getAdapterID() + 1);
         for (HardDrive* drive : drives) printDrivePhyLog(out, *drive);
     }

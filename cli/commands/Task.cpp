@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <string>
-#include <vector>
 
 #include "RaidModel/Interface/Chunk.h"
 #include "cli/ZentFunction.h"
@@ -258,7 +257,7 @@ private:
         AddrCollection drives;
         bool someNotReady = false, someInUse = false;
         for (const HardDrive* drive : each<HardDrive>(&adapter, true)) {
-            if (isMissing(*drive) || drive->getTaskInProgress()) continue;
+            if (drive->isMissing() || drive->getTaskInProgress()) continue;
             const bool raw = drive->getState() == driveRaw && !isDriveInTransistMode(adapter, *drive);
             const bool free = raw || drive->getState() == driveReady;
             if (force || free) {

@@ -1,5 +1,4 @@
 // ERRORTUNABLE and FAIRNESS: how a controller treats failing and competing requests.
-#include <algorithm>
 #include <string>
 
 #include "Command/Qor/common/rir_types.h"

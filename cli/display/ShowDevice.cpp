@@ -304,7 +304,7 @@ void printChannel(Run& run, Out& out, Adapter& adapter, Channel& channel) {
     if (scsi) out.print("      Initiator at SCSI ID %d\n", static_cast<SCSIChannel&>(channel).getInitiatorID());
     bool any = false;
     for (PhysicalDevice* device : each<PhysicalDevice>(&channel, true)) {
-        if (isMissing(*device)) continue;
+        if (device->isMissing()) continue;
         printAny(run, out, adapter, *device, -1);
         any = true;
     }

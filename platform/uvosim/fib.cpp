@@ -1,6 +1,5 @@
 // The frame of firmware commands: finds a command's row, lays out its reply, hands out long replies in pieces, keeps the
 // request log and applies overrides.
-#include <cerrno>
 
 #include "platform/uvosim/state.h"
 

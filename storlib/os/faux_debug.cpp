@@ -9,8 +9,6 @@
 #include <cstring>
 #include <mutex>
 #include <string>
-#include <utility>
-#include <vector>
 
 #include "storlib/os/HostFile.h"
 #include "storlib/os/faos.h"

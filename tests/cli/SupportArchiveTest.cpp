@@ -31,6 +31,7 @@ constexpr const char* everything = "Agent Basecode CIM Firmware GUI Qorconf Stor
 
 TEST_F(SupportArchive, HoldsTheLogsOfAllSources) {
     does({"fail", "9"});
+    does({"pull", "30"}); // the expander with the ID 0
     const Answer answer = line("SAVESUPPORTARCHIVE");
     EXPECT_EQ(answer.value, 0);
     EXPECT_NE(answer.text.find("The path is not specified, Using the default."), std::string::npos);

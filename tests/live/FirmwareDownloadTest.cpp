@@ -1,8 +1,6 @@
 // How firmware images are cut into commands, what is retried, and what is refused before anything is sent.
 #include <sys/stat.h>
 
-#include <functional>
-
 #include "RaidModel/Implementation/Qor/QorHardDrive.h"
 #include "RaidModel/Implementation/Qor/QorSES2EnclosureDevice.h"
 #include "storlib/util/SCSICommand.h"

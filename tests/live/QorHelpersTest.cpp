@@ -1,8 +1,6 @@
 // Conversions between the controller's codes and those of the model.
 #include <gtest/gtest.h>
 
-#include <string>
-
 #include "RaidModel/Implementation/Qor/QorHelpers.h"
 
 namespace {

@@ -1,7 +1,6 @@
 // The logs that a controller keeps, as documents, and the download of controller firmware.
 #include <algorithm>
 #include <cstdio>
-#include <optional>
 #include <string_view>
 
 #include "Command/Qor/common/rir_api.h"

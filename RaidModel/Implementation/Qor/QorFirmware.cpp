@@ -1,5 +1,4 @@
 // Downloads firmware images to drives, expanders and their programmable logic, piece by piece.
-#include <fcntl.h>
 #include <strings.h>
 #include <sys/stat.h>
 
@@ -8,7 +7,6 @@
 #include <cstdio>
 #include <memory>
 #include <optional>
-#include <string>
 #include <utility>
 
 #include "RaidModel/Implementation/Qor/QorFrame.h"
@@ -22,11 +20,10 @@ namespace {
 
 // Fills the image with the whole file. Returns 0, or what is wrong: -5 it cannot be read, -2 it is no file of a size, -3 it is empty.
 std::int32_t readImage(const char* file, Buffer& image) {
-    const int descriptor = HostFile::open(file ? file : "", O_RDONLY);
-    if (descriptor < 0) return errno == EINVAL ? retBadParam : retApiError;
-    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> stream(fdopen(descriptor, "rb"), std::fclose);
+    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> stream(HostFile::stream(file ? file : "", "rb"), std::fclose);
+    if (!stream) return errno == EINVAL ? retBadParam : retApiError;
     struct stat state {};
-    if (!stream || fstat(descriptor, &state) != 0 || state.st_size > UINT32_MAX) return retBadParam;
+    if (fstat(fileno(stream.get()), &state) != 0 || state.st_size > UINT32_MAX) return retBadParam;
     if (!image.Alloc(static_cast<std::uint32_t>(state.st_size), false)) return retResource;
     const std::size_t length = std::fread(image.Ptr(), 1, image.Size(), stream.get());
     QorTracePrintf("File size  = %d", int(length));

@@ -44,9 +44,7 @@ public:
     RIR_SMART_DATA* getSmartInfo() const { return smartInfo.get(); } // null until there is one
     std::uint32_t getRirEnclosureId() const { return rirEnclosureId; }
     void setRirEnclosureId(std::uint32_t id) { rirEnclosureId = id; }
-    std::uint32_t getRirSafteSlotNum() const { return rirSafteSlotNum; }
     void setRirSafteSlotNum(std::uint32_t slot) { rirSafteSlotNum = slot; }
-    std::uint32_t getRirSlotNum() const { return rirSlotNum; }
     void setRirSlotNum(std::uint32_t slot) { rirSlotNum = slot; }
     SESElement* getSesElement() const { return sesElement; }
     void setSesElement(SESElement* element) { sesElement = element; }

@@ -1,8 +1,6 @@
 // Writes report elements as XML and as comma-separated lines.
 #include "RaidModel/Implementation/Qor/QorReport.h"
 
-#include <algorithm>
-
 #include "storlib/util/StorDebug.h"
 #include "storlib/util/XMLWriter.h"
 

@@ -1,7 +1,5 @@
 // Firmware images: assembling one from its files, checking that it is whole and meant for this controller, and writing it into the
 // controller's flash.
-#include <fcntl.h>
-
 #include <algorithm>
 #include <array>
 #include <cctype>
@@ -102,11 +100,7 @@ struct CloseFile {
 };
 using File = std::unique_ptr<std::FILE, CloseFile>;
 
-// Null with errno.
-File openImage(const std::string& name) {
-    const int descriptor = HostFile::open(name, O_RDONLY);
-    return File(descriptor < 0 ? nullptr : fdopen(descriptor, "rb"));
-}
+File openImage(const std::string& name) { return File(HostFile::stream(name, "rb")); } // null with errno
 
 class FileSet {
 public:

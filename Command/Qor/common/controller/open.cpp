@@ -8,7 +8,6 @@
 #include <cstring>
 #include <memory>
 #include <string>
-#include <string_view>
 
 #include "Command/Qor/common/controller/init.h"
 #include "Command/Qor/common/controller/listen.h"

@@ -2,8 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <mutex>
-#include <vector>
 
 #include "Command/Qor/common/link/wire.h"
 #include "Command/Qor/common/rir_types.h"

@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <span>
 #include <utility>
-#include <vector>
 
 #include "Command/Qor/common/link/context.h"
 #include "Command/Qor/common/link/snapshot.h"

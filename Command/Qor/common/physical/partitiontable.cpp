@@ -137,10 +137,9 @@ std::uint32_t sliceOfDevice(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device)
 }
 
 std::uint32_t blockSizeOfContainer(FSAAPI_CONTEXT& c, std::uint32_t number) {
-    if (const auto config = qorIoConfig(c))
-        for (const RirQorIoLogDevInfo& logical : config->logDevs)
-            if (logical.record.containerNum == number) return blockSizeOr512(logical.record.blockSize);
-    return smallBlock;
+    const auto config = qorIoConfig(c);
+    const RirQorIoLogDevInfo* const drive = config ? logDevOfNumber(*config, number) : nullptr;
+    return drive ? blockSizeOr512(drive->record.blockSize) : smallBlock;
 }
 
 std::uint32_t blockSizeOf(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle) {
