@@ -1,4 +1,5 @@
-// The two views of a logical drive: the pool with its capabilities, and the volume that the pool holds.
+// The two views of a logical drive, each property under the prefix of its class: the pool (SP) with its capabilities (SC), and the volume
+// (SV) that the pool holds.
 #pragma once
 
 class Adapter;

@@ -14,7 +14,8 @@ constexpr const char* failed = "\nCommand failed.\n";
 
 TEST_F(EngineTest, AnswersLinesWithoutACommandToRun) {
     const std::string list = line("").text;
-    EXPECT_EQ(std::ranges::count(list, '|'), 4 * 2 + 49);
+    const auto listed = std::ranges::count_if(commandRows(), [](const CommandRow& row) { return !(row.traits & Hidden); });
+    EXPECT_EQ(std::ranges::count(list, '|'), 4 * 2 + listed);
     EXPECT_EQ(list.find("SLOTCONFIG"), std::string::npos); // hidden
     const struct {
         const char* line;
