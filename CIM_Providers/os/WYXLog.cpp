@@ -12,6 +12,7 @@
 #include <string>
 
 #include "CIM_Providers/os/Wyx.h"
+#include "storlib/os/HostFile.h"
 #include "storlib/util/HostPath.h"
 
 namespace {
@@ -45,7 +46,7 @@ std::uint32_t append(Line line) {
     std::uint64_t size = 0;
     if (log.path.empty() || !WyxFileExists(log.path.c_str(), &size)) return 1;
     if (size >= mostBytes) return 5;
-    const int file = open(hostPath(log.path).c_str(), O_WRONLY | O_APPEND | O_CLOEXEC);
+    const int file = HostFile::open(log.path, O_WRONLY | O_APPEND);
     if (file < 0) return 1;
     const std::string text = line(log.module) + "\n";
     const ssize_t written = write(file, text.data(), text.size());
