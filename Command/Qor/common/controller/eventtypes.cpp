@@ -47,14 +47,14 @@ enum ContainerEventCode : u32 { RIR_CE_R5_REBUILD_DONE = 19, RIR_CE_R6_REBUILD_D
 // How the details of an event come out of a notification. `container` and `device` are the identity of the object that the first
 // word names, `object` is that of the device named at the end of the notification, `copy` takes the first bytes of its arguments.
 enum class Layout : std::uint8_t { none, container, device, object, copy };
-struct EventRow {
+struct NotificationRow {
     u32 notification;
     u32 eventType;
     Layout layout = Layout::none;
     std::uint16_t bytes = 0;
 };
 // clang-format off
-constexpr EventRow eventRows[] = { // `complete` adds to some of them
+constexpr NotificationRow notificationRows[] = { // `complete` adds to some of them
     {1, RIR_EM_ADAPTER_TEXT, Layout::copy, 320},
     {3, RIR_EM_CONFIG_CHANGE},
     {4, RIR_EM_CONTAINER_CHANGE, Layout::container},
@@ -187,8 +187,8 @@ public:
 
     bool run() {
         event_ = {};
-        const auto row = std::ranges::find(eventRows, notify_.type, &EventRow::notification);
-        if (row == std::end(eventRows)) {
+        const auto row = std::ranges::find(notificationRows, notify_.type, &NotificationRow::notification);
+        if (row == std::end(notificationRows)) {
             unrecognised({1, notify_.type});
         } else {
             event_.eventType = row->eventType;
@@ -229,7 +229,7 @@ private:
         for (const u32 value : words) set(4 * offset++, value);
     }
 
-    void fill(const EventRow& row) {
+    void fill(const NotificationRow& row) {
         if (row.layout == Layout::container) container(0, word(1));
         if (row.layout == Layout::device) device(0, word(1));
         if (row.layout == Layout::object) device(0, notify_.object);

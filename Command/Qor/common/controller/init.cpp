@@ -447,11 +447,11 @@ void RirInternalCommonContextInit(FSAAPI_CONTEXT& c, std::uint32_t callerBuild) 
     info.onlineExpansion = static_cast<std::uint32_t>(faos_IsThereOCE());
     must(faos_OsAndDriverSupport64BitLBA(c.channel, &c.jbod));
     storeFirmwareInformation(c, now);
+    if (!known) attempt([&] { readEnvironment(c); });
     known ? c.asOpened.set(known) : readWhatStays(c);
 
     readContainerCount(c);
     readAlarm(c);
-    attempt([&] { readEnvironment(c); });
 }
 
 extern "C" {
