@@ -93,6 +93,8 @@ private:
     mutable std::mutex m_callbackMutex;
     std::function<void(const uPollEvent&)> m_callback;
 
+    std::mutex m_refreshMutex; // from a build of the cache to the end of its comparison with the one before
+
     std::mutex m_queueMutex; // of the next four
     std::condition_variable m_queueChanged;
     std::deque<uPollEvent> m_queue;

@@ -51,6 +51,7 @@ void RirIfEventManager::rirProcessEvent(const uPollEvent& event) {
 
 bool RirIfEventManager::eventUpdateCache(bool keep, bool newSnapshot) {
     const WyxTraceScope trace("eventUpdateCache", "ENTER-SMIS::", "EXIT-SMIS::");
+    const std::scoped_lock lock(m_refreshMutex);
     try {
         QorRIRInterface& interface = QorRIRInterface::getInstance();
         const _FSAIF_Return result = interface.initialize(true, keep, newSnapshot);

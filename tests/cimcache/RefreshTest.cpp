@@ -120,10 +120,11 @@ TEST_F(RefreshTest, AnEventIsToldAndKeptAndRefreshesTheCache) {
 
 TEST_F(RefreshTest, WhatNoEventTellsIsSeenWithTheNextSnapshot) {
     FrameworkFacade::m_subscription = true;
-    ASSERT_TRUE(soon([] { return deliveredCount() > 0; })); // of the start, whose refresh is done with that of this change
+    const auto monitor = QORRaidEventMonitor::getInstance().getMonitor();
+    // What the start tells is taken, perhaps before anybody listened; its refresh is done with that of this change.
+    ASSERT_TRUE(soon([&] { return deliveredCount() > 0 || monitor->getNumberOfEvents() == 0; }));
     ASSERT_EQ(rename("FIRST"), FSAIF_SUCCESS);
     ASSERT_TRUE(soon([] { return poolName(1) == "FIRST"; }));
-    const auto monitor = QORRaidEventMonitor::getInstance().getMonitor();
     NRMEventCollection queue{"", 1000, eventLast};
     monitor->poll(RirRaidMonitor::COMPARE_CONFIG, queue);
     uvosim::controller().runningBuild = 25007; // after an update and a reset by another program
