@@ -2,6 +2,8 @@
 // controller of its own, and none has the first, where a call would land that lost its target on the way.
 #include <gmock/gmock.h>
 
+#include <sstream>
+
 #include "CIM_Providers/cache/QorCacheManager.h"
 #include "CIM_Providers/cache/QorRIRInterface.h"
 #include "CIM_Providers/monitor/StorlibGuard.h"
@@ -86,6 +88,14 @@ protected:
         }
         return values;
     }
+    // What the controller was sent after this many requests. The provider's own threads go on sending meanwhile.
+    string logFrom(std::uint64_t first) const {
+        string lines;
+        std::istringstream log(does({"log", "512"}));
+        for (string line; std::getline(log, line);)
+            if (std::stoull(line) > first) lines += line + "\n";
+        return lines;
+    }
     // The value that it returns, or "failed". What the controller was sent and the outputs are kept.
     string call(const string& target, const string& method, const Inputs& inputs = {}) {
         const CimObject object = program->host.classes().path(target);
@@ -94,7 +104,7 @@ protected:
         const std::uint64_t before = uvosim::controller(number).requests;
         answer = provider.call(object, method, typed(*declared, inputs));
         const std::uint64_t requests = uvosim::controller(number).requests - before;
-        sent = requests ? does({"log", std::to_string(requests)}) : "";
+        sent = requests ? logFrom(before) : "";
         if (requests) refresh();
         return answer.rc == CMPI_RC_OK ? answer.value->text() : "failed";
     }
