@@ -64,10 +64,22 @@ protected:
     ReportsOfAClassicControllerTest() : CommandLine("classic") {}
 };
 
-// It has three logical devices, but not the commands that tell them.
-TEST_F(ReportsOfAClassicControllerTest, SaysThatItCannotTellItsDrives) {
-    check({"", 1, {"Not all logical devices could be read\n", "The physical drives could not be read\n", "not supported"}, {"MISSING"}},
-          line("GETCONFIG 1"));
+// It has three logical devices, but not the commands that tell them: what they lie on is not free.
+TEST_F(ReportsOfAClassicControllerTest, ShowsItsPhysicalDrivesAlone) {
+    does({"pull", "15"});
+    does({"fail", "9"});
+    const Answer answer = line("GETCONFIG 1");
+    check({"", 1, {"Not all logical devices could be read\n", "not supported"}, {"MISSING", "0,15(15:0)"}}, answer);
+    const std::pair<const char*, const char*> drives[] = {
+        {"0,8(8:0)", "Partitioned"}, {"0,9(9:0)", "Failed"}, {"0,13(13:0)", "Global Hot-Spare"}, {"0,14(14:0)", "Ready"}};
+    for (const auto& [place, state] : drives) {
+        const std::size_t at = answer.text.find(place);
+        ASSERT_NE(at, std::string::npos) << place;
+        const std::string before = answer.text.substr(answer.text.rfind("Device is", at), 200);
+        EXPECT_NE(before.find(state), std::string::npos) << place << before;
+        const std::string name = "World-wide name                    : 5000C0FFEE0002";
+        EXPECT_NE(answer.text.substr(at, 400).find(name), std::string::npos) << place;
+    }
 }
 
 // Requests decide how long a command takes.

@@ -217,7 +217,7 @@ void QorPhysicalDeviceAttach::setRirInfo(const RIR_STORAGE_DEVICE_INFO* info, co
         device->setSpeed = device->negotiatedSpeed = speed;
         device->enumeratedSetSpeed = device->enumeratedNegotiatedSpeed = speed;
     }
-    const bool hasMaxSpeed = adapter && adapter->getFeature(featPhysicalDriveMaxSpeed) == 1;
+    const bool hasMaxSpeed = adapter && adapter->getFeature(featPhysicalDriveMaxSpeed) == 1 && info->programmedMaxSpeedInMbps != 0;
     device->enumeratedProgrammedMaxSpeed = hasMaxSpeed ? GetEnumSpeedFromRirSpeed(info->programmedMaxSpeedInMbps) : EnumSpeed{kUnset};
     if (info->rirStorageDeviceUsage == failed) device->state = driveFailed;
     if (info->rirStorageDeviceUsage == partitioned) device->state = drivePartitioned;

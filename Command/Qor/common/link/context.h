@@ -92,6 +92,7 @@ struct FSAAPI_CONTEXT : std::enable_shared_from_this<FSAAPI_CONTEXT>, Controller
     // Its drives, as they were when somebody last looked.
     Snapshot<CtLists> lists;
     Snapshot<RirQorIoAdapterConfig> config;
+    Snapshot<RirQorIoAdapterConfig> devicesOfSlices; // where the older command set tells no snapshot
     Snapshot<ListOfConfig<HostDisk>> hostDisks;
     Snapshot<ListOfConfig<Partition>> partitionTable;
     KeptPartitions partitions;

@@ -1,8 +1,10 @@
 // Information about one physical device: from its record in the configuration snapshot, or from the device itself where the
-// controller's record says no more than the address.
+// controller says no more than the address.
 #include <algorithm>
 #include <cstring>
 
+#include "Command/Qor/common/link/address.h"
+#include "Command/Qor/common/link/commands.h"
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/link/send.h"
 #include "Command/Qor/common/link/snapshot.h"
@@ -131,10 +133,52 @@ std::size_t positionOf(const RirQorIoAdapterConfig& config, const RIR_STORAGE_DE
     return std::size_t(found - config.phyDevs.begin());
 }
 
-std::shared_ptr<const RirQorIoAdapterConfig> snapshot(FSAAPI_CONTEXT& c) {
-    auto config = qorIoConfig(c);
-    if (!config) throw RIR_STS_NOT_SUPPORTED;
+// The older command set tells no devices, but the slices that it made of them.
+std::shared_ptr<const RirQorIoAdapterConfig> readSlices(FSAAPI_CONTEXT& c) {
+    auto config = std::make_shared<RirQorIoAdapterConfig>();
+    for (std::uint32_t slice = 0, count = CT_GetSliceCount(c); slice < count; ++slice) {
+        const SliceDetails details = CT_GetSliceInfo(c, slice);
+        if (details.size == 0) continue; // its drive is gone
+        const DeviceAddress address = RirApiGetBLTFromDeviceHandle(c, details.handle);
+        Record record{};
+        record.handle = details.handle;
+        record.bus = address.bus;
+        record.target = address.target;
+        record.lun = address.lun;
+        record.slice = slice;
+        if (details.kind == sliceInitialised) record.flags[0] = Record::initialised;
+        config->phyDevs.push_back({record});
+    }
     return config;
+}
+
+// All devices; a walk through them begins with a new look.
+std::shared_ptr<const RirQorIoAdapterConfig> devicesOf(FSAAPI_CONTEXT& c, bool newWalk = false) {
+    if (auto config = qorIoConfig(c)) return config;
+    if (newWalk || !c.devicesOfSlices.get()) c.devicesOfSlices.set(readSlices(c));
+    return c.devicesOfSlices.get();
+}
+
+bool recordTellsAll(const FSAAPI_CONTEXT& c) { return c.info.ownInterface && c.supported(SUPP_NEWER_COMMANDS); }
+
+enum Usage : std::uint32_t { unused, initialised, partitioned, failed };
+
+// What the partitions on a device tell of it.
+Usage usageByPartitions(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle) {
+    Usage usage = unused;
+    const auto partitions = CT_UpdateCache(c);
+    for (const RIR_PARTITION_CACHE_ELEMENT& element : partitions->onDrive(deviceHandle)) {
+        const bool lostMember = element.partition.dead >> (element.partition.primaryOffset & 31) & 1;
+        if (element.kind == kindDED || element.kind == kindDSP || lostMember) return failed;
+        if (element.kind != kindSPC) usage = partitioned;
+    }
+    return usage;
+}
+
+Usage usageOf(FSAAPI_CONTEXT& c, const Record& record) {
+    if (record.flags[0] & Record::failed) return failed;
+    const Usage usage = c.supported(SUPP_NEWER_COMMANDS) ? unused : usageByPartitions(c, record.handle);
+    return usage == unused && (record.flags[0] & Record::initialised) == Record::initialised ? initialised : usage;
 }
 
 _RIR_SAS_DISK_PHY_INFO diskPhy(std::uint8_t phy, const std::uint8_t* sasAddress, std::uint32_t speed) {
@@ -154,20 +198,19 @@ _RIR_SAS_DISK_PHY_INFO diskPhy(std::uint8_t phy, const std::uint8_t* sasAddress,
 RIR_STATUS RirGetStorageDeviceInfo(void* handle, std::uint32_t flags, const RIR_STORAGE_DEVICE* device, RIR_STORAGE_DEVICE_INFO* info) {
     return entry<Gate::Read>("RirGetStorageDeviceInfo", handle, [&](FSAAPI_CONTEXT& c) {
         if (!info || (!device && flags == 0)) throw RIR_STS_BAD_PARAMETER;
-        const auto config = snapshot(c);
+        const auto config = devicesOf(c, !device);
         const std::size_t position = device ? positionOf(*config, *device) + (flags != 0) : 0;
         if (position >= config->phyDevs.size()) return RIR_STS_NO_MORE_DEVICES;
         const RirQorIoPhyDevInfo& found = config->phyDevs[position];
-        const std::uint8_t state = found.record.flags[0];
 
         RIR_STORAGE_DEVICE_INFO result{};
         RirSetDeviceLocation(found, result.device);
         result.device.controllerSerial = c.serial();
         result.deviceHandle = found.record.handle;
         result.rirStorageDeviceType = result.device.kind;
-        result.rirStorageDeviceUsage = state & Record::failed ? 3 : (state & Record::initialised) == Record::initialised;
+        result.rirStorageDeviceUsage = usageOf(c, found.record);
         RIR_STATUS status = RIR_STS_SUCCESS;
-        if (c.info.ownInterface) {
+        if (recordTellsAll(c)) {
             readRecord(found.record, result);
         } else {
             status = attempt([&] { askDevice(c, found.record, result); });
@@ -183,11 +226,11 @@ RIR_STATUS RirGetStorageDeviceInfo(void* handle, std::uint32_t flags, const RIR_
 RIR_STATUS RirGetSmartData(void* handle, const RIR_STORAGE_DEVICE* device, RIR_SMART_DATA* data) {
     return entry<Gate::Read>("RirGetSmartData", handle, [&](FSAAPI_CONTEXT& c) {
         if (!device || !data) throw RIR_STS_BAD_PARAMETER;
-        const auto config = snapshot(c);
+        const auto config = devicesOf(c);
         const Record& record = config->phyDevs[positionOf(*config, *device)].record;
         RIR_SMART_DATA result{};
         result.rirSmartEnabled = 1;
-        if (c.info.ownInterface) {
+        if (recordTellsAll(c)) {
             result.rirSmartErrorCount = record.smartWarnings;
         } else { // informational exceptions: header, parameter header, additional sense code
             Page log{};
@@ -204,9 +247,9 @@ RIR_STATUS RirGetDiskSasPhyInfo(void* handle, const RIR_STORAGE_DEVICE_INFO* dev
                                 _RIR_SAS_DISK_PHY_INFO* second) {
     return entry<Gate::Read>("RirGetDiskSasPhyInfo", handle, [&](FSAAPI_CONTEXT& c) {
         if (!device || !first || !second) throw RIR_STS_BAD_PARAMETER;
-        const auto config = snapshot(c);
+        const auto config = devicesOf(c);
         const Record& record = config->phyDevs[positionOf(*config, device->device)].record;
-        if (c.info.ownInterface) {
+        if (recordTellsAll(c)) {
             *first = diskPhy(0, record.sasAddress[0], record.speed);
             *second = diskPhy(1, record.sasAddress[1], record.speed);
             return;
