@@ -62,6 +62,12 @@ TEST_F(CacheSettings, DataOfGoneDrivesIsFoundAndReleased) {
     forget();
     EXPECT_TRUE(RirAreThereOphanRawBuffers(context(), false));
     EXPECT_TRUE(sent(500, 132).empty());
+    answers("500/2/132", "w2=226");
+    EXPECT_EQ(attempt([&] { RirAreThereOphanRawBuffers(context(), true); }), 328U) << "the data is still there";
+    answersAgain();
+    answers("500/2/83", "w237=7");
+    answers("500/2/132", "w2=218");
+    forget();
     EXPECT_TRUE(RirAreThereOphanRawBuffers(context(), true));
     EXPECT_EQ(sent(500, 132).size(), 1U);
     answers("500/2/153", "errno=5"); // nobody knows whether the drive is gone

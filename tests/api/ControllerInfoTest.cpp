@@ -85,6 +85,15 @@ TEST_F(ControllerInfoTest, AFailureOfTheDriverKeepsTheLastValuesAndIsTold) {
     EXPECT_EQ(RirGetConnectorMapSize(handle, &size), 1U);
 }
 
+TEST_F(ControllerInfoTest, ATemperatureThatCouldNotBeReadIsAskedForAgain) {
+    answers("803", "errno=5");
+    reopen();
+    EXPECT_EQ(RirStartGetConfig(handle), 1U) << "it may not know the query";
+    answersAgain();
+    EXPECT_EQ(RirStartGetConfig(handle), 1U);
+    EXPECT_NE(context().info.temperature, 0U);
+}
+
 TEST_F(ControllerInfoTest, AFurtherHandleTakesOverWhatStaysOfTheSameController) {
     const auto asksForLimits = [&] {
         forget();

@@ -48,6 +48,11 @@ TEST_F(Controller, PausesAndResumes) {
     answers("500/2/65", "w2=432");
     EXPECT_EQ(RirPauseResumeIo(handle, 30), 669U);
     EXPECT_EQ(state(), 129U); // until it is resumed
+
+    answersAgain();
+    answers("704", "w0=1");
+    EXPECT_EQ(RirPauseResumeIo(handle, 0), 116U) << "the controller has not come back";
+    EXPECT_EQ(state(), 129U);
 }
 
 TEST_F(Controller, ResetsItsBuses) {

@@ -15,7 +15,7 @@ inline constexpr std::uint32_t rirBuild = 20534;
 
 extern "C" {
 
-// ---- Finding, opening, closing (controller/open.cpp, controller/init.cpp) ----
+// ---- Finding, opening, closing (controller/open.cpp) ----
 
 RIR_STATUS RirEnumAdaptersA(const char* server, const char* domain, void* context, RirEnumCallback callback);
 // Connection type and password callback are not used: only controllers of this machine are opened.
@@ -26,20 +26,20 @@ RIR_STATUS RirOpenAdapter2W(const wchar_t* name, const wchar_t* domain, std::uin
 RIR_STATUS RirCloseAdapter(void* handle);
 RIR_STATUS RirGetHandleFromSerial(void* handle, std::uint32_t serial, void** found);
 RIR_STATUS RirGetHandleFromIndex(void* handle, std::uint32_t index, void** found);
-RIR_STATUS RirGetConnectorMapSize(void* handle, std::uint32_t* size);
-RIR_STATUS RirGetConnectorMap(void* handle, void* buffer);
 
-// ---- The controller (controller/info.cpp, controller/properties.cpp, logical/operations.cpp) ----
+// ---- The controller (controller/info.cpp, controller/properties.cpp, controller/host.cpp) ----
 
-// With flags 0 the firmware is asked for all that can change, else for the properties only. What the driver fails to read has its last
-// value.
-void RirGetGeneralInformation2(void* handle, RIR_GENERAL_INFO2* info, std::uint32_t flags);
-RIR_STATUS RirGetGeneralInformation2Ex(void* handle, std::uint32_t index, RIR_GENERAL_INFO2* info, std::uint32_t flags);
+// Asks the firmware for all that can change. What the driver fails to read has its last value.
+void RirGetGeneralInformation2(void* handle, RIR_GENERAL_INFO2* info, std::uint32_t propertiesOnly);
+RIR_STATUS RirGetGeneralInformation2Ex(void* handle, std::uint32_t index, RIR_GENERAL_INFO2* info, std::uint32_t propertiesOnly);
 RIR_STATUS RirStartGetConfig(void* handle); // reads all that can change, and the configuration, for the queries that follow
+RIR_STATUS RirGetVersionStatus(void* handle, RIR_CODE_VERSION_STATUS* version); // whether driver and API match
 RIR_STATUS RirGetAdapterOemId(void* handle, std::uint32_t* oemId);
-RIR_STATUS RirSetControllerDeviceCachePolicy(void* handle, int first, int second);
+RIR_STATUS RirSetControllerDeviceCachePolicy(void* handle, int sata, int sas); // whether the caches of such drives are on
 RIR_STATUS RirGetChannelEnumInfo(void* handle, std::uint32_t channel,
                                  _tagRIR_CHANNEL_ENUM_INFO* info); // RIR_STS_CHANNEL_NOT_FOUND past the last
+RIR_STATUS RirGetConnectorMapSize(void* handle, std::uint32_t* size);
+RIR_STATUS RirGetConnectorMap(void* handle, void* buffer);
 RIR_STATUS RirGetAdapterProperties(void* handle, QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE* properties);
 RIR_STATUS RirSetAdapterProperty(void* handle, std::uint32_t property, const void* value);
 RIR_STATUS RirClearPpiTable(void* handle);
@@ -48,12 +48,12 @@ RIR_STATUS RirResetController(void* handle);
 
 // ---- Logical drives: information (logical/members.cpp, physical/partitions.cpp) ----
 
-// With flags not 0 the logical drive after the given one, from number 0 without one.
-RIR_STATUS RirGetContainerInfo2(void* handle, int flags, const tag_RIR_CONTAINER* container, RIR_CONTAINER_INFO_EXTND* info,
+// With `next` the logical drive after the given one, from number 0 without one.
+RIR_STATUS RirGetContainerInfo2(void* handle, int next, const tag_RIR_CONTAINER* container, RIR_CONTAINER_INFO_EXTND* info,
                                 std::uint32_t size);
-RIR_STATUS RirGetRirPartitionInfo(void* handle, int flags, const RIR_PARTITION* member, RIR_PARTITION_INFO* info);
+RIR_STATUS RirGetRirPartitionInfo(void* handle, int unused, const RIR_PARTITION* member, RIR_PARTITION_INFO* info);
 
-// ---- Logical drives: creating (logical/create.cpp, logical/createclassic.cpp) ----
+// ---- Logical drives: creating (logical/create.cpp, logical/createclassic.cpp, logical/createsecondary.cpp) ----
 
 RIR_STATUS RirCreateLogicalDrive(void* handle, tag_RIR_CONTAINER* container, std::uint32_t type, const char* name, std::uint32_t legs,
                                  std::uint32_t memberCount, const RIR_STORAGE_DEVICE_SPACE* members, std::uint32_t stripeSize,
@@ -61,17 +61,17 @@ RIR_STATUS RirCreateLogicalDrive(void* handle, tag_RIR_CONTAINER* container, std
                                  std::uint32_t tesselPolicy, std::uint32_t tesselDrive, std::uint32_t blockSize, std::uint32_t expose);
 RIR_STATUS RirCreatePrimaryContainer(void* handle, tag_RIR_CONTAINER* container, std::uint32_t type, const char* name,
                                      std::uint32_t memberCount, const RIR_STORAGE_DEVICE_SPACE* members, std::uint32_t stripeSize,
-                                     const tag_RIR_CONTAINER_PARAMS* cache, std::uint32_t blockSize, std::uint32_t skip,
+                                     const tag_RIR_CONTAINER_PARAMS* cache, std::uint32_t blockSize, std::uint32_t skipInit,
                                      std::uint32_t expose);
 RIR_STATUS RirCreateRAID50(void* handle, tag_RIR_CONTAINER* container, std::uint32_t type, const char* name, std::uint32_t legSize,
                            std::uint32_t memberCount, const RIR_STORAGE_DEVICE_SPACE* members, std::uint32_t stripeSize,
-                           const tag_RIR_CONTAINER_PARAMS* cache, std::uint32_t blockSize, std::uint32_t skip, std::uint32_t expose);
+                           const tag_RIR_CONTAINER_PARAMS* cache, std::uint32_t blockSize, std::uint32_t skipInit, std::uint32_t expose);
 RIR_STATUS RirCreateRAID60(void* handle, tag_RIR_CONTAINER* container, std::uint32_t type, const char* name, std::uint32_t legSize,
                            std::uint32_t memberCount, const RIR_STORAGE_DEVICE_SPACE* members, std::uint32_t stripeSize,
-                           const tag_RIR_CONTAINER_PARAMS* cache, std::uint32_t blockSize, std::uint32_t skip, std::uint32_t expose);
+                           const tag_RIR_CONTAINER_PARAMS* cache, std::uint32_t blockSize, std::uint32_t skipInit, std::uint32_t expose);
 RIR_STATUS RirCreateSecondaryContainer(void* handle, tag_RIR_CONTAINER* container, std::uint32_t type, const char* name,
                                        std::uint32_t sourceCount, const tag_RIR_CONTAINER* sources, std::uint32_t stripeSize,
-                                       std::uint32_t skip, std::uint32_t expose);
+                                       std::uint32_t skipInit, std::uint32_t expose);
 
 // ---- Logical drives: operations (logical/container.cpp, logical/delete.cpp, logical/morph.cpp, logical/operations.cpp,
 // logical/verify.cpp) ----
@@ -113,16 +113,17 @@ RIR_STATUS RirStartTesselBgCheck(void* handle);
 
 // ---- Logical drives and the host (logical/expose.cpp) ----
 
-RIR_STATUS RirPrepareCtrForRemoval(void* handle, int container, int permanent, int force, FAOS_CTR_REMOVE_BASE** record);
-RIR_STATUS RirCtrRemovalComplete(void* handle, int container, int failed, FAOS_CTR_REMOVE_BASE* record);
-RIR_STATUS RirCtrChangeComplete(void* handle, int container, int failed, FAOS_CTR_CHANGE_BASE* record);
-RIR_STATUS RirExposeCtrToOs(void* handle, int container, int withData);
+RIR_STATUS RirPrepareCtrForRemoval(void* handle, int container, int unused, int force, FAOS_CTR_REMOVE_BASE** record);
+RIR_STATUS RirCtrRemovalComplete(void* handle, int unused, int failed, FAOS_CTR_REMOVE_BASE* record);
+RIR_STATUS RirCtrChangeComplete(void* handle, int container, int unused, FAOS_CTR_CHANGE_BASE* record);
+RIR_STATUS RirExposeCtrToOs(void* handle, int container, int unused);
 
-// ---- Physical devices (physical/info.cpp, physical/operations.cpp, physical/initialise.cpp, logical/spares.cpp) ----
+// ---- Physical devices (physical/info.cpp, physical/operations.cpp, physical/initialise.cpp, logical/spares.cpp,
+// logical/deadpartitions.cpp) ----
 
-// With flags not 0 the device after the given one (null: the first), RIR_STS_NO_MORE_DEVICES at the end. RIR_STS_UX_IOCTL_FAILED: the
+// With `next` the device after the given one (null: the first), RIR_STS_NO_MORE_DEVICES at the end. RIR_STS_UX_IOCTL_FAILED: the
 // record lacks what the driver could not ask the device.
-RIR_STATUS RirGetStorageDeviceInfo(void* handle, std::uint32_t flags, const RIR_STORAGE_DEVICE* device, RIR_STORAGE_DEVICE_INFO* info);
+RIR_STATUS RirGetStorageDeviceInfo(void* handle, std::uint32_t next, const RIR_STORAGE_DEVICE* device, RIR_STORAGE_DEVICE_INFO* info);
 RIR_STATUS RirGetSmartData(void* handle, const RIR_STORAGE_DEVICE* device, RIR_SMART_DATA* data);
 RIR_STATUS RirGetDiskSasPhyInfo(void* handle, const RIR_STORAGE_DEVICE_INFO* device, _RIR_SAS_DISK_PHY_INFO* first,
                                 _RIR_SAS_DISK_PHY_INFO* second);
@@ -142,7 +143,6 @@ RIR_STATUS RirInitStorageDeviceForRir(void* handle, int noPartitionCheck, const 
 RIR_STATUS RirInitStorageDeviceSetForRir(void* handle, int noPartitionCheck, int force, RIR_STORAGE_DEVICE* list, std::uint32_t* count,
                                          int allDrives, int uninitialise);
 RIR_STATUS RirProtectStorageDeviceSet(void* handle, RIR_STORAGE_DEVICE* list, std::uint32_t* count, int allDrives, int protect);
-RIR_STATUS RirDisableDebugLogs();
 RIR_STATUS RirFailoverSpace(void* handle, const tag_RIR_CONTAINER* container, std::uint32_t operation, std::uint32_t* count,
                             RIR_STORAGE_DEVICE* devices);
 RIR_STATUS RirFailPartition(void* handle, std::uint32_t unused, const RIR_STORAGE_DEVICE_SPACE* space);
@@ -178,7 +178,7 @@ RIR_STATUS RirGetInternalLogData(void* handle, std::uint32_t log, void* buffer, 
 RIR_STATUS RirGetHardwareTest(void* handle, std::uint32_t hardware, HARDWARE_DIAG_STATUS_STRUCT* state);
 RIR_STATUS RirStartHardwareTest(void* handle, std::uint32_t hardware, std::uint32_t subTask);
 
-// ---- Enclosures, battery, alarm, host (physical/enclosure.cpp, controller/battery.cpp, controller/host.cpp, controller/bios.cpp) ----
+// ---- Enclosures, battery, alarm, host (physical/enclosure.cpp, logical/spares.cpp; battery, alarm, host, bios in controller/) ----
 
 RIR_STATUS RirEnclosureMgt(void* handle, RIR_ENCLOSURE_MGT* request);
 RIR_STATUS RirNvram(void* handle, std::uint32_t operation, RIR_NVRAM_INFO* info);
@@ -196,18 +196,17 @@ RIR_STATUS RirInvokeSetBiosParamsCommand(void* handle, std::uint32_t command, st
 RIR_STATUS RirInvokeSetBootDevice(void* handle, const void* device8);
 RIR_STATUS RirInvokeCpldCommand(void* handle, std::uint32_t command, std::uint32_t subCommand);
 
-// ---- Logs, diagnostics, flash (controller/eventlog.cpp, controller/diagnostics.cpp, controller/flash.cpp, link/status.cpp) ----
+// ---- Logs, diagnostics, flash (controller/eventlog.cpp, controller/diagnostics.cpp, controller/flash.cpp, link/) ----
 
 RIR_STATUS RirClearDriveErrorTable(void* handle, std::uint32_t bus, std::uint32_t target, std::uint32_t counter);
 RIR_STATUS RirGetDriveErrorTable(void* handle, std::uint32_t* count, RIR_DRIVE_ERROR_ENTRY* entries);
 RIR_STATUS RirClearDeadDriveLog(void* handle);
 RIR_STATUS RirGetDeadDriveLog2(void* handle, void* header32, void* entries, std::uint32_t* size);
-RIR_STATUS RirGetVersionStatus(void* handle, RIR_CODE_VERSION_STATUS* version);
 RIR_STATUS RirGetNvramEventLog(void* handle, void* buffer, std::uint32_t size);
 RIR_STATUS RirResetNvramEventLog(void* handle);
 RIR_STATUS RirDiagnostic(void* handle, std::uint32_t type, std::uint32_t* sections, RirPrintCallback print, void* printContext);
-// The fourth result is the size of the log data in bytes, the fifth the controller's clock frequency.
-RIR_STATUS RirGetSmartHistoryBufferStatus(void* handle, std::uint32_t* first, std::uint32_t* second, std::uint32_t* third,
+// The size is that of the log data in bytes, the frequency that of the controller's clock.
+RIR_STATUS RirGetSmartHistoryBufferStatus(void* handle, std::uint32_t* module, std::uint32_t* cursor, std::uint32_t* subOperation,
                                           std::uint32_t* dataSize, std::uint32_t* frequency);
 RIR_STATUS RirGetSmartHistoryBufferData(void* handle, std::uint32_t size, std::uint32_t* length, void* buffer);
 RIR_STATUS RirOnlineControllerDiagnostic(void* handle);
@@ -217,8 +216,9 @@ RIR_STATUS RirSetErrorTunableParams(void* handle, RIR_ERROR_TUNABLE_SET_QORCONF_
 RIR_STATUS RirGetErrorTunableProfileID(void* handle, RIR_ERROR_TUNABLE_SET_QORCONF_PARA_LIST* list);
 inline constexpr std::uint32_t flashBufferSize = 21495808; // what RirCreateUFIfromFile fills at most
 RIR_STATUS RirCreateUFIfromFile(void* handle, const char* baseName, void* buffer);
-RIR_STATUS RirUpdateFlashImages(void* buffer, std::uint32_t mode, void* handle, std::uint32_t start);
+RIR_STATUS RirUpdateFlashImages(void* buffer, std::uint32_t mode, void* handle, std::uint32_t startOnRequest);
 RIR_STATUS RirGetPCIIds(void* handle, RIR_PCI_IDS* ids);
+RIR_STATUS RirDisableDebugLogs();
 int RirGetErrorTextA(RIR_STATUS status, char* text); // room for 267 characters; 0 when the status has no text of its own
 
 // ---- Nothing in the system calls these ----
@@ -233,7 +233,7 @@ int RirInitCreateThread(std::uint32_t value);
 RIR_STATUS RirSendReceiveFib(void* handle, void* fib512); // a whole FIB of 512 bytes that the caller built
 void RirGetGeneralInformation(void* handle, RIR_GENERAL_INFO* info);
 void RirRefreshSupportedRAIDFeatures(void* handle);
-RIR_STATUS RirGetContainerInfo(void* handle, int flags, const tag_RIR_CONTAINER* container, RIR_CONTAINER_INFO* info, std::uint32_t size);
+RIR_STATUS RirGetContainerInfo(void* handle, int next, const tag_RIR_CONTAINER* container, RIR_CONTAINER_INFO* info, std::uint32_t size);
 // The list is the caller's to free().
 RIR_STATUS RirGetSortedPartitionList(void* handle, std::uint32_t* count, RIR_PARTITION_CACHE_ELEMENT** list);
 RIR_STATUS RirGetContainerUsage(void* handle, const tag_RIR_CONTAINER* container, RIR_CONTAINER_USAGE* usage);
@@ -241,8 +241,8 @@ RIR_STATUS RirForcePartitionCacheUpdate(void* handle);
 RIR_STATUS RirCommitDriveConfiguration(void* handle);
 RIR_STATUS deletePhantomContainerPartitions(void* handle, std::uint32_t number);
 RIR_STATUS RirGrowPrimaryVolumeSet(void* handle, const tag_RIR_CONTAINER* container, const RIR_STORAGE_DEVICE_SPACE* space,
-                                   std::uint32_t argument, std::uint32_t freeSpaceArgument);
-RIR_STATUS RirPrepareCtrForChange(void* handle, std::uint32_t container, FAOS_CTR_CHANGE_BASE** record);
+                                   std::uint32_t unused, std::uint32_t blockSize);
+RIR_STATUS RirPrepareCtrForChange(void* handle, std::uint32_t unused, FAOS_CTR_CHANGE_BASE** record);
 RIR_STATUS RirNewFailoverSpace(void* handle, const tag_RIR_CONTAINER* container, std::uint32_t operation, std::uint32_t* count,
                                RIR_STORAGE_DEVICE* devices);
 RIR_STATUS RirFailoverSpaceByUniqueCtrID(void* handle, std::uint32_t uid, std::uint32_t operation, std::uint32_t* count,

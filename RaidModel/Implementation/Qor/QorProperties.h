@@ -1,4 +1,4 @@
-// The numbers of the controller's properties. Where their values lie, and what they may be, stands in link/wire.h.
+// The numbers of the controller's properties. Where their values lie, and what they may be, stands in rir_types.h.
 #pragma once
 
 inline constexpr unsigned lanesInTransit = 244; // where the lanes stand that change their mode with the next start

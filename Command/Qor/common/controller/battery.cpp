@@ -1,4 +1,4 @@
-// The battery behind the write cache with the memory that it keeps, the alarm, and copying back from spares.
+// The battery behind the write cache, and the memory that it keeps.
 #include <algorithm>
 #include <array>
 #include <cstring>
@@ -7,14 +7,9 @@
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/link/fib.h"
 #include "Command/Qor/common/logical/cache.h"
-#include "Command/Qor/common/physical/checks.h"
 #include "Command/Qor/common/physical/scsi.h"
 
 namespace {
-
-void needsWrite(const FSAAPI_CONTEXT& c) {
-    if (!c.writable()) throw RIR_STS_NOT_READ_WRITE;
-}
 
 // ---- Memory ----
 
@@ -208,30 +203,6 @@ void extendedBattery(FSAAPI_CONTEXT& c, bool whole, RIR_BATTERY_INFO& info) {
     if (whole) fillRest(reply, info);
 }
 
-// ---- Alarm ----
-
-enum AlarmState : std::uint8_t { on = 1, enabled = 2, sounding = 4 };
-
-_ALARM_INFO alarmState(FSAAPI_CONTEXT& c) {
-    _ALARM_INFO info{};
-    CT_AlarmCmdOut(c, CT_ALARM_GET_STATE, info);
-    return info;
-}
-
-// How long the alarm is to sound: `values` are what RirAlarm got.
-std::uint32_t soundingTime(const std::uint32_t* values) {
-    constexpr std::uint32_t shortest = 2, asGiven = 3, endless = 0xFFFFFFFF;
-    if (values[1] == asGiven) return values[2];
-    if (values[1] != shortest && values[1] != endless) throw RIR_STS_BAD_PARAMETER;
-    return values[1];
-}
-
-// The controller's word of the copyback setting after this command.
-std::uint32_t copyback(FSAAPI_CONTEXT& c, std::uint32_t setting) {
-    if (!c.feature(FEAT_EXTENDED_COMMANDS)) throw RIR_STS_NOT_SUPPORTED;
-    return CT_SendReceiveFIB(c, CT_COPYBACK_ENABLE, {setting}).w3;
-}
-
 } // namespace
 
 RIR_STATUS RirNvram(void* handle, std::uint32_t operation, RIR_NVRAM_INFO* info) {
@@ -239,7 +210,7 @@ RIR_STATUS RirNvram(void* handle, std::uint32_t operation, RIR_NVRAM_INFO* info)
         enum Operation : std::uint32_t { read = 0, releaseOrphans = 1, recondition = 2, batteryReplaced = 3 };
         constexpr std::uint32_t withoutReplacement = 18; // OEM
         if (operation > batteryReplaced) throw RIR_STS_INVALID_OPERATION;
-        if (operation != read) needsWrite(c);
+        if (operation != read) checkMode(c, Gate::Write);
         if ((operation == read || operation == batteryReplaced) && !info) throw RIR_STS_BAD_PARAMETER;
         switch (operation) {
             case read:
@@ -276,40 +247,5 @@ RIR_STATUS RirBattery(void* handle, std::uint32_t operation, RIR_BATTERY_INFO* i
         }
         std::memcpy(info, &result, size);
         return RIR_STS_SUCCESS;
-    });
-}
-
-RIR_STATUS RirAlarm(void* handle, std::uint32_t operation, std::uint32_t* values) {
-    return entry<Gate::Read>("RirAlarm", handle, [&](FSAAPI_CONTEXT& c) {
-        enum Operation : std::uint32_t { isEnabled = 0, enable = 1, sound = 2, getState = 3 };
-        if (operation == enable || operation == sound) needsWrite(c);
-        if (!c.option(OPT_ALARM)) throw RIR_STS_ALARM_NOT_SUPPORTED;
-        if (operation > getState || !values) throw RIR_STS_BAD_PARAMETER;
-        if ((operation == enable || operation == sound) && values[0] > 1) throw RIR_STS_BAD_PARAMETER;
-        switch (operation) {
-            case isEnabled:
-                values[0] = (alarmState(c).state & enabled) != 0;
-                return;
-            case enable:
-                return CT_AlarmCmdIn(c, CT_ALARM_SET_STATE, {std::uint8_t(values[0] ? enabled : 0), {}, 0});
-            case sound:
-                return CT_AlarmCmdIn(c, CT_ALARM_ON_OFF, {std::uint8_t(values[0]), {}, values[0] ? soundingTime(values) : 0});
-            default: {
-                const std::uint8_t state = alarmState(c).state;
-                values[0] = !(state & enabled) ? 2 : (state & sounding) != 0;
-            }
-        }
-    });
-}
-
-RIR_STATUS RirSetCopyback(void* handle, int on) {
-    return entry<Gate::Write>("RirSetCopyback", handle, [&](FSAAPI_CONTEXT& c) { copyback(c, on != 0); });
-}
-
-RIR_STATUS RirGetCopyback(void* handle, std::uint32_t* state) {
-    return entry<Gate::Read>("RirGetCopyback", handle, [&](FSAAPI_CONTEXT& c) {
-        constexpr std::uint32_t query = 2;
-        if (!state) throw RIR_STS_BAD_PARAMETER;
-        *state = copyback(c, query);
     });
 }

@@ -19,10 +19,9 @@ RIR_STATUS tracedEntry(const char* name, void* handle, Body&& body) {
     });
 }
 
-// Sends one property; property 0 stands for none. The controller is asked for its information first.
+// Sends one property; property 0 stands for none.
 void sendProperty(FSAAPI_CONTEXT& c, std::uint32_t property, std::span<const std::uint8_t> value) {
-    RIR_GENERAL_INFO2 ignored;
-    RirGetGeneralInformation2Ex(c.asHandle(), 0, &ignored, 0);
+    refreshInformation(c);
     QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE record{};
     if (property != 0) {
         record.select(property);

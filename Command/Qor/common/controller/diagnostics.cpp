@@ -1,36 +1,17 @@
-// Diagnostics: text dumps on request, the controller's test of itself, the logs that it hands out in pieces, and how it takes the
-// errors of drives.
-#include "Command/Qor/common/controller/diagnostics.h"
+// Diagnostics: text dumps on request, the controller's test of itself, the history of its drives' SMART data, and how it takes the errors
+// of drives.
 
+#include <algorithm>
 #include <array>
-#include <vector>
 
 #include "Command/Qor/common/controller/dump.h"
+#include "Command/Qor/common/controller/logtexts.h"
+#include "Command/Qor/common/controller/pieces.h"
 #include "Command/Qor/common/link/commands.h"
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/link/fib.h"
 
 namespace {
-
-// ---- Text logs ----
-
-struct LogEntry {
-    std::vector<std::uint8_t> data;
-    CtReply reply;
-};
-
-LogEntry readEntry(FSAAPI_CONTEXT& c, Ct command, Params params, std::size_t size) {
-    LogEntry entry{std::vector<std::uint8_t>(size), {}};
-    entry.reply = CT_SendReceiveFIB(c, command, params, {}, entry.data);
-    must(judge(entry.reply.result, {{CT_RES_LOG_ENTRY_READ, RIR_STS_SUCCESS}, {CT_RES_NO_LOG_ENTRY, RIR_STS_LOG_ENTRY_NOT_FOUND}},
-               RIR_STS_GET_LOG_ENTRY_FAILED));
-    return entry;
-}
-
-std::string readLine(FSAAPI_CONTEXT& c, std::uint32_t run, std::uint32_t number, std::size_t size) {
-    const std::vector<std::uint8_t> data = readEntry(c, CT_GET_NVLOG_ENTRY, {run, number}, size).data;
-    return {data.begin(), std::ranges::find(data, 0)};
-}
 
 // ---- SMART history ----
 
@@ -101,12 +82,9 @@ void SendErrorTunableFib(FSAAPI_CONTEXT& c, RIR_ERROR_TUNABLE_SET_QORCONF_PARA_L
     std::ranges::copy(list->parameters, record.parameters);
     _FIB request(FIB_CONTAINER, sizeof record);
     put(request.payload, 0, record);
-    _FIB fib = request;
-    if (attempt([&] { RirInternalSendReceiveFib(c, fib); }) != RIR_STS_SUCCESS) {
-        fib = request;
-        if (attempt([&] { RirInternalSendReceiveFib(c, fib); }) != RIR_STS_SUCCESS) throw RIR_STS_TUNABLE_FAILED;
-    }
-    *list = take<RIR_ERROR_TUNABLE_SET_QORCONF_PARA_LIST>(fib.payload);
+    _FIB answer;
+    if (attempt([&] { answer = sendWithRetry(c, request); }) != RIR_STS_SUCCESS) throw RIR_STS_TUNABLE_FAILED;
+    *list = take<RIR_ERROR_TUNABLE_SET_QORCONF_PARA_LIST>(answer.payload);
     must(judge(list->status,
                {{ST_OK, RIR_STS_SUCCESS},
                 {ST_INVAL, RIR_STS_TUNABLE_INVALID_PROFILE},
@@ -117,29 +95,6 @@ void SendErrorTunableFib(FSAAPI_CONTEXT& c, RIR_ERROR_TUNABLE_SET_QORCONF_PARA_L
 }
 
 } // namespace
-
-std::uint32_t CT_NewGetLogSize(FSAAPI_CONTEXT& c, const PositionLog& log) { return CT_SendReceiveFIB(c, log.sizeCommand).result; }
-
-std::string CT_NewGetNvLogEntry(FSAAPI_CONTEXT& c, const PositionLog& log, std::uint32_t position, std::uint32_t length) {
-    constexpr std::uint32_t byPosition = 151;
-    const LogEntry entry = readEntry(c, log.entryCommand, {byPosition, position, length}, length);
-    return {entry.data.begin(), entry.data.begin() + std::min(entry.reply.w4, length)};
-}
-
-std::uint32_t CT_SetGetNvLogObfuscationMethod(FSAAPI_CONTEXT& c, std::uint32_t method) {
-    constexpr std::uint32_t setForm = 398;
-    return CT_SendReceiveFIB(c, CT_GET_HIST_LOG_ENTRY, {setForm, method}).w3;
-}
-
-LogRing CT_GetLogSize(FSAAPI_CONTEXT& c) {
-    LogRing& ring = c.logRing;
-    const CtReply reply = CT_SendReceiveFIB(c, CT_GET_LOG_SIZE, {ring.lines, ring.start});
-    constexpr std::uint32_t most = 65536;
-    return ring = {std::min(reply.result, most), std::min(reply.w3, most)};
-}
-
-std::string CT_GetNvLogEntry(FSAAPI_CONTEXT& c, std::uint32_t run, std::uint32_t entry) { return readLine(c, run, entry, 101); }
-std::string CT_GetLegacyNvLogEntry(FSAAPI_CONTEXT& c, std::uint32_t run, std::uint32_t entry) { return readLine(c, run, entry, 61); }
 
 RIR_STATUS RirDiagnostic(void* handle, std::uint32_t type, std::uint32_t* sections, RirPrintCallback print, void* printContext) {
     return entry<Gate::Read>("RirDiagnostic", handle, [&](FSAAPI_CONTEXT& c) {
@@ -172,15 +127,15 @@ RIR_STATUS RirDiagnosticEx(void* handle, std::uint32_t index, std::uint32_t type
     });
 }
 
-RIR_STATUS RirGetSmartHistoryBufferStatus(void* handle, std::uint32_t* first, std::uint32_t* second, std::uint32_t* third,
+RIR_STATUS RirGetSmartHistoryBufferStatus(void* handle, std::uint32_t* module, std::uint32_t* cursor, std::uint32_t* subOperation,
                                           std::uint32_t* dataSize, std::uint32_t* frequency) {
     return entry<Gate::Read>("RirGetSmartHistoryBufferStatus", handle, [&](FSAAPI_CONTEXT& c) {
-        if (!first || !second || !third || !dataSize || !frequency) throw RIR_STS_BAD_PARAMETER;
-        const HistoryWords answer = sendHistory(c, {historyStatus, *third, *dataSize, *second, *first, *frequency});
+        if (!module || !cursor || !subOperation || !dataSize || !frequency) throw RIR_STS_BAD_PARAMETER;
+        const HistoryWords answer = sendHistory(c, {historyStatus, *subOperation, *dataSize, *cursor, *module, *frequency});
         historyMustBeDone(answer.operation, "CT_GetSmartLogStatus");
-        *first = answer.module;
-        *second = answer.cursor;
-        *third = answer.subOperation;
+        *module = answer.module;
+        *cursor = answer.cursor;
+        *subOperation = answer.subOperation;
         *dataSize = answer.length;
         *frequency = answer.frequency;
     });

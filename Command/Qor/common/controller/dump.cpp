@@ -1,16 +1,12 @@
-// Texts for people who look into a controller: its partitions, logical drives and battery, and what it logged.
+// Texts for people who look into a controller: its partitions, logical drives and battery.
 #include "Command/Qor/common/controller/dump.h"
 
 #include <array>
 #include <bitset>
-#include <cstdarg>
-#include <cstdio>
-#include <cstring>
 #include <span>
-#include <string_view>
 #include <utility>
 
-#include "Command/Qor/common/controller/diagnostics.h"
+#include "Command/Qor/common/controller/logtexts.h"
 #include "Command/Qor/common/link/commands.h"
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/link/lists.h"
@@ -21,33 +17,6 @@
 #include "storlib/util/Blocks.h"
 
 namespace {
-
-// Hands formatted text to the caller's function.
-class Printer {
-public:
-    Printer(RirPrintCallback print, void* context, bool tellsLength = false)
-        : print_(print), context_(context), tellsLength_(tellsLength) {}
-
-    void operator()(const char* format, ...) const __attribute__((format(printf, 2, 3))) {
-        constexpr std::size_t mostText = 4096, mostWithLength = 256;
-        char text[mostText];
-        va_list arguments;
-        va_start(arguments, format);
-        std::vsnprintf(text, tellsLength_ ? mostWithLength : mostText, format, arguments);
-        va_end(arguments);
-        give(text, std::strlen(text));
-    }
-    void give(const char* data, std::size_t length) const {
-        const auto word = std::uint32_t(length);
-        if (tellsLength_) std::memcpy(context_, &word, sizeof word);
-        print_(data, context_);
-    }
-
-private:
-    const RirPrintCallback print_;
-    void* const context_;
-    const bool tellsLength_; // in the first word of the context
-};
 
 struct Name {
     std::uint32_t number;
@@ -296,117 +265,6 @@ void showBattery(FSAAPI_CONTEXT& c, const Printer& print) {
     print("\nNext recondition date:     %s", value(dates, "0x%x", info.nextRecondition).c_str());
 }
 
-// ---- Logs ----
-
-constexpr const char* historyTitle = " ***      HISTORY BUFFER FROM CONTROLLER     ***\n";
-
-// Numbers the lines of a text that comes in pieces.
-class NumberedLines {
-public:
-    NumberedLines(const Printer& print, std::uint32_t total) : print_(print), total_(total) {}
-
-    void add(std::uint32_t offset, std::string piece) {
-        if (offset + piece.size() > total_) endIsWhole_ = false; // the last line may be rubbish
-        std::ranges::replace(piece, '\r', ' ');
-        for (std::string_view rest = piece; !rest.empty();) {
-            const std::size_t end = rest.find('\n');
-            const bool isWhole = end != rest.npos;
-            const std::string line(rest.substr(0, end));
-            rest.remove_prefix(isWhole ? end + 1 : rest.size());
-            if (atStart_ && (endIsWhole_ || isWhole)) {
-                print_("[%02d]: ", number_++);
-                atStart_ = false;
-            }
-            if (isWhole) {
-                print_("%s\n", line.c_str());
-                atStart_ = true;
-            } else if (endIsWhole_) {
-                print_("%s", line.c_str());
-            }
-        }
-    }
-
-private:
-    const Printer& print_;
-    const std::uint32_t total_;
-    int number_ = 1;
-    bool atStart_ = true, endIsWhole_ = true;
-};
-
-// What a log cannot deliver is missing from the text, and no failure of the dump.
-template <class Body>
-void untilFailure(Body&& body) {
-    if (const RIR_STATUS status = attempt(body); status != RIR_STS_SUCCESS) RirDebugPrintf("New - got bad status: %d\n", status);
-}
-
-void dumpLog(FSAAPI_CONTEXT& c, const Printer& print) {
-    untilFailure([&] {
-        const std::uint32_t total = CT_NewGetLogSize(c, nvramLog);
-        if (total == 0) return;
-        print("\n\n");
-        print("%s", historyTitle);
-        NumberedLines lines(print, total);
-        readPieces(total, logPiece, [&](std::uint32_t offset, std::uint32_t) {
-            std::string piece = CT_NewGetNvLogEntry(c, nvramLog, offset, logPiece);
-            const auto length = std::uint32_t(piece.size());
-            lines.add(offset, std::move(piece));
-            return length;
-        });
-        print("\n");
-    });
-}
-
-// Entries of older firmware: a line may go on in the next entry.
-class EntryLines {
-public:
-    explicit EntryLines(const Printer& print) : print_(print) {}
-
-    void add(std::uint32_t number, const std::string& text) {
-        if (std::exchange(atStart_, text.ends_with('\n'))) print_("[%02d]: ", last_ = number);
-        if (!text.empty()) print_("%s", text.c_str());
-    }
-    std::uint32_t lastNumber() const { return last_; }
-
-private:
-    const Printer& print_;
-    std::uint32_t last_ = 0;
-    bool atStart_ = true;
-};
-
-void dumpLegacyLog(FSAAPI_CONTEXT& c, const Printer& print, std::uint32_t run, const char* title) {
-    constexpr std::uint32_t entries = 100;
-    print("%s", title);
-    EntryLines lines(print);
-    for (std::uint32_t i = 0; i < entries; ++i) lines.add(i, CT_GetLegacyNvLogEntry(c, run, i));
-    print("\n");
-}
-
-void dumpLogRing(FSAAPI_CONTEXT& c, const Printer& print, const LogRing& ring) {
-    print("\n\n");
-    print("%s", historyTitle);
-    print(" ***      Note: Times present elapsed or     ***\n");
-    print(" ***            Greenwich Mean Time once     ***\n");
-    print(" ***            host time update is sent     ***\n\n");
-    EntryLines lines(print);
-    std::uint32_t number = 0;
-    for (std::uint32_t i = ring.start; i < ring.lines; ++i) lines.add(number++, CT_GetNvLogEntry(c, 0, i));
-    number = lines.lastNumber();
-    for (std::uint32_t i = 0; i < ring.start; ++i) lines.add(number++, CT_GetNvLogEntry(c, 0, i));
-    print("\n");
-}
-
-void dumpOlderLog(FSAAPI_CONTEXT& c, const Printer& print, std::uint32_t sections) {
-    LogRing ring{};
-    const RIR_STATUS status = attempt([&] { ring = CT_GetLogSize(c); });
-    if (status == RIR_STS_BAD_PACKET && PCK_IsBrantServerLegacy(c)) {
-        if (sections & dumpLastRun) dumpLegacyLog(c, print, 1, "\n\n *** HISTORY BUFFER FROM LAST RUN ***\n\n");
-        if (sections & dumpHistory) dumpLegacyLog(c, print, 0, "\n\n *** HISTORY BUFFER FROM CURRENT CONTROLLER RUN ***\n\n");
-        return;
-    }
-    must(status);
-    if (sections & dumpHistory) dumpLogRing(c, print, ring);
-}
-
 } // namespace
 
 std::string SizeString(std::uint64_t blocks, int width) {
@@ -444,35 +302,5 @@ void MSC_DumpMassiveTextData(FSAAPI_CONTEXT& c, std::uint32_t sections, RirPrint
     if (sections & dumpPartitions) dumpPartitionTable(c, print);
     if (sections & dumpContainers) dumpContainerTree(c, print);
     if (sections & dumpBattery) MSC_ShowBattery(c, callback, printContext);
-    if (c.option(OPT_SUPPLEMENT)) {
-        if (sections & dumpHistory) dumpLog(c, print);
-    } else if (sections & (dumpLastRun | dumpHistory)) {
-        dumpOlderLog(c, print, sections);
-    }
-}
-
-void MSC_DumpMonitorArchive(FSAAPI_CONTEXT& c, std::uint32_t sections, RirPrintCallback callback, void* printContext) {
-    if (!(sections & dumpHistory)) return;
-    const Printer print(callback, printContext, true);
-    untilFailure([&] {
-        constexpr std::uint32_t wantedForm = 1, plainText = 0xFFFFFFFF;
-        const std::uint32_t total = CT_NewGetLogSize(c, historyLog);
-        if (total == 0) return;
-        const bool isText = CT_SetGetNvLogObfuscationMethod(c, wantedForm) == plainText;
-        if (isText) {
-            print("\n\n");
-            print("%s", historyTitle);
-        }
-        NumberedLines lines(print, total);
-        readPieces(total, logPiece, [&](std::uint32_t offset, std::uint32_t length) {
-            const std::string piece = CT_NewGetNvLogEntry(c, historyLog, offset, length);
-            if (isText) {
-                lines.add(offset, piece);
-                print("\n");
-            } else if (!piece.empty()) {
-                print.give(piece.data(), piece.size());
-            }
-            return std::uint32_t(piece.size());
-        });
-    });
+    dumpLogs(c, print, sections);
 }

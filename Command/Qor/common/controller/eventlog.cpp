@@ -144,13 +144,6 @@ RIR_STATUS RirGetDeadDriveLog2(void* handle, void* header32, void* entries, std:
     });
 }
 
-RIR_STATUS RirGetVersionStatus(void* handle, RIR_CODE_VERSION_STATUS* version) {
-    return entry<Gate::Read>("RirGetVersionStatus", handle, [&](FSAAPI_CONTEXT& c) {
-        if (!version) throw RIR_STS_BAD_PARAMETER;
-        attempt([&] { must(faos_GetVersionStatus(c.channel, version)); });
-    });
-}
-
 // The buffer gets the number of events in its first byte, and the events from byte 4 on.
 RIR_STATUS RirGetNvramEventLog(void* handle, void* buffer, std::uint32_t size) {
     return logEntry("RirGetNvramEventLog", handle, [&](FSAAPI_CONTEXT& c) {

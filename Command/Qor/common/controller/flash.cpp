@@ -15,7 +15,7 @@
 #include <utility>
 #include <vector>
 
-#include "Command/Qor/common/controller/diagnostics.h"
+#include "Command/Qor/common/controller/pieces.h"
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/link/fib.h"
 #include "Command/Qor/common/link/send.h"
@@ -306,15 +306,12 @@ struct FlashArea {
 
 // Where an image goes. Ids that are not known are for controllers with supplement information only.
 bool areaOf(const FSAAPI_CONTEXT& c, std::uint32_t id, bool startFlag, FlashArea& area) {
-    constexpr std::uint32_t firstArea[] = {1, 4, 5, 7, 11, 14, 15, 16}, secondArea[] = {2, 6},
-                            onRequest[] = {8, 9, 10, 12, 22, 23, 24, 25, 26};
-    const auto isOneOf = [&](std::span<const std::uint32_t> ids) { return std::ranges::find(ids, id) != ids.end(); };
     area = {startFlag ? startOnRequest : startTransfer, readBack};
-    if (isOneOf(firstArea)) {
+    if (isOneOf(id, {1, 4, 5, 7, 11, 14, 15, 16})) {
         area.start = startTransfer;
-    } else if (isOneOf(secondArea)) {
+    } else if (id == 2 || id == 6) {
         area = {startSecondArea, readBackSecondArea};
-    } else if (!isOneOf(onRequest)) {
+    } else if (!isOneOf(id, {8, 9, 10, 12, 22, 23, 24, 25, 26})) {
         const bool known = c.option(OPT_SUPPLEMENT);
         RirDebugPrintf(known ? "Handling a Controller with ImageID %d!!!\n" : "Unknown ImageID %d.  Skipping...\n", id);
         return known;
@@ -340,11 +337,11 @@ void checkLayout(const FSAAPI_CONTEXT& c, const AssembledImage& assembled) {
 
 // New firmware may describe the board anew.
 void refreshSupplement(FSAAPI_CONTEXT& c) {
-    _FIB fib(FIB_SUPPLEMENT_INFO);
-    if (attempt([&] { RirInternalSendReceiveFib(c, fib); }) != RIR_STS_SUCCESS) return;
-    const auto supplement = take<_ADAPTER_SUPPLEMENT_INFO_STRUCT>(fib.payload);
-    if (supplement.version > 5) std::ranges::copy(supplement.block104, c.info.supplementBlock104);
-    if (supplement.version > 7) std::ranges::copy(supplement.block116, c.info.supplementBlock116);
+    attempt([&] {
+        const auto supplement = ask<_ADAPTER_SUPPLEMENT_INFO_STRUCT>(c, FIB_SUPPLEMENT_INFO);
+        if (supplement.version > 5) std::ranges::copy(supplement.block104, c.info.supplementBlock104);
+        if (supplement.version > 7) std::ranges::copy(supplement.block116, c.info.supplementBlock116);
+    });
 }
 
 } // namespace
@@ -367,7 +364,7 @@ RIR_STATUS RirCreateUFIfromFile(void* handle, const char* baseName, void* buffer
     });
 }
 
-RIR_STATUS RirUpdateFlashImages(void* buffer, std::uint32_t mode, void* handle, std::uint32_t start) {
+RIR_STATUS RirUpdateFlashImages(void* buffer, std::uint32_t mode, void* handle, std::uint32_t startOnRequest) {
     return entry<Gate::Read>("RirUpdateFlashImages", handle, [&](FSAAPI_CONTEXT& c) {
         constexpr std::uint32_t onlyVerify = 0, update = 1, writes = 1;
         if (!buffer) throw RIR_STS_BAD_PARAMETER;
@@ -390,7 +387,7 @@ RIR_STATUS RirUpdateFlashImages(void* buffer, std::uint32_t mode, void* handle, 
         for (const ImageHeader& image : assembled.images) {
             FlashArea area;
             if (mode & writes) RirDebugPrintf("Writing image %d\n", image.id);
-            if (!areaOf(c, image.id, start != 0, area)) continue;
+            if (!areaOf(c, image.id, startOnRequest != 0, area)) continue;
             if (mode & writes) {
                 FlashBlock begin{0, image.length, area.start};
                 sendFlash(c, begin);

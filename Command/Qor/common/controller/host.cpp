@@ -1,5 +1,5 @@
-// The host's side of a controller: pausing its input and output, resetting a bus, and what kind of host this is. Links and drive
-// letters for logical drives are not available here.
+// The host's side of a controller: pausing its input and output, resetting it, a bus or what it remembers, and what kind of host this is.
+// Links and drive letters for logical drives are not available here.
 #include <algorithm>
 #include <cstdint>
 
@@ -10,8 +10,6 @@
 #include "Command/Qor/common/physical/scsi.h"
 
 namespace {
-bool isOneOf(std::uint32_t osType, std::initializer_list<std::uint32_t> types) { return std::ranges::find(types, osType) != types.end(); }
-
 const char* yesOrNo(bool value) { return value ? "Yes" : "No"; }
 
 // A controller that fails to pause stays marked as paused until it is resumed.
@@ -35,6 +33,7 @@ void resume(FSAAPI_CONTEXT& c, bool isPaused) {
     }
     RirDebugPrintf("internalPauseResumeIo: End wait for adapter to become unpaused, adapterPaused? %s\n", yesOrNo(c.paused));
     RirDebugPrintf("internalPauseResumeIo: Slept %d millisec, %d times\n", step, waited / step);
+    if (c.paused) throw RIR_STS_RELEASE_FAILED;
 }
 } // namespace
 
@@ -77,6 +76,18 @@ RIR_STATUS RirResetScsiBusEx(void* handle, std::uint32_t index, std::uint32_t bu
     return entry<Gate::Write>("RirResetScsiBusEx", handle, [&](FSAAPI_CONTEXT&) {
         return onIndex(handle, index, [&](void* found) { return RirResetScsiBus(found, bus); });
     });
+}
+
+RIR_STATUS RirClearPpiTable(void* handle) {
+    return entry<Gate::Write>("RirClearPpiTable", handle, [](FSAAPI_CONTEXT& c) { run(c, ctClearPpiTable); });
+}
+
+RIR_STATUS RirClearControllerNvsRam(void* handle) {
+    return entry<Gate::Write>("RirClearControllerNvsRam", handle, CT_ClearControllerNvsRam);
+}
+
+RIR_STATUS RirResetController(void* handle) {
+    return entry<Gate::Write>("RirResetController", handle, [](FSAAPI_CONTEXT& c) { SCSI_sendfib(c, 0, ResetAdapter, {}); });
 }
 
 RIR_STATUS RirNTLinkForContainer(void* handle, int operation) {

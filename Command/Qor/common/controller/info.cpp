@@ -1,4 +1,4 @@
-// What callers ask of the controller as a whole: general information, RAID limits, buses.
+// What callers ask of the controller as a whole: general information, RAID limits, buses, connectors.
 #include <cstring>
 
 #include "Command/Qor/common/controller/init.h"
@@ -12,12 +12,13 @@ namespace {
 
 constexpr unsigned controllerModeProperty = 25;
 
-// Asks the firmware again; with flags not 0 for the properties only. What the driver fails to read keeps its last value.
-void refresh(FSAAPI_CONTEXT& c, std::uint32_t flags) {
-    const RIR_STATUS changed = flags == 0 ? attempt([&] { RirReadWhatCanChange(c); }) : RIR_STS_SUCCESS;
+// Asks the firmware again. What the driver fails to read keeps its last value.
+void refresh(FSAAPI_CONTEXT& c, std::uint32_t propertiesOnly) {
+    const RIR_STATUS changed = propertiesOnly == 0 ? attempt([&] { RirReadWhatCanChange(c); }) : RIR_STS_SUCCESS;
     const RIR_STATUS status = attempt([&] { SendGetDynamicAdapterPropertiesFib(c, c.properties); });
     if (status == RIR_STS_SUCCESS && c.properties.valid(controllerModeProperty)) {
-        c.info.controllerMode = lookUp(c.properties.bytes[121], {{0, 3}, {3, 2}, {6, 1}, {8, 4}, {18, 5}}, 0);
+        c.info.controllerMode =
+            lookUp(c.properties.bytes[rowsOf(controllerModeProperty).front().offset], {{0, 3}, {3, 2}, {6, 1}, {8, 4}, {18, 5}}, 0);
     }
     must(changed);
     if (status == RIR_STS_UX_IOCTL_FAILED) throw status;
@@ -26,7 +27,7 @@ void refresh(FSAAPI_CONTEXT& c, std::uint32_t flags) {
 // For a handle that names no open controller: what the host knows of itself.
 RIR_GENERAL_INFO2 hostInformation() {
     RIR_GENERAL_INFO2 info{};
-    info.apiRevision = {0x07040400, rirBuild};
+    info.apiRevision = apiRevision;
     info.oemClass = faos_GetOEMWithNoContext();
     info.topMostOsType = faos_GetOSType();
     copyText(info.adapterTypeText, L"No Information");
@@ -34,12 +35,12 @@ RIR_GENERAL_INFO2 hostInformation() {
 }
 
 // On a failure `info` gets what the controller said last.
-void generalInformation(void* handle, std::uint32_t flags, RIR_GENERAL_INFO2& info) {
+void generalInformation(void* handle, std::uint32_t propertiesOnly, RIR_GENERAL_INFO2& info) {
     info = hostInformation();
     const auto context = UtilGetContextFromHandle(handle);
     if (!context) return;
     const CMutexObject lock(*context);
-    const RIR_STATUS status = attempt([&] { refresh(*context, flags); });
+    const RIR_STATUS status = attempt([&] { refresh(*context, propertiesOnly); });
     info = context->info;
     must(status);
 }
@@ -55,11 +56,22 @@ void sendHostTime(FSAAPI_CONTEXT& c) {
     attempt([&] { RirInternalSendReceiveFib(c, fib); });
 }
 
+// Without a drive on any connector there is no map.
+std::vector<std::uint8_t> readConnectorMap(FSAAPI_CONTEXT& c) {
+    if (!c.feature(FEAT_CONNECTOR_MAP)) return {};
+    _FIB fib(FIB_CONNECTOR_MAP);
+    RirInternalSendReceiveFib(c, fib, largeFibSize);
+    const auto head = take<ConnectorMapHead>(fib.payload);
+    const std::size_t size = sizeof head + head.devices * sizeof(ConnectorMapDevice) + head.connectors * sizeof(ConnectorMapConnector);
+    const bool valid = head.valid == 1 && head.devices != 0 && head.connectors != 0 && size <= fib.payload.size();
+    return {fib.payload.begin(), fib.payload.begin() + static_cast<std::ptrdiff_t>(valid ? size : 0)};
+}
+
 } // namespace
 
-void RirGetGeneralInformation2(void* handle, RIR_GENERAL_INFO2* info, std::uint32_t flags) {
+void RirGetGeneralInformation2(void* handle, RIR_GENERAL_INFO2* info, std::uint32_t propertiesOnly) {
     const RirApiEntryExit trace("RirGetGeneralInformation2");
-    if (info) guarded([&] { generalInformation(handle, flags, *info); });
+    if (info) guarded([&] { generalInformation(handle, propertiesOnly, *info); });
 }
 
 void RirGetGeneralInformation(void* handle, RIR_GENERAL_INFO* info) {
@@ -69,10 +81,10 @@ void RirGetGeneralInformation(void* handle, RIR_GENERAL_INFO* info) {
     std::memcpy(info, &whole, sizeof *info);
 }
 
-RIR_STATUS RirGetGeneralInformation2Ex(void* handle, std::uint32_t index, RIR_GENERAL_INFO2* info, std::uint32_t flags) {
+RIR_STATUS RirGetGeneralInformation2Ex(void* handle, std::uint32_t index, RIR_GENERAL_INFO2* info, std::uint32_t propertiesOnly) {
     return entry<Gate::Read>("RirGetGeneralInformation2Ex", handle, [&](FSAAPI_CONTEXT&) {
         if (!info) throw RIR_STS_BAD_PARAMETER;
-        must(onIndex(handle, index, [&](void* found) { return guarded([&] { generalInformation(found, flags, *info); }); }));
+        must(onIndex(handle, index, [&](void* found) { return guarded([&] { generalInformation(found, propertiesOnly, *info); }); }));
     });
 }
 
@@ -86,6 +98,13 @@ RIR_STATUS RirStartGetConfig(void* handle) {
         sendHostTime(c);
         must(changed);
         if (const auto config = qorIoConfig(c)) must(config->listStatus); // a list that cannot be read is not an empty one
+    });
+}
+
+RIR_STATUS RirGetVersionStatus(void* handle, RIR_CODE_VERSION_STATUS* version) {
+    return entry<Gate::Read>("RirGetVersionStatus", handle, [&](FSAAPI_CONTEXT& c) {
+        if (!version) throw RIR_STS_BAD_PARAMETER;
+        attempt([&] { must(faos_GetVersionStatus(c.channel, version)); });
     });
 }
 
@@ -107,9 +126,9 @@ void RirRefreshSupportedRAIDFeatures(void* handle) {
     });
 }
 
-RIR_STATUS RirSetControllerDeviceCachePolicy(void* handle, int first, int second) {
+RIR_STATUS RirSetControllerDeviceCachePolicy(void* handle, int sata, int sas) {
     return entry<Gate::Write>("RirSetControllerDeviceCachePolicy", handle,
-                              [&](FSAAPI_CONTEXT& c) { CT_SetControllerDeviceCachePolicy(c, first != 0, second != 0); });
+                              [&](FSAAPI_CONTEXT& c) { CT_SetControllerDeviceCachePolicy(c, sata != 0, sas != 0); });
 }
 
 RIR_STATUS RirGetChannelEnumInfo(void* handle, std::uint32_t channel, _tagRIR_CHANNEL_ENUM_INFO* info) {
@@ -120,5 +139,20 @@ RIR_STATUS RirGetChannelEnumInfo(void* handle, std::uint32_t channel, _tagRIR_CH
         info->rirChannelNumber = channel;
         info->rirMaxSpeedInMbps = 1200;
         return RIR_STS_SUCCESS;
+    });
+}
+
+RIR_STATUS RirGetConnectorMapSize(void* handle, std::uint32_t* size) {
+    return entry<Gate::Read>("RirGetConnectorMapSize", handle, [&](FSAAPI_CONTEXT& c) {
+        if (!size) throw RIR_STS_BAD_PARAMETER;
+        if (!c.connectorMap) c.connectorMap = readConnectorMap(c);
+        *size = static_cast<std::uint32_t>(c.connectorMap->size());
+    });
+}
+
+RIR_STATUS RirGetConnectorMap(void* handle, void* buffer) {
+    return entry<Gate::Read>("RirGetConnectorMap", handle, [&](FSAAPI_CONTEXT& c) {
+        if (!buffer || !c.connectorMap || c.connectorMap->empty()) throw RIR_STS_GENERAL_FAILURE;
+        std::ranges::copy(*c.connectorMap, static_cast<std::uint8_t*>(buffer));
     });
 }

@@ -15,8 +15,6 @@
 #include "storlib/util/Blocks.h"
 
 namespace {
-constexpr RirRevision apiRevision{0x07040400, rirBuild};
-
 constexpr std::uint32_t hostBusInformation = 0x20; // in the further options
 
 constexpr std::uint32_t jbodOption = 0x80;
@@ -31,14 +29,6 @@ constexpr Compatibility RevCompareTable[] = {
     {5, 6, 100},  {5, 7, 257},  {6, 7, 257}, {6, 8, 100}, {4, 9, 2120}, {3, 9, 2120},
 };
 // clang-format on
-
-// Sends a FIB without arguments and returns the record that it answers.
-template <class Record>
-Record ask(FSAAPI_CONTEXT& c, std::uint16_t command) {
-    _FIB fib(command);
-    RirInternalSendReceiveFib(c, fib);
-    return take<Record>(fib.payload);
-}
 
 // Runs a request that the controller may refuse. That it got no answer is no refusal, and must not be taken for one as long as the
 // handle lives.
@@ -159,14 +149,12 @@ void readEnvironment(FSAAPI_CONTEXT& c) {
     c.info.highTemperatureLimit = environment.highLimit;
 }
 
-// A controller that did not answer when it was opened, and does not now, does not know the query, whatever it announces.
+// A controller that has never answered may not know the query, whatever it announces: the refresh does not fail for that. It may also have
+// had a bad moment, and is asked again the next time.
 void readEnvironmentAgain(FSAAPI_CONTEXT& c) {
     const bool answered = c.info.highTemperatureLimit != 0;
     const RIR_STATUS status = attempt([&] { readEnvironment(c); });
     if (answered) must(status);
-    if (status == RIR_STS_SUCCESS) return;
-    c.refusedOptions |= OPT_ENVIRONMENT;
-    c.shared(c.info.adapterOptions) &= ~OPT_ENVIRONMENT;
 }
 
 void readAlarm(FSAAPI_CONTEXT& c) {
@@ -185,21 +173,10 @@ void readContainerCount(FSAAPI_CONTEXT& c) {
     c.shared(c.info.highestContainerNumber) = count.count - 1;
 }
 
-// Without a drive on any connector there is no map.
-std::vector<std::uint8_t> readConnectorMap(FSAAPI_CONTEXT& c) {
-    if (!c.feature(FEAT_CONNECTOR_MAP)) return {};
-    _FIB fib(FIB_CONNECTOR_MAP);
-    RirInternalSendReceiveFib(c, fib, largeFibSize);
-    const auto head = take<ConnectorMapHead>(fib.payload);
-    const std::size_t size = sizeof head + head.devices * sizeof(ConnectorMapDevice) + head.connectors * sizeof(ConnectorMapConnector);
-    const bool valid = head.valid == 1 && head.devices != 0 && head.connectors != 0 && size <= fib.payload.size();
-    return {fib.payload.begin(), fib.payload.begin() + static_cast<std::ptrdiff_t>(valid ? size : 0)};
-}
-
 void readCachePolicy(FSAAPI_CONTEXT& c) {
-    DeviceCachePolicy policy;
+    std::uint32_t policy = 0;
     if (c.feature(FEAT_CONTROLLER_CACHE_POLICY)) optional([&] { policy = CT_GetControllerDeviceCachePolicy(c); });
-    c.info.deviceCachePolicy = 2u * policy.first + policy.second;
+    c.info.deviceCachePolicy = policy;
 }
 
 void storeFirmwareInformation(FSAAPI_CONTEXT& c, const FirmwareInformation& now) {
@@ -220,7 +197,7 @@ void storeFirmwareInformation(FSAAPI_CONTEXT& c, const FirmwareInformation& now)
     info.installedMemory = adapter.memory;
     info.cacheMemory = adapter.cacheMemory;
     info.oemClass = oemClass(adapter.oemId);
-    c.shared(info.adapterOptions) = adapter.options & ~c.refusedOptions;
+    c.shared(info.adapterOptions) = adapter.options;
     const FibLimits limits = fibLimits(c);
     info.fibSize = limits.fib;
     info.payloadSize = limits.payload;
@@ -400,11 +377,7 @@ void PopulateOSIndependentPartAdapterEnum(_tagRIR_ADAPTER_ENUM_INFO& info, const
     info.longSerialNumber = 0xFFFFFFFF;
 }
 
-bool RirIsAdapterPaused(FSAAPI_CONTEXT& c) {
-    _FIB fib(FIB_IS_ADAPTER_PAUSED);
-    RirInternalSendReceiveFib(c, fib);
-    return fib.word(0) != 0;
-}
+bool RirIsAdapterPaused(FSAAPI_CONTEXT& c) { return ask<std::uint32_t>(c, FIB_IS_ADAPTER_PAUSED) != 0; }
 
 void RirReadWhatCanChange(FSAAPI_CONTEXT& c) {
     const FirmwareInformation now = askFirmware(c);
@@ -452,22 +425,4 @@ void RirInternalCommonContextInit(FSAAPI_CONTEXT& c, std::uint32_t callerBuild) 
 
     readContainerCount(c);
     readAlarm(c);
-}
-
-extern "C" {
-
-RIR_STATUS RirGetConnectorMapSize(void* handle, std::uint32_t* size) {
-    return entry<Gate::Read>("RirGetConnectorMapSize", handle, [&](FSAAPI_CONTEXT& c) {
-        if (!size) throw RIR_STS_BAD_PARAMETER;
-        if (!c.connectorMap) c.connectorMap = readConnectorMap(c);
-        *size = static_cast<std::uint32_t>(c.connectorMap->size());
-    });
-}
-
-RIR_STATUS RirGetConnectorMap(void* handle, void* buffer) {
-    return entry<Gate::Read>("RirGetConnectorMap", handle, [&](FSAAPI_CONTEXT& c) {
-        if (!buffer || !c.connectorMap || c.connectorMap->empty()) throw RIR_STS_GENERAL_FAILURE;
-        std::ranges::copy(*c.connectorMap, static_cast<std::uint8_t*>(buffer));
-    });
-}
 }

@@ -3,9 +3,12 @@
 
 #include <cstdint>
 
-#include "Command/Qor/common/rir_types.h"
+#include "Command/Qor/common/link/wire.h"
+#include "Command/Qor/common/rir_api.h"
 
 struct FSAAPI_CONTEXT;
+
+inline constexpr RirRevision apiRevision{0x07040400, rirBuild};
 
 bool RirIsAdapterPaused(FSAAPI_CONTEXT& c);
 // The part of an enumeration record that comes from the firmware's records.

@@ -12,21 +12,19 @@
 #include "Command/Qor/common/link/events.h"
 
 namespace {
-constexpr std::size_t dataAt = 8; // of the payload, behind the two first words
-
 // False for a FIB that is no event of the API. Progress FIBs come split.
 bool decode(FSAAPI_CONTEXT& c, const _FIB& fib, tag_RIR_EVENT& event) {
     event = {};
     switch (fib.word(0)) {
         case AifCmdEventNotify:
-            return ParseAifEventNotifyFib(c, std::span(fib.payload).subspan(dataAt), event);
+            return ParseAifEventNotifyFib(c, std::span(fib.payload).subspan(aifDataAt), event);
         case AifCmdJobProgress:
             event.eventType = RIR_EM_JOB_PROGRESS;
-            event.details.set(0, CB_JobPRToTaskInfo(c, take<AifJobProgressReport>(fib.payload, dataAt)));
+            event.details.set(0, CB_JobPRToTaskInfo(c, take<AifJobProgressReport>(fib.payload, aifDataAt)));
             return true;
         case AifCmdAPIReport:
             event.eventType = fib.word(2);
-            event.details = take<RIR_EVENT_DETAILS>(fib.payload, dataAt + 4);
+            event.details = take<RIR_EVENT_DETAILS>(fib.payload, aifDataAt + 4);
             return true;
         default:
             return false;

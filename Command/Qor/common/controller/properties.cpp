@@ -12,18 +12,13 @@ namespace {
 constexpr std::uint32_t firstOwnProperty = 128;
 constexpr std::size_t ownValuesAt = 200;
 
-// Sends the record with this VM command in its first word, once more when the transport fails.
+// Sends the record with this VM command in its first word.
 _FIB exchange(FSAAPI_CONTEXT& c, const QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE& record, VmCommand command) {
     if (!c.feature(FEAT_DYNAMIC_PROPERTIES)) throw RIR_STS_NOT_SUPPORTED;
     _FIB request(FIB_CONTAINER, sizeof record);
     put(request.payload, 0, record);
     request.word(0, command);
-    _FIB fib = request;
-    if (attempt([&] { RirInternalSendReceiveFib(c, fib); }) != RIR_STS_SUCCESS) {
-        fib = request;
-        RirInternalSendReceiveFib(c, fib);
-    }
-    return fib;
+    return sendWithRetry(c, request);
 }
 
 } // namespace

@@ -8,13 +8,10 @@
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/link/events.h"
 #include "Command/Qor/common/link/send.h"
-#include "Command/Qor/common/physical/checks.h"
 #include "Command/Qor/common/physical/partitions.h"
 #include "Command/Qor/common/physical/scsi.h"
 
 namespace {
-constexpr std::size_t dataAt = 8;
-
 enum class On { nothing, device, container };
 struct JobRow {
     std::uint32_t job;
@@ -59,9 +56,6 @@ JobRow rowOf(std::uint32_t job) {
     return row == std::end(jobRows) ? JobRow{job, RIR_TF_UNKNOWN, On::nothing} : *row;
 }
 
-bool isOneOf(std::uint32_t function, std::initializer_list<std::uint32_t> functions) {
-    return std::ranges::find(functions, function) != functions.end();
-}
 bool isDeviceTask(std::uint32_t function) {
     return isOneOf(function, {RIR_TF_SD_ZERO, RIR_TF_SD_VERIFY, RIR_TF_SD_EXERCISE, RIR_TF_SD_VERIFY_REPLACE, RIR_TF_SD_SECURE_ERASE,
                               RIR_TF_SD_ATA_SECURE_ERASE});
@@ -71,13 +65,6 @@ bool isFormat(std::uint32_t function) {
 }
 
 constexpr std::uint32_t running = 0, suspended = 1;
-
-std::vector<AifJobDesc> allJobs(FSAAPI_CONTEXT& c) {
-    const _FIB reply = AIF_Request(c, AifReqJobList);
-    std::vector<AifJobDesc> jobs(AIF_RecordCount(reply, sizeof(AifJobDesc)));
-    std::ranges::copy_n(reply.payload.begin() + dataAt, std::ptrdiff_t(listBytes(jobs).size()), listBytes(jobs).begin());
-    return jobs;
-}
 
 std::vector<AifJobDesc> jobsFor(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE* device, const tag_RIR_CONTAINER* container) {
     if (device && container) throw RIR_STS_BAD_PARAMETER;
@@ -89,7 +76,7 @@ std::vector<AifJobDesc> jobsFor(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE* dev
 RIR_TASK_INFO detailsOf(FSAAPI_CONTEXT& c, std::uint32_t taskId) {
     const _FIB reply = AIF_Request(c, AifReqJobReport, taskId);
     must(judge(reply.word(1), {{AifStsBadJobID, RIR_STS_NO_SUCH_TASK}, {AifStsJobFinished, RIR_STS_TASK_FINISHED}}, RIR_STS_SUCCESS));
-    return CB_JobPRToTaskInfo(c, take<AifJobProgressReport>(reply.payload, dataAt));
+    return CB_JobPRToTaskInfo(c, take<AifJobProgressReport>(reply.payload, aifDataAt));
 }
 
 // Looks at the task every second. Others can use the controller meanwhile.
@@ -224,8 +211,8 @@ RIR_STATUS RirGetTaskProgress(void* handle, std::uint32_t taskId, std::uint32_t 
         callbacks.AddCallback({taskId, callback, step, userValue});
         for (const AifJobDesc& job : allJobs(c)) {
             const _FIB reply = AIF_Request(c, AifReqJobReport, job.id);
-            if (reply.word(1) == AifStsJobFinished || AIF_RecordCount(reply, sizeof(AifJobProgressReport)) == 0) continue;
-            callbacks.DoCallback(CB_JobPRToTaskInfo(c, take<AifJobProgressReport>(reply.payload, dataAt)));
+            const auto reports = AIF_Records<AifJobProgressReport>(reply);
+            if (reply.word(1) != AifStsJobFinished && !reports.empty()) callbacks.DoCallback(CB_JobPRToTaskInfo(c, reports.front()));
         }
     });
 }

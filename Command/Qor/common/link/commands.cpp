@@ -94,14 +94,6 @@ std::string CT_GetName(FSAAPI_CONTEXT& c, std::uint32_t number) {
     return {field.begin(), std::ranges::find(field, '\0')};
 }
 
-void CT_Split(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint32_t newNumber) {
-    run(c, ctSplit, {number, newNumber, CT_GetFakeSimSignature()});
-}
-
-void CT_SplitTwo(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint32_t newNumber) {
-    run(c, ctSplitTwo, {number, newNumber, CT_GetFakeSimSignature()});
-}
-
 void CT_SetPowerManagement(FSAAPI_CONTEXT& c, std::uint32_t number, bool enabled, std::uint32_t standby, std::uint32_t off,
                            std::uint32_t verify) {
     const std::array<std::uint32_t, 112> settings{1, enabled, standby, off, verify};
@@ -158,11 +150,6 @@ bool CT_GetDeviceCachePolicy(FSAAPI_CONTEXT& c, std::uint32_t device) {
     const std::uint32_t policy = run(c, ctGetDeviceCache, {device}).w3;
     if (policy > 2) throw RIR_STS_BAD_PACKET;
     return policy != 0;
-}
-
-DeviceCachePolicy CT_GetControllerDeviceCachePolicy(FSAAPI_CONTEXT& c) {
-    const std::uint32_t policy = run(c, ctGetControllerDeviceCache).w3;
-    return {(policy & 2) != 0, (policy & 1) != 0};
 }
 
 void CT_UpdateTesselWriteCacheSettings(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint32_t mode, std::uint32_t policy) {

@@ -221,6 +221,9 @@ inline std::uint32_t CT_GetContainerDelay(FSAAPI_CONTEXT& c, std::uint32_t n) { 
 inline void CT_VolumeAdd(FSAAPI_CONTEXT& c, std::uint32_t n, std::uint32_t slice, std::uint32_t blocks) { run(c, ctVolumeAdd, {n, slice, blocks}); }
 inline void CT_GenerateMirror(FSAAPI_CONTEXT& c, std::uint32_t n, std::uint32_t slice) { run(c, ctGenerateMirror, {n, slice}); }
 inline void CT_UnMirror(FSAAPI_CONTEXT& c, std::uint32_t n) { run(c, ctUnMirror, {n}); }
+inline constexpr std::uint32_t CT_GetFakeSimSignature() { return 0x51534E50; } // the same word for every snapshot and split
+inline void CT_Split(FSAAPI_CONTEXT& c, std::uint32_t n, std::uint32_t to) { run(c, ctSplit, {n, to, CT_GetFakeSimSignature()}); }
+inline void CT_SplitTwo(FSAAPI_CONTEXT& c, std::uint32_t n, std::uint32_t to) { run(c, ctSplitTwo, {n, to, CT_GetFakeSimSignature()}); }
 inline void CT_MakeReadOnly(FSAAPI_CONTEXT& c, std::uint32_t n) { run(c, ctMakeReadOnly, {n}); }
 inline void CT_MakeReadWrite(FSAAPI_CONTEXT& c, std::uint32_t n) { run(c, ctMakeReadWrite, {n}); }
 inline void CT_Promote(FSAAPI_CONTEXT& c, std::uint32_t n) { run(c, ctPromote, {n}); }
@@ -259,8 +262,7 @@ inline void CT_HasDirtyData(FSAAPI_CONTEXT& c, std::uint32_t n) { run(c, ctPoolD
 inline void CT_GetTesselFeatures(FSAAPI_CONTEXT& c, std::span<std::uint8_t> features16) { run(c, ctPoolFeatures, {12}, {}, features16); }
 inline void CT_StartTesselBgCheck(FSAAPI_CONTEXT& c) { run(c, ctPoolCheck, {14, 0xFFFFFFFF}); }
 inline void CT_SetDeviceCachePolicy(FSAAPI_CONTEXT& c, std::uint32_t device, bool enable) { run(c, ctSetDeviceCache, {device, enable}); }
-// `first` says that drives keep their own setting, `second` that their caches are on.
-inline void CT_SetControllerDeviceCachePolicy(FSAAPI_CONTEXT& c, bool first, bool second) { run(c, ctSetControllerDeviceCache, {0, 2u * first + second}); }
+inline void CT_SetControllerDeviceCachePolicy(FSAAPI_CONTEXT& c, bool sata, bool sas) { run(c, ctSetControllerDeviceCache, {0, 2u * sata + sas}); }
 
 inline std::uint32_t CT_GetPartitionTableSize(FSAAPI_CONTEXT& c) { return run(c, ctPartitionCount).result; }
 inline void CT_PartitionEntryZero(FSAAPI_CONTEXT& c, std::uint32_t entry) { run(c, ctZeroPartition, {entry}); }
@@ -300,8 +302,6 @@ std::uint64_t CT_GetContainerSize(FSAAPI_CONTEXT& c, std::uint32_t number);
 // Names are cut to 16 characters.
 void CT_SetName(FSAAPI_CONTEXT& c, std::uint32_t number, std::string_view name);
 std::string CT_GetName(FSAAPI_CONTEXT& c, std::uint32_t number);
-void CT_Split(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint32_t newNumber);
-void CT_SplitTwo(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint32_t newNumber);
 // Minutes for standby and off, hours for verify.
 void CT_SetPowerManagement(FSAAPI_CONTEXT& c, std::uint32_t number, bool enabled, std::uint32_t standby, std::uint32_t off,
                            std::uint32_t verify);
@@ -321,10 +321,8 @@ unsigned CT_GetSliceFailoverCount(FSAAPI_CONTEXT& c, std::uint32_t slice);
 void CT_QorIoPhyDevOp(FSAAPI_CONTEXT& c, std::uint8_t operation, std::vector<std::uint32_t>& slices, bool all = false);
 
 bool CT_GetDeviceCachePolicy(FSAAPI_CONTEXT& c, std::uint32_t device);
-struct DeviceCachePolicy {
-    bool first = false, second = false;
-};
-DeviceCachePolicy CT_GetControllerDeviceCachePolicy(FSAAPI_CONTEXT& c);
+// Whether the caches of SATA drives (bit 1) and of SAS drives (bit 0) are on.
+inline std::uint32_t CT_GetControllerDeviceCachePolicy(FSAAPI_CONTEXT& c) { return run(c, ctGetControllerDeviceCache).w3 & 3; }
 // Sets the write caching of a logical drive by the SSD cache: mode 1 off, 2 on, 3 policy only. 0xFFFFFFFF stands for all drives or for
 // no policy.
 void CT_UpdateTesselWriteCacheSettings(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint32_t mode, std::uint32_t policy);
@@ -347,9 +345,6 @@ struct _ALARM_INFO {
 static_assert(sizeof(_ALARM_INFO) == 8);
 void CT_AlarmCmdIn(FSAAPI_CONTEXT& c, std::uint32_t command, const _ALARM_INFO& info);
 void CT_AlarmCmdOut(FSAAPI_CONTEXT& c, std::uint32_t command, _ALARM_INFO& info);
-
-// The same word for every snapshot and split.
-inline constexpr std::uint32_t CT_GetFakeSimSignature() { return 0x51534E50; }
 
 // A command of the controller's own interface; RIR_STS_NOT_SUPPORTED from a controller that does not announce it.
 void ownCommand(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint32_t subject, std::span<const std::uint8_t> input = {},

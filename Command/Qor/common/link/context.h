@@ -27,8 +27,7 @@ inline constexpr std::uint32_t ordinaryChannel = 1; // the mode of a bus whose d
 struct ControllerFacts {
     RIR_GENERAL_INFO2 info{};
     std::array<std::uint32_t, 2> adapterSerial{}; // as the adapter information gives it: not always the one in `info`
-    std::uint32_t refusedOptions = 0;             // adapter options and supplement features that the firmware announced and then
-    std::uint32_t refusedFeatures = 0;            // refused when the controller was opened; a refresh clears them again
+    std::uint32_t refusedFeatures = 0;            // announced, and refused when the controller was opened; a refresh leaves them out too
     bool jbod = false;                            // the driver shows single drives
     std::uint32_t scsiMethod = 0;
     std::array<std::uint32_t, 10> channelMode{}; // of each bus; 0 for none

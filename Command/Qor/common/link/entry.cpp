@@ -56,14 +56,6 @@ Indentation& indentation() {
     static Indentation state;
     return state;
 }
-
-std::string timeOfDay() {
-    FAOS_TIME_INFO now;
-    faos_GetTime(0, &now);
-    char text[32];
-    std::snprintf(text, sizeof text, "%.2d:%.2d:%.2d.%.3d", now.hour, now.minute, now.second, now.milliseconds);
-    return text;
-}
 } // namespace
 
 std::uint32_t UtilCreateHandle(std::shared_ptr<FSAAPI_CONTEXT> context) {
@@ -132,6 +124,14 @@ void RirApiEntryExit::logToFileV(const char* format, ...) const noexcept {
     logToFile(text);
 }
 
+std::string timeOfDay() {
+    FAOS_TIME_INFO now;
+    faos_GetTime(0, &now);
+    char text[32];
+    std::snprintf(text, sizeof text, "%02d:%02d:%02d.%03d", now.hour, now.minute, now.second, now.milliseconds);
+    return text;
+}
+
 int RirDebugPrintf(const char* format, ...) {
     if (!traceExists(traceFile)) return 0;
     va_list arguments;
@@ -140,6 +140,11 @@ int RirDebugPrintf(const char* format, ...) {
     std::vsnprintf(text, sizeof text, format, arguments);
     va_end(arguments);
     return appendToTrace(traceFile, timeOfDay() + " " + text + "\n");
+}
+
+RIR_STATUS RirDisableDebugLogs() {
+    rirDisableDebugLog = true;
+    return RIR_STS_SUCCESS;
 }
 
 void checkMode(const FSAAPI_CONTEXT& c, Gate gate) {

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 #include <new>
+#include <string>
 #include <type_traits>
 #include <vector>
 
@@ -38,6 +39,7 @@ private:
     const bool on_;
 };
 
+std::string timeOfDay(); // 12:34:56.789, as the lines of the traces begin
 // Appends a line with the time to the same file and returns its length.
 int RirDebugPrintf(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
@@ -103,6 +105,12 @@ RIR_STATUS entry(const char* name, void* handle, Body&& body) {
             return body(*context);
         }
     });
+}
+
+// Asks the controller anew for all that can change: a configuration command may depend on it.
+inline void refreshInformation(FSAAPI_CONTEXT& c) {
+    RIR_GENERAL_INFO2 ignored; // the context has it too
+    RirGetGeneralInformation2Ex(c.asHandle(), 0, &ignored, 0);
 }
 
 // For the twins that name a controller by its place in the handle's controller table: runs `call` with the handle found.

@@ -7,18 +7,13 @@
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/link/fib.h"
 
-namespace {
-constexpr std::size_t dataAt = 8; // of the payload, behind the two first words
-
-} // namespace
-
 std::vector<_FIB> splitProgress(const _FIB& fib) {
     if (fib.word(0) != AifCmdJobProgress) return {fib};
-    constexpr std::size_t report = sizeof(AifJobProgressReport);
-    std::vector<_FIB> single(AIF_RecordCount(fib, report), fib);
-    for (std::size_t i = 0; i < single.size(); ++i) {
-        single[i].size = std::uint16_t(fibHeaderSize + dataAt + report);
-        std::copy_n(fib.payload.begin() + dataAt + i * report, report, single[i].payload.begin() + dataAt);
+    std::vector<_FIB> single;
+    for (const auto& report : AIF_Records<AifJobProgressReport>(fib)) {
+        single.push_back(fib);
+        single.back().size = std::uint16_t(fibHeaderSize + aifDataAt + sizeof report);
+        put(single.back().payload, aifDataAt, report);
     }
     return single;
 }
@@ -70,34 +65,32 @@ void CTaskCallbackManager::DoCallback(RIR_TASK_INFO info) {
     for (const ProgressCallbackInfo& entry : concerned) entry.callback(ended && entry.taskId != 0 ? end : progress, &info, entry.userValue);
 }
 
-void AIF_SendFIB(FSAAPI_CONTEXT& c, std::span<const std::uint8_t> payload, _FIB& reply) {
+_FIB AIF_SendFIB(FSAAPI_CONTEXT& c, std::span<const std::uint8_t> payload) {
     if (payload.size() > fibSize - fibHeaderSize) throw RIR_STS_BAD_PARAMETER;
     _FIB fib(FIB_AIF_REQUEST, std::uint16_t(payload.size()));
     std::ranges::copy(payload, fib.payload.begin());
     RirInternalSendReceiveFib(c, fib);
-    reply = fib;
+    return fib;
 }
 
 _FIB AIF_Request(FSAAPI_CONTEXT& c, AifCommand request, std::uint32_t subject, std::uint32_t argument) {
     const std::array<std::uint32_t, 18> payload{request, 0, subject, argument};
-    _FIB reply;
-    AIF_SendFIB(c, bytesOf(payload), reply);
+    const _FIB reply = AIF_SendFIB(c, bytesOf(payload));
     if (reply.word(0) != ST_OK) throw RIR_STS_GENERAL_FAILURE;
     return reply;
 }
 
-unsigned AIF_RecordCount(const _FIB& fib, std::size_t recordSize) {
-    constexpr std::size_t head = fibHeaderSize + dataAt;
-    const std::size_t size = std::clamp<std::size_t>(fib.size, head, fibSize);
-    return unsigned((size - head) / recordSize);
+std::vector<AifJobDesc> allJobs(FSAAPI_CONTEXT& c) { return AIF_Records<AifJobDesc>(AIF_Request(c, AifReqJobList)); }
+
+std::vector<AifJobDesc> jobsOf(FSAAPI_CONTEXT& c, AifCommand request, std::uint32_t object) {
+    return AIF_Records<AifJobDesc>(AIF_Request(c, request, object), sizeof(AifJobProgressReport)); // which each of them begins
 }
 
 void AIF_SendEventToAllClients(FSAAPI_CONTEXT& c, std::uint32_t eventType, const RIR_EVENT_DETAILS& details) {
     constexpr std::size_t detailsAt = 12;
     std::array<std::uint8_t, 72> payload{}; // no event that is sent so has more than 60 bytes of details
     put(payload, 0, std::uint32_t{AifReqSendAPIReport});
-    put(payload, dataAt, eventType);
+    put(payload, aifDataAt, eventType);
     std::copy_n(details.bytes, payload.size() - detailsAt, payload.begin() + detailsAt);
-    _FIB reply;
-    AIF_SendFIB(c, payload, reply);
+    AIF_SendFIB(c, payload);
 }

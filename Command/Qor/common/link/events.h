@@ -1,6 +1,7 @@
 // Jobs and events: requests about them, and what an open controller keeps for those who wait for them.
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <cstdint>
 #include <deque>
@@ -9,6 +10,7 @@
 #include <thread>
 #include <vector>
 
+#include "Command/Qor/common/link/wire.h"
 #include "Command/Qor/common/rir_types.h"
 #include "storlib/os/faos.h"
 
@@ -91,12 +93,25 @@ struct AifState {
     std::uint32_t userValue = 0;
 };
 
-// Sends a request of up to 480 payload bytes; throws the transport's status.
-void AIF_SendFIB(FSAAPI_CONTEXT& c, std::span<const std::uint8_t> payload, _FIB& reply);
+// Sends a request of up to 480 payload bytes and returns the answer; throws the transport's status.
+_FIB AIF_SendFIB(FSAAPI_CONTEXT& c, std::span<const std::uint8_t> payload);
 // Sends a request that has no more than a subject and a further word; RIR_STS_GENERAL_FAILURE when the controller does not accept it.
 _FIB AIF_Request(FSAAPI_CONTEXT& c, AifCommand request, std::uint32_t subject = 0, std::uint32_t argument = 0);
-// How many records of `recordSize` bytes an answer or event holds behind its two first words; never more than a FIB has room for.
-unsigned AIF_RecordCount(const _FIB& fib, std::size_t recordSize);
+
+inline constexpr std::size_t aifDataAt = 8; // of the payload, behind the two first words
+// The records there of an answer or event, one every `stride` bytes; never more than a FIB has room for.
+template <class Record>
+std::vector<Record> AIF_Records(const _FIB& fib, std::size_t stride = sizeof(Record)) {
+    constexpr std::size_t head = fibHeaderSize + aifDataAt;
+    std::vector<Record> records((std::clamp<std::size_t>(fib.size, head, fibSize) - head) / stride);
+    for (std::size_t i = 0; i < records.size(); ++i) records[i] = take<Record>(fib.payload, aifDataAt + i * stride);
+    return records;
+}
+
+// All jobs of the controller, and those of one object: AifReqJobsForCtr with a logical drive's number, AifReqJobsForScsi with a device
+// handle.
+std::vector<AifJobDesc> allJobs(FSAAPI_CONTEXT& c);
+std::vector<AifJobDesc> jobsOf(FSAAPI_CONTEXT& c, AifCommand request, std::uint32_t object);
 
 // Tells every client of the controller.
 void AIF_SendEventToAllClients(FSAAPI_CONTEXT& c, std::uint32_t eventType, const RIR_EVENT_DETAILS& details);

@@ -5,7 +5,6 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
-#include <cstdio>
 #include <cstring>
 #include <string>
 
@@ -16,14 +15,6 @@ namespace {
 constexpr const char* traceFile = "/var/log/fsafibs.txt";
 std::atomic<bool> traceOn = true;
 std::atomic<unsigned> traced = 0; // since the trace was last turned on
-
-std::string timeOfDay() {
-    FAOS_TIME_INFO now;
-    faos_GetTime(0, &now);
-    char text[32];
-    std::snprintf(text, sizeof text, "%02d:%02d:%02d.%03d", now.hour, now.minute, now.second, now.milliseconds);
-    return text;
-}
 
 std::string named(const std::string& name, std::uint32_t value) {
     return name + "(" + std::to_string(static_cast<std::int32_t>(value)) + ")";
@@ -120,6 +111,14 @@ void SetFibDebug(bool on, const char* label) {
 void RirInternalSendReceiveFib(FSAAPI_CONTEXT& c, _FIB& fib, std::uint32_t size) {
     const RirApiFibDebugger trace(fib);
     must(faos_SendReceiveFIB(c.channel, fib, size));
+}
+
+_FIB sendWithRetry(FSAAPI_CONTEXT& c, const _FIB& request) {
+    _FIB fib = request;
+    if (attempt([&] { RirInternalSendReceiveFib(c, fib); }) == RIR_STS_SUCCESS) return fib;
+    fib = request;
+    RirInternalSendReceiveFib(c, fib);
+    return fib;
 }
 
 std::uint32_t RirInternalComputeCrc32(std::span<const std::uint8_t> bytes, std::uint32_t start) {

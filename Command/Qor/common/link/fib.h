@@ -10,6 +10,15 @@ struct FSAAPI_CONTEXT;
 
 // Sends a FIB and receives the answer in its place; throws RIR_STS_UX_IOCTL_FAILED.
 void RirInternalSendReceiveFib(FSAAPI_CONTEXT& c, _FIB& fib, std::uint32_t size = fibSize);
+// Sends it once more when the transport fails, and returns the answer.
+_FIB sendWithRetry(FSAAPI_CONTEXT& c, const _FIB& request);
+// Sends a FIB without arguments and returns the record that it answers.
+template <class Record>
+Record ask(FSAAPI_CONTEXT& c, FibCommand command) {
+    _FIB fib(command);
+    RirInternalSendReceiveFib(c, fib);
+    return take<Record>(fib.payload);
+}
 // Sends data that no FIB holds in pieces, and returns how many bytes of the answer `reply` got.
 std::uint32_t RirInternalSendReceiveFibWithLargeTransfer(FSAAPI_CONTEXT& c, std::uint32_t command, std::span<const std::uint8_t> data,
                                                          std::span<std::uint8_t> reply = {});

@@ -1,6 +1,7 @@
 // The one sender of container commands, which carry every operation on logical drives and many on the whole controller.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <initializer_list>
@@ -94,4 +95,8 @@ constexpr std::uint32_t lookUp(std::uint32_t number, std::span<const NumberPair>
 }
 constexpr std::uint32_t lookUp(std::uint32_t number, std::initializer_list<NumberPair> pairs, std::uint32_t otherwise) {
     return lookUp(number, std::span(pairs.begin(), pairs.size()), otherwise);
+}
+
+constexpr bool isOneOf(std::uint32_t number, std::initializer_list<std::uint32_t> numbers) {
+    return std::ranges::find(numbers, number) != numbers.end();
 }

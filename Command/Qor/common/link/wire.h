@@ -3,16 +3,12 @@
 // `reserved` one is left alone.
 #pragma once
 
-#include <algorithm>
-#include <bit>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
-#include <span>
 
 #include "Command/Qor/common/link/numbers.h"
-
-static_assert(std::endian::native == std::endian::little);
+#include "Command/Qor/common/rir_types.h"
 
 #pragma pack(push, 4)
 
@@ -81,7 +77,7 @@ struct _ADAPTER_SUPPLEMENT_INFO_STRUCT { // reply of FIB_SUPPLEMENT_INFO
     std::uint8_t reserved194[2];
     std::uint32_t furtherOptions;
     std::uint8_t reserved200[276];
-    std::uint32_t announcement; // ownInterfaceAnnouncement: the controller speaks the interface at the end of this file
+    std::uint32_t announcement; // ownInterfaceAnnouncement: the controller has an interface of its own (controller/own.cpp)
 };
 static_assert(sizeof(_ADAPTER_SUPPLEMENT_INFO_STRUCT) == 480 && offsetof(_ADAPTER_SUPPLEMENT_INFO_STRUCT, features) == 36);
 static_assert(offsetof(_ADAPTER_SUPPLEMENT_INFO_STRUCT, half56) == 56 && offsetof(_ADAPTER_SUPPLEMENT_INFO_STRUCT, block104) == 104);
@@ -106,28 +102,6 @@ struct AdapterEnvironmentInfo { // reply of FIB_ENVIRONMENT_INFO
 };
 static_assert(offsetof(AdapterEnvironmentInfo, temperature) == 36 && offsetof(AdapterEnvironmentInfo, highLimit) == 42);
 
-struct ConnectorMapHead { // reply of FIB_CONNECTOR_MAP, followed by `devices` ConnectorMapDevice and `connectors` ConnectorMapConnector
-    std::uint32_t valid;
-    std::uint8_t devices;
-    std::uint8_t connectors;
-    std::uint8_t reserved6[14];
-};
-struct ConnectorMapDevice {
-    std::uint32_t address; // channel << 24 | id
-    std::uint8_t connector;
-    std::uint8_t lane;
-    std::uint8_t phy;
-    std::uint8_t reserved7;
-    std::uint8_t sasAddress[8];
-};
-struct ConnectorMapConnector {
-    std::uint8_t id;
-    std::uint8_t type;
-    std::uint8_t reserved2[2];
-    char name[8];
-};
-static_assert(sizeof(ConnectorMapHead) == 20 && sizeof(ConnectorMapDevice) == 16 && sizeof(ConnectorMapConnector) == 12);
-
 struct ContainerParameter { // limits of one RAID level; the first two words are 0xFFFFFFFF when the level is absent
     std::uint32_t least;
     std::uint32_t members;
@@ -148,23 +122,6 @@ struct ContainerParameters500 {
     ContainerParameter level[6];
 };
 static_assert(sizeof(_ContainerParametersT) == 288 && sizeof(ContainerParameters500) == 216);
-
-struct Raid6Geometry {
-    std::uint8_t byte0;
-    std::uint8_t parity;
-    std::uint16_t data;
-};
-struct Raid6Options {
-    std::uint32_t reserved0;
-    std::uint32_t word4;
-    std::uint32_t majorCycle;
-    std::uint32_t count;
-    std::uint32_t flags; // bit 0: the second table is the one in use
-    std::uint32_t reserved20[16];
-    Raid6Geometry first[32]; // entry 0 is for 4 members
-    Raid6Geometry second[32];
-};
-static_assert(sizeof(Raid6Options) == 340 && offsetof(Raid6Options, first) == 84 && offsetof(Raid6Options, second) == 212);
 
 struct MiscAdapterStatus {
     std::uint32_t status;
@@ -261,14 +218,6 @@ static_assert(offsetof(QORIO_PHYDEV_INFO_S, sasAddress) == 120 && offsetof(QORIO
 static_assert(offsetof(QORIO_PHYDEV_INFO_S, slot) == 160 && offsetof(QORIO_PHYDEV_INFO_S, bits) == 172);
 static_assert(offsetof(QORIO_PHYDEV_INFO_S, smartWarnings) == 181 && offsetof(QORIO_PHYDEV_INFO_S, location) == 376);
 
-struct QORIO_POWER_MANAGEMENT_S { // of a logical drive
-    std::uint32_t flags;          // bit 0: on; bit 1: `state` is valid
-    std::uint32_t standbyTimer;
-    std::uint32_t offTimer;
-    std::uint32_t verifyTimer;
-    std::uint32_t state;
-};
-
 struct QORIO_LOGDEV_INFO_S {
     std::uint32_t supportedOptions1;
     std::uint32_t supportedOptions2;
@@ -350,80 +299,6 @@ struct QORIO_SEGMENT64_S {
     std::uint64_t numBlocks;
 };
 static_assert(sizeof(QORIO_SEGMENT64_S) == 24);
-
-struct _ContainerCreationInfo {
-    std::uint8_t build;
-    std::uint8_t reserved;
-    std::uint8_t method;
-    std::uint8_t year; // minus 1900
-    std::uint32_t date;
-    std::uint32_t serial[2];
-};
-static_assert(sizeof(_ContainerCreationInfo) == 16);
-
-// An entry of the partition table. Link bytes hold container numbers, 0 for none.
-struct Partition {
-    std::uint32_t number;
-    _ContainerCreationInfo creation;
-    std::uint32_t age;
-    std::uint32_t start32;
-    std::uint32_t count32;
-    std::uint32_t serial[2]; // the first is 0 in an unused entry
-    std::uint32_t drive;     // slice; a leg's container number; in the sorted list the device handle
-    std::uint32_t slice;     // the slice whose own table listed the entry
-    std::uint32_t primaryType;
-    std::uint16_t primaryNumber;
-    std::uint8_t snapshotLink1;
-    std::uint8_t snapshotLink2;
-    std::uint16_t primaryMembers;
-    std::uint8_t snapshotMemberLink1;
-    std::uint8_t snapshotMemberLink2;
-    std::uint16_t primaryOffset;
-    std::uint16_t userFlags;
-    std::uint32_t dead; // one bit for each member
-    std::uint32_t secondaryType;
-    std::uint16_t secondaryNumber;
-    std::uint16_t reserved74;
-    std::uint16_t secondaryMembers;
-    std::uint8_t snapshotStripe;
-    std::uint8_t morphPartnerLink;
-    std::uint16_t secondaryOffset;
-    std::uint16_t reserved82;
-    std::uint32_t state; // 0x40: redundancy is being built
-    std::uint16_t member;
-    std::uint8_t morphSourceLink;
-    std::uint8_t morphDestinationLink;
-    std::uint32_t primaryStripe; // in 512-byte blocks
-    std::uint32_t secondaryStripe;
-    std::uint32_t mirrorState;
-    std::uint16_t primaryMirror;
-    std::uint8_t morphTempLink;
-    std::uint8_t reserved107;
-    std::uint16_t secondaryMirror;
-    std::uint16_t dirty;
-    std::uint32_t flags; // bit 0: configured
-    std::uint32_t stateFlags;
-    std::uint32_t reserved120;
-    std::uint32_t deviceHandle;
-    std::uint32_t readOnly;
-    std::uint32_t reserved132;
-    std::uint8_t writeCache;
-    std::uint8_t readCache;
-    std::uint8_t reserved138[4];
-    std::uint8_t morphCopyLink;
-    std::uint8_t morphSpareLink;
-    std::uint32_t reserved144[5];
-    std::uint32_t arrayPuid;
-    std::uint8_t reserved168[88];
-    std::uint64_t start;
-    std::uint64_t count;
-    std::uint8_t reserved272[148];
-};
-static_assert(sizeof(Partition) == 420 && offsetof(Partition, drive) == 40 && offsetof(Partition, primaryNumber) == 52);
-static_assert(offsetof(Partition, dead) == 64 && offsetof(Partition, secondaryMembers) == 76 && offsetof(Partition, state) == 84);
-static_assert(offsetof(Partition, primaryStripe) == 92 && offsetof(Partition, morphTempLink) == 106 && offsetof(Partition, flags) == 112);
-static_assert(offsetof(Partition, deviceHandle) == 124 && offsetof(Partition, writeCache) == 136);
-static_assert(offsetof(Partition, morphCopyLink) == 142 && offsetof(Partition, arrayPuid) == 164 && offsetof(Partition, start) == 256);
 
 // The classic record of a logical drive.
 struct cttype {
@@ -587,91 +462,9 @@ struct AifEventNotify {
 };
 static_assert(sizeof(AifEventNotify) == 136 && offsetof(AifEventNotify, object) == 124);
 
-// ---- Dynamic properties and the controller's own interface ----
-
-// A property's validity bit is bit n % 8 of byte 4 + n / 8.
-struct QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE {
-    std::uint8_t bytes[480];
-
-    std::uint32_t property() const {
-        std::uint32_t number;
-        std::memcpy(&number, bytes + 36, 4);
-        return number;
-    }
-    void select(std::uint32_t number) { std::memcpy(bytes + 36, &number, 4); }
-    bool valid(unsigned number) const { return number < 256 && (bytes[4 + number / 8] >> number % 8 & 1); }
-    void setValid(unsigned number, bool on = true) {
-        auto& byte = bytes[4 + number / 8];
-        byte = std::uint8_t(on ? byte | 1 << number % 8 : byte & ~(1 << number % 8));
-    }
-    std::uint32_t value(unsigned offset, unsigned width) const {
-        std::uint32_t number = 0;
-        std::memcpy(&number, bytes + offset, std::min(width, 4U));
-        return number;
-    }
-};
-static_assert(sizeof(QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE) == 480);
+// ---- What only this family's controllers know (controller/own.cpp) ----
 
 constexpr std::uint32_t ownInterfaceAnnouncement = 0x31524F51;
 constexpr std::uint32_t ownInterfaceCommand = 1000;
-
-// One value of a property that can be written. A property of several values has several rows, one behind the other, and
-// its values lie one behind the other too. Where `mask` is not 0xFF the value is the masked bits of the byte.
-struct PropertyRow {
-    std::uint16_t property;
-    std::uint16_t offset;
-    std::uint8_t width; // bytes
-    std::uint32_t least;
-    std::uint32_t most;
-    std::uint8_t mask = 0xFF;
-};
-
-// clang-format off
-inline constexpr PropertyRow propertyRows[] = {
-    {25, 121, 1, 0, 18},                 // controller mode
-    {26, 124, 4, 0, 0xFFFFFFFF},         // boot device
-    {26, 128, 4, 0, 0xFFFFFFFF},
-    {38,  82, 1, 0, 255},                // BIOS halts on missing drives
-    {42,  49, 1, 0, 1, 0x20},            // run-time BIOS
-    {43,  49, 1, 0, 1, 0x40},            // array BBS support
-    {44,  49, 1, 0, 1, 0x80},            // drives shown during POST
-    {45,  50, 1, 0, 3, 0x03},            // backplane mode
-    {128, 200, 1, 0, 1},                 // native command queuing
-    {129, 201, 1, 0, 1},                 // cache preservation
-    {130, 202, 1, 0, 1},                 // statistics collection
-    {131, 203, 1, 0, 1},                 // clears the counters
-    {132, 204, 1, 0, 2},                 // default task priority
-    {133, 205, 1, 0, 31},                // performance mode
-    {134, 206, 1, 0, 7},                 // log severity
-    {135, 207, 1, 1, 2},                 // fairness mode
-    {136, 208, 1, 0, 255},               // fairness weights
-    {136, 209, 1, 0, 255},
-    {136, 210, 1, 0, 255},
-    {136, 211, 1, 0, 255},
-    {137, 212, 1, 6, 12},                // link rate
-    {138, 213, 1, 0, 1},                 // each drive has its own write-cache policy
-    {139, 214, 1, 0, 1},                 // SSD write caching
-    {140, 215, 1, 0, 1},                 // background check
-    {141, 216, 2, 1, 1000},              // flush-and-fetch rate
-    {142, 218, 1, 1, 100},               // dirty-page threshold
-    {143, 219, 1, 1, 10},                // read and write factor
-    {143, 220, 1, 1, 10},
-    {144, 222, 2, 0, 0xFFFF},            // stay-awake period: start, end, main switch, days
-    {144, 224, 2, 0, 0xFFFF},
-    {144, 226, 1, 0, 255},
-    {144, 227, 1, 0, 255},
-    {145, 228, 1, 0, 20},                // spin-up limits
-    {145, 229, 1, 0, 20},
-    {146, 230, 1, 0, 255},               // PBSI configuration, slave address
-    {146, 231, 1, 0, 255},
-    {147, 232, 4, 0, 0xFFFFFFFF},        // lanes in RAID mode
-};
-// clang-format on
-
-// The rows of one property; none for a property that cannot be written.
-inline std::span<const PropertyRow> rowsOf(unsigned property) {
-    auto range = std::ranges::equal_range(propertyRows, property, {}, [](const PropertyRow& row) { return unsigned{row.property}; });
-    return {range.begin(), range.end()};
-}
 
 #pragma pack(pop)

@@ -101,21 +101,23 @@ bool RirAreThereOphanRawBuffers(FSAAPI_CONTEXT& c, bool release) {
     const std::uint32_t drives = c.info.highestContainerNumber + 1;
     const auto statistics = readStatistics(c, drives + 1);
     bool found = false;
+    RIR_STATUS failure = RIR_STS_SUCCESS; // keeps none of the others from being released
     for (std::uint32_t number = 0; number < drives; ++number) {
         // Only the firmware's own word makes a drive gone: a question without an answer is thrown.
         if (statisticsOf(statistics, number).buffers == 0 || run(c, ctExists, {number}).result != 0) continue;
         found = true;
         const tag_RIR_CONTAINER gone{number, 0, c.serial()};
-        if (release) RirReleaseContainerCache(c.asHandle(), &gone, nullptr);
+        const RIR_STATUS status = release ? RirReleaseContainerCache(c.asHandle(), &gone, nullptr) : RIR_STS_SUCCESS;
+        if (status != RIR_STS_SUCCESS) failure = status;
     }
+    must(failure);
     return found;
 }
 
 RIR_STATUS RirContainerSetCacheParams(void* handle, const tag_RIR_CONTAINER* container, const tag_RIR_CONTAINER_PARAMS* params) {
     return entry<Gate::Write>("RirContainerSetCacheParams", handle, [&](FSAAPI_CONTEXT& c) {
         if (!params) throw RIR_STS_BAD_PARAMETER;
-        RIR_GENERAL_INFO2 refreshed; // the controller's mode decides which drives the host sees
-        RirGetGeneralInformation2Ex(handle, 0, &refreshed, 0);
+        refreshInformation(c); // the controller's mode decides which drives the host sees
         const std::uint32_t number = checkForCaching(c, container, hostLimit(c));
         const std::array<std::uint32_t, 7> command{number, params->read & 1 ? params->read : 0, params->write & 3 ? params->write : 0};
         CT_UpdateCacheParms(c, bytesOf(command));

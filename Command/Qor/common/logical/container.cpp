@@ -1,4 +1,4 @@
-// RirContainer: the small operations on one logical drive, each named by a function code, and deleting it.
+// RirContainer: the operations on one logical drive, each named by a function code; and what all changes of logical drives have in common.
 #include "Command/Qor/common/logical/container.h"
 
 #include <algorithm>
@@ -18,8 +18,6 @@
 #include "storlib/util/Blocks.h"
 
 namespace {
-
-using Info = RIR_CONTAINER_INFO_EXTND;
 
 enum Function : std::uint32_t {
     doLock = 0,
@@ -48,17 +46,6 @@ enum Function : std::uint32_t {
     doZero = 29,
     doReadSnapshotSlots = 30,
 };
-
-constexpr std::uint32_t none = 0xFFFFFFFF;
-
-// The change is made by then, and stays a success when nobody hears of it.
-void tellClients(FSAAPI_CONTEXT& c, RIR_EVENT_TYPE event, std::uint32_t number) {
-    attempt([&] {
-        RIR_EVENT_DETAILS details;
-        details.set(0, CT_GetStandardID(c, number));
-        AIF_SendEventToAllClients(c, event, details);
-    });
-}
 
 void CT_Zero(FSAAPI_CONTEXT& c, std::uint32_t number) {
     run(c, ctZero, {number, 0xFFFFFFFF});
@@ -136,101 +123,6 @@ void reviveMembers(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id) {
     CT_InvalidateCache(c);
 }
 
-// ---- Deleting ----
-
-// By UID, because the number of an offline drive may be one that only this library gave it.
-bool belongsTo(FSAAPI_CONTEXT& c, const Partition& p, std::uint32_t uid) {
-    const auto is = [&](std::uint32_t which) { return CT_GetContainerUIDFromPartition(c, p, which) == uid; };
-    return uid != 0 && p.primaryType != 0 && (is(0) || (p.secondaryType != 0 && is(1)) || is(2));
-}
-
-// A drive that the controller no longer reports, though partitions of it are left, goes with these.
-void removePhantom(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id) {
-    constexpr std::size_t mostSegments = 20; // of one command
-    CT_InvalidateCache(c);
-    const auto cache = CT_UpdateCache(c);
-    bool inTable = !c.supported(SUPP_NEWER_COMMANDS);
-    std::vector<std::uint32_t> entries;
-    std::vector<QORIO_SEGMENT64_S> segments;
-    for (const RIR_PARTITION_CACHE_ELEMENT& element : cache->elements) {
-        const Partition& p = element.partition;
-        if (!belongsTo(c, p, id.uid)) continue;
-        inTable = inTable || (p.flags & 1) != 0;
-        if (element.kind == kindVIR || element.kind == kindDED) continue;
-        entries.push_back(p.number);
-        segments.push_back({p.drive, 0, p.start, p.count});
-    }
-    if (entries.empty()) throw RIR_STS_CONTAINER_NOT_FOUND;
-    if (inTable) {
-        for (const std::uint32_t entry : entries) CT_PartitionEntryZero(c, entry);
-    } else {
-        for (std::size_t i = 0; i < segments.size(); i += mostSegments) {
-            CT_DeletePartitions(c, {segments.begin() + i, segments.begin() + std::min(i + mostSegments, segments.size())});
-        }
-    }
-    CT_ReConfig(c, 1);
-}
-
-void destroy(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id, std::uint32_t type, bool force) {
-    const bool knowsUids = c.info.firmwareRevision.external >> 24 >= 3;
-    if (!knowsUids && !CT_CheckConflicts(c, id.number)) throw RIR_STS_INVALID_CONTAINER_LIST;
-    const bool byUid = knowsUids && type != RIR_TYPE_PASS_THROUGH;
-    CT_DestroyContainer(c, byUid ? id.uid : id.number, force, byUid);
-}
-
-bool isOffline(FSAAPI_CONTEXT& c, std::uint32_t number) {
-    return c.feature(FEAT_LOGDEV_LISTS) && std::ranges::any_of(ctLists(c)->offlineRecords, [&](const QORIO_LOGDEV_INFO_S& record) {
-               return record.containerNum == number;
-           });
-}
-
-struct Removal {
-    bool force;
-    bool redirected; // the target is the morph that the caller's drive is a part of
-    bool mounted;
-};
-
-// Takes the target from host and controller; `info` is that of the drive which the caller named.
-void removeDrive(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& target, const Info& info, Removal how) {
-    const bool exists = PCK_ContainerIs(c, target.number, refuse::existing);
-    const bool phantom = !exists && (how.redirected || CT_PhantomOrRealExists(c, target.number, true, target.uid));
-    if (!exists && !phantom && !isOffline(c, target.number)) throw RIR_STS_CONTAINER_NOT_FOUND;
-    const auto remove = [&] {
-        if (!phantom) return destroy(c, target, info.type, how.force);
-        removePhantom(c, target);
-        tellClients(c, RIR_EM_CONTAINER_DELETE, target.number);
-    };
-    const bool force = how.force || phantom;
-    const bool onHost = phantom || (exists && !PCK_ContainerIs(c, target.number, refuse::clearing));
-    if (!onHost || (how.mounted && force)) return remove(); // a mounted disk stays until it is unmounted
-    withoutHost(c, target.number, force, remove);
-}
-
-void deleteDrive(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id, std::uint32_t function) {
-    const Info info = infoOf(c, id);
-    const bool mounted = faos_ContainerIsMounted(info.deviceFile) != 0;
-    const bool unconfigured = info.notConfigured != 0;
-    bool force = function == doDeleteByForce;
-    if ((info.usage == RIR_CU_NOT_AVAILABLE || info.usage == RIR_CU_NONE) && unconfigured) {
-        force = true;
-    } else {
-        PCK_ThrowIfContainerIs(c, id.number, refuse::partOfMultilevel);
-    }
-    const bool morphing = info.morphPartner.number != none;
-    if (!force) {
-        PCK_ThrowIfContainerIs(c, id.number, refuse::locked | refuse::snapshotSource | refuse::taskRunning);
-        if (morphing && info.morphPartner.number != id.number) throw RIR_STS_PART_OF_MORPH;
-    }
-    const bool redirected = morphing && !unconfigured;
-    tag_RIR_CONTAINER target = redirected ? info.morphPartner : id;
-    if (target.uid == 0) target.uid = info.id.uid; // never a UID that the controller could take for another drive
-    if ((function == doDelete || function == doDeleteToo) && (holdsData(info.usage) || info.usage == RIR_CU_UNKNOWN))
-        throw RIR_STS_HOLDS_DATA;
-    if (force && !unconfigured) EndAllApiTasksOnContainer(c, info.id.number);
-
-    removeDrive(c, target, info, {.force = force, .redirected = redirected, .mounted = mounted});
-}
-
 template <class T>
 T& operand(void* argument) {
     if (!argument) throw RIR_STS_BAD_PARAMETER;
@@ -300,9 +192,11 @@ void runFunction(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id, std::uint32_t f
             return promote(c, n);
         case doDelete:
         case doDeleteToo:
+            return deleteDrive(c, id, Deletion::ofUnused);
         case doDeleteInUse:
+            return deleteDrive(c, id, Deletion::ofMounted);
         case doDeleteByForce:
-            return deleteDrive(c, id, function);
+            return deleteDrive(c, id, Deletion::byForce);
         case doMove:
             return move(c, n, operand<const tag_RIR_CONTAINER>(argument).number);
         case doAddLevel:
@@ -378,6 +272,14 @@ void bringBackHidden(FSAAPI_CONTEXT& c, std::span<const tag_RIR_CONTAINER> wante
     GetQorIoConfig(c);
 }
 
+void tellClients(FSAAPI_CONTEXT& c, RIR_EVENT_TYPE event, std::uint32_t number) {
+    attempt([&] {
+        RIR_EVENT_DETAILS details;
+        details.set(0, CT_GetStandardID(c, number));
+        AIF_SendEventToAllClients(c, event, details);
+    });
+}
+
 void AIF_FileSystemChange(FSAAPI_CONTEXT& c, std::uint32_t number) { tellClients(c, RIR_EM_FILE_SYSTEM_CHANGE, number); }
 
 void PCK_ValidateContainerDedicatedHotSpares(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& container,
@@ -398,7 +300,7 @@ void PCK_ValidateContainerDedicatedHotSpares(FSAAPI_CONTEXT& c, const tag_RIR_CO
 }
 
 RIR_CONTAINER_INFO_EXTND infoOf(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id) {
-    Info info{};
+    RIR_CONTAINER_INFO_EXTND info{};
     must(RirGetContainerInfo2(c.asHandle(), 0, &id, &info, sizeof info));
     return info;
 }

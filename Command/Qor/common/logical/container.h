@@ -41,8 +41,9 @@ void withoutHost(FSAAPI_CONTEXT& c, std::uint32_t number, bool force, Command&& 
 // drives that the caller names, and stay.
 void bringBackHidden(FSAAPI_CONTEXT& c, std::span<const tag_RIR_CONTAINER> wanted = {});
 
-// Tells all clients of the controller that the drive's content is gone. The change is made by then, and stays a success when nobody hears
-// of it.
+// Tells all clients of the controller what became of the drive; the second, that its content is gone. The change is made by then, and stays
+// a success when nobody hears of it.
+void tellClients(FSAAPI_CONTEXT& c, RIR_EVENT_TYPE event, std::uint32_t number);
 void AIF_FileSystemChange(FSAAPI_CONTEXT& c, std::uint32_t number);
 
 // Throws RIR_STS_FAILOVER_DISK_TOO_SMALL when a drive has no free piece as large as the largest of the logical drive.

@@ -143,9 +143,7 @@ void CT_QorIoCreateLogicalDrive(FSAAPI_CONTEXT& c, std::span<const std::uint8_t>
 } // namespace
 
 bool wasCreated(std::uint32_t firmwareResult) {
-    static constexpr std::uint32_t good[] = {
-        CT_RES_MIRROR_MADE, 112, 115, CT_RES_VOLUME_GROWN, 293, CT_RES_CREATED, 305, 337, 354, 368, 374};
-    return std::ranges::count(good, firmwareResult) != 0;
+    return isOneOf(firmwareResult, {CT_RES_MIRROR_MADE, 112, 115, CT_RES_VOLUME_GROWN, 293, CT_RES_CREATED, 305, 337, 354, 368, 374});
 }
 
 _ContainerCreationInfo CT_GenCreateInfo(FSAAPI_CONTEXT& c) {
@@ -198,8 +196,7 @@ std::uint32_t CT_GetNextFreeContainer(FSAAPI_CONTEXT& c, bool fromTop, bool loca
 
 void checkCreation(FSAAPI_CONTEXT& c, std::uint32_t& stripeSize, std::uint32_t memberCount) {
     CT_InvalidateCache(c); // number and space must be free now
-    RIR_GENERAL_INFO2 refreshed;
-    RirGetGeneralInformation2Ex(c.asHandle(), 0, &refreshed, 0);
+    refreshInformation(c);
     PCK_ValidateUserChunkSize(c, stripeSize);
     if (memberCount > c.info.maxMembers) throw RIR_STS_TOO_MANY_ELEMENTS;
     const std::uint64_t partitions = CT_GetPartitionTableSize(c);

@@ -1,4 +1,4 @@
-// Deleting several logical drives at once, and dead partitions.
+// Deleting logical drives, one or several at once, and what is left of those that the controller does not report any more.
 #include "Command/Qor/common/logical/delete.h"
 
 #include <algorithm>
@@ -7,36 +7,16 @@
 #include "Command/Qor/common/link/commands.h"
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/link/events.h"
+#include "Command/Qor/common/link/lists.h"
 #include "Command/Qor/common/logical/container.h"
+#include "Command/Qor/common/logical/create.h"
 #include "Command/Qor/common/physical/checks.h"
 #include "Command/Qor/common/physical/partitions.h"
 #include "Command/Qor/common/physical/partitiontable.h"
-#include "storlib/util/Blocks.h"
 
 namespace {
 
-using Element = RIR_PARTITION_CACHE_ELEMENT;
-
-bool isLocked(const Element& element) { return (element.partition.flags & 0x80000000) != 0; }
-bool isConfigured(const Element& element) { return (element.partition.flags & 1) != 0; }
-
-// The partitions on a device with this place and size; RIR_STS_PARTITION_LOCKED when one of them is locked, RIR_STS_PARTITION_NOT_FOUND
-// when there is none.
-std::vector<Element> partitionsAt(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, std::uint64_t start, std::uint64_t count) {
-    const auto cache = CT_UpdateCache(c);
-    std::vector<Element> found;
-    for (const Element& element : cache->elements) {
-        if (element.partition.drive != deviceHandle || element.partition.start != start || element.partition.count != count) continue;
-        if (isLocked(element)) throw RIR_STS_PARTITION_LOCKED;
-        found.push_back(element);
-    }
-    if (found.empty()) throw RIR_STS_PARTITION_NOT_FOUND;
-    return found;
-}
-
-void setDead(FSAAPI_CONTEXT& c, const Element& element) { CT_SetDead(c, element.partition.primaryNumber, element.partition.member); }
-
-void waitForFailure() { faos_Sleep(5000); } // the controller takes its time to fail a member
+constexpr std::uint32_t none = 0xFFFFFFFF;
 
 // The drive itself, last, and the logical drives right below it.
 std::vector<std::uint32_t> GetContainerTree(FSAAPI_CONTEXT& c, std::uint32_t number) {
@@ -54,8 +34,6 @@ std::vector<std::uint32_t> GetContainerTree(FSAAPI_CONTEXT& c, std::uint32_t num
     return tree;
 }
 
-} // namespace
-
 void EndAllApiTasksOnContainer(FSAAPI_CONTEXT& c, std::uint32_t number) {
     const RirApiEntryExit trace("EndAllApiTasksOnContainer");
     constexpr std::uint32_t jobFormatNtfs = 300, jobFormatFat = 301, jobUpdateSnapshot = 302;
@@ -63,7 +41,7 @@ void EndAllApiTasksOnContainer(FSAAPI_CONTEXT& c, std::uint32_t number) {
     const RIR_CONTAINER_INFO_EXTND info = infoOf(c, {number, 0, c.serial()});
     std::vector<std::uint32_t> drives;
     const auto add = [&](std::uint32_t drive) {
-        if (drive == 0xFFFFFFFF) return;
+        if (drive == none) return;
         const auto tree = GetContainerTree(c, drive);
         drives.insert(drives.end(), tree.begin(), tree.end());
     };
@@ -87,71 +65,98 @@ void EndAllApiTasksOnContainer(FSAAPI_CONTEXT& c, std::uint32_t number) {
     }
 }
 
-void CT_ClearDeadPartition(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, std::uint64_t start, std::uint64_t count) {
-    const RirApiEntryExit trace("CT_ClearDeadPartition");
-    for (const Element& element : partitionsAt(c, deviceHandle, start, count)) CT_PartitionEntryZero(c, element.partition.number);
-    CT_ReConfig(c, 0);
+// By UID, because the number of an offline drive may be one that only this library gave it.
+bool belongsTo(FSAAPI_CONTEXT& c, const Partition& p, std::uint32_t uid) {
+    const auto is = [&](std::uint32_t which) { return CT_GetContainerUIDFromPartition(c, p, which) == uid; };
+    return uid != 0 && p.primaryType != 0 && (is(0) || (p.secondaryType != 0 && is(1)) || is(2));
 }
 
-void CT_RemoveDeadPartitions(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, const RIR_PARTITION* only) {
-    const RirApiEntryExit trace("CT_RemoveDeadPartitions");
+// A drive that the controller no longer reports, though partitions of it are left, goes with these.
+void removePhantom(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id) {
+    constexpr std::size_t mostSegments = 20; // of one command
+    CT_InvalidateCache(c);
     const auto cache = CT_UpdateCache(c);
-    const std::uint32_t blockSize = blockSizeOf(c, deviceHandle);
+    bool inTable = !c.supported(SUPP_NEWER_COMMANDS);
     std::vector<std::uint32_t> entries;
-    bool locked = false;
-    for (const Element& element : cache->onDrive(deviceHandle)) {
+    std::vector<QORIO_SEGMENT64_S> segments;
+    for (const RIR_PARTITION_CACHE_ELEMENT& element : cache->elements) {
         const Partition& p = element.partition;
-        const bool dead = p.primaryOffset < 32 && (p.dead >> p.primaryOffset & 1) != 0;
-        if (!dead && (element.kind != kindBTH || isConfigured(element))) continue;
-        if (isLocked(element)) {
-            locked = true;
-            continue;
-        }
-        if (element.kind == kindDED) throw RIR_STS_INVALID_DEVICE;
-        if (!only || (only->start == blocksToBytes(p.start, blockSize) && only->size == blocksToBytes(p.count, blockSize)))
-            entries.push_back(p.number);
+        if (!belongsTo(c, p, id.uid)) continue;
+        inTable = inTable || (p.flags & 1) != 0;
+        if (element.kind == kindVIR || element.kind == kindDED) continue;
+        entries.push_back(p.number);
+        segments.push_back({p.drive, 0, p.start, p.count});
     }
-    for (const std::uint32_t entry : entries) CT_PartitionEntryZero(c, entry);
-    CT_ReConfig(c, 0);
-    if (locked) throw RIR_STS_DEAD_PARTITION_LOCKED;
-}
-
-void CT_SetDeadPartitions(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle) {
-    const RirApiEntryExit trace("CT_SetDeadPartitions");
-    const auto cache = CT_UpdateCache(c);
-    bool locked = false;
-    for (const Element& element : cache->onDrive(deviceHandle)) {
-        if (element.kind != kindBTH) continue;
-        if (isLocked(element)) {
-            locked = true;
-        } else {
-            setDead(c, element);
+    if (entries.empty()) throw RIR_STS_CONTAINER_NOT_FOUND;
+    if (inTable) {
+        for (const std::uint32_t entry : entries) CT_PartitionEntryZero(c, entry);
+    } else {
+        for (std::size_t i = 0; i < segments.size(); i += mostSegments) {
+            CT_DeletePartitions(c, {segments.begin() + i, segments.begin() + std::min(i + mostSegments, segments.size())});
         }
     }
-    waitForFailure();
-    if (locked) throw RIR_STS_PARTITION_LOCKED;
+    CT_ReConfig(c, 1);
 }
 
-void CT_SetDeadPartition(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, std::uint64_t start, std::uint64_t count) {
-    const RirApiEntryExit trace("CT_SetDeadPartition");
-    for (const Element& element : partitionsAt(c, deviceHandle, start, count)) setDead(c, element);
-    waitForFailure();
+void destroy(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id, std::uint32_t type, bool force) {
+    const bool knowsUids = c.info.firmwareRevision.external >> 24 >= 3;
+    if (!knowsUids && !CT_CheckConflicts(c, id.number)) throw RIR_STS_INVALID_CONTAINER_LIST;
+    const bool byUid = knowsUids && type != RIR_TYPE_PASS_THROUGH;
+    CT_DestroyContainer(c, byUid ? id.uid : id.number, force, byUid);
 }
 
-RIR_STATUS deletePhantomContainerPartitions(void* handle, std::uint32_t number) {
-    return entry<Gate::Write>("deletePhantomContainerPartitions", handle, [&](FSAAPI_CONTEXT& c) {
-        RIR_GENERAL_INFO2 refreshed;
-        RirGetGeneralInformation2Ex(handle, 0, &refreshed, 0);
-        const auto cache = CT_UpdateCache(c);
-        bool any = false;
-        if (number > hostLimit(c)) {
-            for (const Element& element : cache->of(number)) {
-                CT_ClearDeadPartition(c, element.partition.drive, element.partition.start, element.partition.count);
-                any = true;
-            }
-        }
-        if (!any) throw RIR_STS_CONTAINER_NOT_FOUND;
-    });
+bool isOffline(FSAAPI_CONTEXT& c, std::uint32_t number) {
+    return c.feature(FEAT_LOGDEV_LISTS) && std::ranges::any_of(ctLists(c)->offlineRecords, [&](const QORIO_LOGDEV_INFO_S& record) {
+               return record.containerNum == number;
+           });
+}
+
+struct Removal {
+    bool force;
+    bool redirected; // the target is the morph that the caller's drive is a part of
+    bool mounted;
+};
+
+// Takes the target from host and controller; `info` is that of the drive which the caller named.
+void removeDrive(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& target, const RIR_CONTAINER_INFO_EXTND& info, Removal how) {
+    const bool exists = PCK_ContainerIs(c, target.number, refuse::existing);
+    const bool phantom = !exists && (how.redirected || CT_PhantomOrRealExists(c, target.number, true, target.uid));
+    if (!exists && !phantom && !isOffline(c, target.number)) throw RIR_STS_CONTAINER_NOT_FOUND;
+    const auto remove = [&] {
+        if (!phantom) return destroy(c, target, info.type, how.force);
+        removePhantom(c, target);
+        tellClients(c, RIR_EM_CONTAINER_DELETE, target.number);
+    };
+    const bool force = how.force || phantom;
+    const bool onHost = phantom || (exists && !PCK_ContainerIs(c, target.number, refuse::clearing));
+    if (!onHost || (how.mounted && force)) return remove(); // a mounted disk stays until it is unmounted
+    withoutHost(c, target.number, force, remove);
+}
+
+} // namespace
+
+void deleteDrive(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id, Deletion how) {
+    const RIR_CONTAINER_INFO_EXTND info = infoOf(c, id);
+    const bool mounted = faos_ContainerIsMounted(info.deviceFile) != 0;
+    const bool unconfigured = info.notConfigured != 0;
+    bool force = how == Deletion::byForce;
+    if ((info.usage == RIR_CU_NOT_AVAILABLE || info.usage == RIR_CU_NONE) && unconfigured) {
+        force = true;
+    } else {
+        PCK_ThrowIfContainerIs(c, id.number, refuse::partOfMultilevel);
+    }
+    const bool morphing = info.morphPartner.number != none;
+    if (!force) {
+        PCK_ThrowIfContainerIs(c, id.number, refuse::locked | refuse::snapshotSource | refuse::taskRunning);
+        if (morphing && info.morphPartner.number != id.number) throw RIR_STS_PART_OF_MORPH;
+    }
+    const bool redirected = morphing && !unconfigured;
+    tag_RIR_CONTAINER target = redirected ? info.morphPartner : id;
+    if (target.uid == 0) target.uid = info.id.uid; // never a UID that the controller could take for another drive
+    if (how == Deletion::ofUnused && (holdsData(info.usage) || info.usage == RIR_CU_UNKNOWN)) throw RIR_STS_HOLDS_DATA;
+    if (force && !unconfigured) EndAllApiTasksOnContainer(c, info.id.number);
+
+    removeDrive(c, target, info, {.force = force, .redirected = redirected, .mounted = mounted});
 }
 
 RIR_STATUS RirDeleteMultipleContainer(void* handle, tag_RIR_CONTAINER* list, std::uint32_t* count) {

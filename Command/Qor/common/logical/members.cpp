@@ -52,13 +52,13 @@ bool containerInfo(FSAAPI_CONTEXT& c, bool next, const tag_RIR_CONTAINER* contai
 
 } // namespace
 
-RIR_STATUS RirGetContainerInfo2(void* handle, int flags, const tag_RIR_CONTAINER* container, RIR_CONTAINER_INFO_EXTND* info,
+RIR_STATUS RirGetContainerInfo2(void* handle, int next, const tag_RIR_CONTAINER* container, RIR_CONTAINER_INFO_EXTND* info,
                                 std::uint32_t size) {
     return entry<Gate::Read>("RirGetContainerInfo2", handle, [&](FSAAPI_CONTEXT& c) {
         if (!info) throw RIR_STS_BAD_PARAMETER;
-        if (size < 640) throw RIR_STS_BUFFER_TOO_SMALL;
+        if (size < containerInfoSize(0)) throw RIR_STS_BUFFER_TOO_SMALL;
         RIR_CONTAINER_INFO_EXTND found{};
-        if (!containerInfo(c, flags != 0, container, found)) return RIR_STS_NO_MORE_CONTAINERS;
+        if (!containerInfo(c, next != 0, container, found)) return RIR_STS_NO_MORE_CONTAINERS;
         constexpr std::size_t membersAt = sizeof found - sizeof found.members;
         if (membersAt + found.memberCount * sizeof(RIR_PARTITION) > size) throw RIR_STS_BUFFER_TOO_SMALL;
         std::memcpy(static_cast<void*>(info), &found, std::min<std::size_t>(size, sizeof found));
@@ -66,13 +66,13 @@ RIR_STATUS RirGetContainerInfo2(void* handle, int flags, const tag_RIR_CONTAINER
     });
 }
 
-RIR_STATUS RirGetContainerInfo(void* handle, int flags, const tag_RIR_CONTAINER* container, RIR_CONTAINER_INFO* info, std::uint32_t size) {
+RIR_STATUS RirGetContainerInfo(void* handle, int next, const tag_RIR_CONTAINER* container, RIR_CONTAINER_INFO* info, std::uint32_t size) {
     return entry<Gate::Read>("RirGetContainerInfo", handle, [&](FSAAPI_CONTEXT& c) {
         constexpr std::size_t membersAt = sizeof *info - sizeof info->members;
         if (!info) throw RIR_STS_BAD_PARAMETER;
         if (size < membersAt + sizeof(RIR_PARTITION)) throw RIR_STS_BUFFER_TOO_SMALL;
         RIR_CONTAINER_INFO_EXTND found{};
-        if (!containerInfo(c, flags != 0, container, found)) throw RIR_STS_NO_MORE_CONTAINERS;
+        if (!containerInfo(c, next != 0, container, found)) throw RIR_STS_NO_MORE_CONTAINERS;
         const std::size_t members = found.memberCount * sizeof(RIR_PARTITION);
         if (membersAt + members > size) throw RIR_STS_BUFFER_TOO_SMALL;
         static_cast<RIR_CONTAINER_INFO_HEAD&>(*info) = found;

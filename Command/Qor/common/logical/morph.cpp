@@ -111,18 +111,6 @@ struct MirrorCommand {
 };
 static_assert(sizeof(MirrorCommand) == 136);
 
-// A drive gets a partition for each time that it is listed.
-void checkPartitionLimit(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE> list) {
-    for (const RIR_STORAGE_DEVICE& device : list) {
-        const auto times = std::ranges::count_if(list, [&](const RIR_STORAGE_DEVICE& other) {
-            return other.bus == device.bus && other.target == device.target && other.lun == device.lun &&
-                   other.controllerSerial == device.controllerSerial;
-        });
-        if (std::uint64_t(times) + CT_GetNumberOfPartitionsAlreadyOnDevice(c, device) > mostPartitionsOnDrive)
-            throw RIR_STS_DISK_PARTITION_LIMIT;
-    }
-}
-
 // A drive of several levels needs a slice for each of its members.
 void mirror(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id, std::span<const std::uint32_t> slices) {
     const std::uint32_t number = id.number;

@@ -1,4 +1,4 @@
-// The remaining operations on one logical drive, and a few that reset parts of the controller.
+// The remaining operations on one logical drive.
 #include <utility>
 #include <vector>
 
@@ -9,7 +9,6 @@
 #include "Command/Qor/common/logical/container.h"
 #include "Command/Qor/common/logical/create.h"
 #include "Command/Qor/common/physical/checks.h"
-#include "Command/Qor/common/physical/scsi.h"
 
 RIR_STATUS RirGetContainerUsage(void* handle, const tag_RIR_CONTAINER* container, RIR_CONTAINER_USAGE* usage) {
     return entry<Gate::Read>("RirGetContainerUsage", handle, [&](FSAAPI_CONTEXT& c) {
@@ -82,16 +81,4 @@ RIR_STATUS RirContainerSetPowerManagement(void* handle, const tag_RIR_CONTAINER*
         checkIdentity(c, *container);
         CT_SetPowerManagement(c, container->number, enabled != 0, standby, off, verify);
     });
-}
-
-RIR_STATUS RirClearPpiTable(void* handle) {
-    return entry<Gate::Write>("RirClearPpiTable", handle, [](FSAAPI_CONTEXT& c) { run(c, ctClearPpiTable); });
-}
-
-RIR_STATUS RirClearControllerNvsRam(void* handle) {
-    return entry<Gate::Write>("RirClearControllerNvsRam", handle, CT_ClearControllerNvsRam);
-}
-
-RIR_STATUS RirResetController(void* handle) {
-    return entry<Gate::Write>("RirResetController", handle, [](FSAAPI_CONTEXT& c) { SCSI_sendfib(c, 0, ResetAdapter, {}); });
 }

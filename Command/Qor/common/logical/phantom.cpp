@@ -267,9 +267,6 @@ private:
     }
 
     void addMissingMembers() {
-        const auto isOneOf = [&](std::initializer_list<std::uint32_t> types) {
-            return std::ranges::find(types, info_.type) != types.end();
-        };
         for (RIR_PARTITION& place : std::span(info_.members, info_.memberCount)) {
             const bool missing = kind_ == Kind::primary ? place.start == 0 : kind_ == Kind::secondary && place.device.kind == 0;
             if (!missing) continue;
@@ -281,9 +278,11 @@ private:
                 const auto cookie = CT_GetMemberCookie(c_, arrayPuid_, position);
                 const DeviceAddress address = cookie ? RirApiGetBLTFromDeviceHandle(c_, *cookie) : DeviceAddress{unknown, unknown, unknown};
                 place.device = {.kind = 1, .bus = address.bus, .target = address.target, .lun = address.lun};
-                place.size = isOneOf({RIR_TYPE_MIRROR, RIR_TYPE_STRIPE, RIR_TYPE_RAID5, RIR_TYPE_RAID5EE, RIR_TYPE_RAID1E}) ? lastSize_ : 0;
+                const bool sized =
+                    isOneOf(info_.type, {RIR_TYPE_MIRROR, RIR_TYPE_STRIPE, RIR_TYPE_RAID5, RIR_TYPE_RAID5EE, RIR_TYPE_RAID1E});
+                place.size = sized ? lastSize_ : 0;
             }
-            if (isOneOf({RIR_TYPE_STRIPE, RIR_TYPE_RAID5})) info_.capacity += lastSize_;
+            if (info_.type == RIR_TYPE_STRIPE || info_.type == RIR_TYPE_RAID5) info_.capacity += lastSize_;
         }
     }
 

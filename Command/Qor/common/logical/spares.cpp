@@ -1,4 +1,4 @@
-// Hot spares: drives that take the place of a failed one, for one logical drive or for all.
+// Hot spares: drives that take the place of a failed one, for one logical drive or for all, and may give it back to a new one.
 #include <algorithm>
 #include <vector>
 
@@ -6,13 +6,11 @@
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/link/snapshot.h"
 #include "Command/Qor/common/logical/container.h"
-#include "Command/Qor/common/logical/delete.h"
 #include "Command/Qor/common/physical/checks.h"
 #include "Command/Qor/common/physical/inuse.h"
 #include "Command/Qor/common/physical/partitiontable.h"
 #include "Command/Qor/common/physical/ppi.h"
 #include "Command/Qor/common/physical/scsi.h"
-#include "storlib/util/Blocks.h"
 
 namespace {
 enum FailoverOperation : std::uint32_t {
@@ -59,9 +57,7 @@ void change(FSAAPI_CONTEXT& c, std::uint32_t target, std::span<const RIR_STORAGE
     if (!add && target != globalSpares) {
         const Devices present = sparesOf(c, target);
         const auto isSpare = [&](const RIR_STORAGE_DEVICE& drive) {
-            return std::ranges::any_of(present, [&](const auto& spare) {
-                return spare.bus == drive.bus && spare.target == drive.target && spare.lun == drive.lun;
-            });
+            return std::ranges::any_of(present, [&](const auto& spare) { return sameAddress(spare, drive); });
         };
         if (!std::ranges::all_of(drives, isSpare)) throw RIR_STS_NOT_FAILOVER_DISK;
     }
@@ -206,6 +202,12 @@ RIR_STATUS failoverSpace(FSAAPI_CONTEXT& c, bool newer, const tag_RIR_CONTAINER*
     }
     return *count > room && devices ? RIR_STS_BUFFER_TOO_SMALL : RIR_STS_SUCCESS;
 }
+
+// The controller's word of the copyback setting after this command.
+std::uint32_t copyback(FSAAPI_CONTEXT& c, std::uint32_t setting) {
+    if (!c.feature(FEAT_EXTENDED_COMMANDS)) throw RIR_STS_NOT_SUPPORTED;
+    return CT_SendReceiveFIB(c, CT_COPYBACK_ENABLE, {setting}).w3;
+}
 } // namespace
 
 RIR_STATUS RirFailoverSpace(void* handle, const tag_RIR_CONTAINER* container, std::uint32_t operation, std::uint32_t* count,
@@ -233,18 +235,6 @@ RIR_STATUS RirNewFailoverSpaceByUniqueCtrID(void* handle, std::uint32_t uid, std
                              [&](FSAAPI_CONTEXT& c) { byUid(c, true, uid, operation, count, devices); });
 }
 
-RIR_STATUS RirFailPartition(void* handle, std::uint32_t, const RIR_STORAGE_DEVICE_SPACE* space) {
-    return entry<Gate::Write>("RirFailPartition", handle, [&](FSAAPI_CONTEXT& c) {
-        if (!space) throw RIR_STS_BAD_PARAMETER;
-        const std::uint32_t deviceHandle = SCSI_GetInternalID(c, space->device);
-        PCK_ValidateChannelMode(c, ordinaryChannel, {&space->device, 1});
-        if (deviceHandle == 0xFFFFFFFF) throw RIR_STS_DEVICE_NOT_FOUND;
-        if (space->start == 0 && space->size == 0) return CT_SetDeadPartitions(c, deviceHandle);
-        const std::uint32_t blockSize = blockSizeOf(c, deviceHandle);
-        CT_SetDeadPartition(c, deviceHandle, bytesToBlocks(space->start, blockSize), bytesToBlocks(space->size, blockSize));
-    });
-}
-
 RIR_STATUS RirSetAutomaticFailover(void* handle, std::uint32_t on) {
     return entry<Gate::Write>("RirSetAutomaticFailover", handle, [&](FSAAPI_CONTEXT& c) { CT_UseAutoFailover(c, on); });
 }
@@ -253,5 +243,17 @@ RIR_STATUS RirGetAutomaticFailover(void* handle, std::uint32_t* on) {
     return entry<Gate::Read>("RirGetAutomaticFailover", handle, [&](FSAAPI_CONTEXT& c) {
         if (!on) throw RIR_STS_BAD_PARAMETER;
         *on = CT_GetAutoFailover(c);
+    });
+}
+
+RIR_STATUS RirSetCopyback(void* handle, int on) {
+    return entry<Gate::Write>("RirSetCopyback", handle, [&](FSAAPI_CONTEXT& c) { copyback(c, on != 0); });
+}
+
+RIR_STATUS RirGetCopyback(void* handle, std::uint32_t* state) {
+    return entry<Gate::Read>("RirGetCopyback", handle, [&](FSAAPI_CONTEXT& c) {
+        constexpr std::uint32_t query = 2;
+        if (!state) throw RIR_STS_BAD_PARAMETER;
+        *state = copyback(c, query);
     });
 }

@@ -45,9 +45,8 @@ void RIR_BLINK_MANAGER::Close() {
 }
 
 RIR_BLINK_MANAGER::Entry* RIR_BLINK_MANAGER::LocateDeviceEntry(const RIR_STORAGE_DEVICE& device) {
-    const auto entry = std::ranges::find_if(entries_, [&](const Entry& known) {
-        return !known.ended && known.device.bus == device.bus && known.device.target == device.target && known.device.lun == device.lun;
-    });
+    const auto entry =
+        std::ranges::find_if(entries_, [&](const Entry& known) { return !known.ended && sameAddress(known.device, device); });
     return entry == entries_.end() ? nullptr : &*entry;
 }
 

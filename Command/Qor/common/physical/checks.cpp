@@ -211,16 +211,6 @@ RIR_CONTAINER_USAGE CT_GetContainerUsage(FSAAPI_CONTEXT& c, std::uint32_t number
     return number < hostLimit(c) ? faos_CtrGetUsage(c.channel, static_cast<int>(number)) : RIR_CU_NONE;
 }
 
-std::vector<AifJobDesc> jobsOf(FSAAPI_CONTEXT& c, AifCommand request, std::uint32_t object) {
-    constexpr std::size_t dataAt = 8;
-    const _FIB reply = AIF_Request(c, request, object);
-    std::vector<AifJobDesc> jobs;
-    for (unsigned i = 0; i < AIF_RecordCount(reply, sizeof(AifJobProgressReport)); ++i) {
-        jobs.push_back(take<AifJobDesc>(reply.payload, dataAt + i * sizeof(AifJobProgressReport)));
-    }
-    return jobs;
-}
-
 RIR_STATUS PCK_ContainerIsRet(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint64_t mask, bool* examined) {
     const RirApiEntryExit trace("PCK_ContainerIsRet");
     if (examined) *examined = true;
@@ -269,18 +259,21 @@ void PCK_ValidateChannelMode(const FSAAPI_CONTEXT& c, std::uint32_t mode, std::s
     }
 }
 
+void checkPartitionLimit(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE> list) {
+    for (const RIR_STORAGE_DEVICE& device : list) {
+        const auto times = std::ranges::count_if(list, [&](const RIR_STORAGE_DEVICE& other) { return sameAddress(other, device); });
+        if (std::uint64_t(times) + CT_GetNumberOfPartitionsAlreadyOnDevice(c, device) > mostPartitionsOnDrive)
+            throw RIR_STS_DISK_PARTITION_LIMIT;
+    }
+}
+
 void PCK_ValidateFreeSpace(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE_SPACE> spaces, bool noMinimumSize,
                            std::uint32_t blockSize) {
     const RirApiEntryExit trace("PCK_ValidateFreeSpace");
     const auto cache = CT_UpdateCache(c);
-    for (std::size_t i = 0; i < spaces.size(); ++i) {
-        const RIR_STORAGE_DEVICE& device = spaces[i].device;
-        const auto here = std::ranges::count_if(spaces.subspan(i), [&](const RIR_STORAGE_DEVICE_SPACE& other) {
-            return other.device.bus == device.bus && other.device.target == device.target && other.device.lun == device.lun;
-        });
-        if (std::uint64_t(here) + CT_GetNumberOfPartitionsAlreadyOnDevice(c, device) > mostPartitionsOnDrive)
-            throw RIR_STS_DISK_PARTITION_LIMIT;
-    }
+    std::vector<RIR_STORAGE_DEVICE> devices;
+    for (const RIR_STORAGE_DEVICE_SPACE& space : spaces) devices.push_back(space.device);
+    checkPartitionLimit(c, devices);
 
     std::uint64_t total = 0;
     for (std::size_t i = 0; i < spaces.size(); ++i) {

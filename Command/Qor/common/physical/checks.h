@@ -3,14 +3,12 @@
 
 #include <cstdint>
 #include <span>
-#include <vector>
 
 #include "Command/Qor/common/rir_types.h"
 #include "storlib/os/faos.h"
 #include "storlib/os/rir_base.h"
 
 struct FSAAPI_CONTEXT;
-enum AifCommand : std::uint32_t;
 
 // Conditions of a logical drive that a caller refuses, joined with |. The first that holds, in the order of the test and not of the
 // bits, gives its status (checks.cpp).
@@ -64,9 +62,6 @@ constexpr bool holdsData(std::uint32_t usage) {
     return usage == RIR_CU_NTFS || usage == RIR_CU_FAT || usage == RIR_CU_HPFS || usage == RIR_CU_NETWARE || usage == RIR_CU_UX_OPEN;
 }
 
-// The jobs of one object: AifReqJobsForCtr with a logical drive's number, AifReqJobsForScsi with a device handle.
-std::vector<AifJobDesc> jobsOf(FSAAPI_CONTEXT& c, AifCommand request, std::uint32_t object);
-
 // Whether a task runs on the physical device; the second form throws RIR_STS_DEVICE_TASK_RUNNING then.
 bool PCK_ScsiDeviceIs(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle);
 void PCK_ThrowIfScsiDeviceIs(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle);
@@ -76,6 +71,8 @@ void PCK_ValidateUserChunkSize(const FSAAPI_CONTEXT& c, std::uint32_t& stripeSiz
 void PCK_ValidateChunkSize(const FSAAPI_CONTEXT& c, std::uint32_t stripeSize, std::uint64_t size);
 
 void PCK_ValidateChannelMode(const FSAAPI_CONTEXT& c, std::uint32_t mode, std::span<const RIR_STORAGE_DEVICE> devices);
+// Throws RIR_STS_DISK_PARTITION_LIMIT when a drive has no room for as many further partitions as it is listed times.
+void checkPartitionLimit(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE> list);
 // By the present list of partitions: who is about to use the space drops that first.
 void PCK_ValidateFreeSpace(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE_SPACE> spaces, bool noMinimumSize,
                            std::uint32_t blockSize);

@@ -195,11 +195,11 @@ _RIR_SAS_DISK_PHY_INFO diskPhy(std::uint8_t phy, const std::uint8_t* sasAddress,
 
 } // namespace
 
-RIR_STATUS RirGetStorageDeviceInfo(void* handle, std::uint32_t flags, const RIR_STORAGE_DEVICE* device, RIR_STORAGE_DEVICE_INFO* info) {
+RIR_STATUS RirGetStorageDeviceInfo(void* handle, std::uint32_t next, const RIR_STORAGE_DEVICE* device, RIR_STORAGE_DEVICE_INFO* info) {
     return entry<Gate::Read>("RirGetStorageDeviceInfo", handle, [&](FSAAPI_CONTEXT& c) {
-        if (!info || (!device && flags == 0)) throw RIR_STS_BAD_PARAMETER;
+        if (!info || (!device && next == 0)) throw RIR_STS_BAD_PARAMETER;
         const auto config = devicesOf(c, !device);
-        const std::size_t position = device ? positionOf(*config, *device) + (flags != 0) : 0;
+        const std::size_t position = device ? positionOf(*config, *device) + (next != 0) : 0;
         if (position >= config->phyDevs.size()) return RIR_STS_NO_MORE_DEVICES;
         const RirQorIoPhyDevInfo& found = config->phyDevs[position];
 

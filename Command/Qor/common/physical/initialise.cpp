@@ -125,8 +125,3 @@ RIR_STATUS RirProtectStorageDeviceSet(void* handle, RIR_STORAGE_DEVICE* list, st
         rewrite(c, slices, list, count);
     });
 }
-
-RIR_STATUS RirDisableDebugLogs() {
-    rirDisableDebugLog = true;
-    return RIR_STS_SUCCESS;
-}

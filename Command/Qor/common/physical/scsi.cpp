@@ -52,11 +52,7 @@ void SCSI_sendfib(FSAAPI_CONTEXT& c, std::uint32_t objectId, std::uint32_t contr
     put(request.payload, 0, std::array<std::uint32_t, 5>{VM_Ioctl, 9, access, objectId, controlCommand});
     std::ranges::copy(data, request.payload.begin() + dataAt);
 
-    _FIB fib = request;
-    if (attempt([&] { RirInternalSendReceiveFib(c, fib); }) != RIR_STS_SUCCESS) {
-        fib = request;
-        RirInternalSendReceiveFib(c, fib);
-    }
+    const _FIB fib = sendWithRetry(c, request);
     std::copy_n(fib.payload.begin() + dataAt, data.size(), data.begin());
     RIR_STATUS atIoError = RIR_STS_SCSI_FAILED;
     if (controlCommand == FlashCommand) atIoError = fib.word(dataAt / 4) == 9 ? RIR_STS_FLASH_IMAGE_NOT_SUPPORTED : RIR_STS_SUCCESS;

@@ -10,6 +10,10 @@
 struct FSAAPI_CONTEXT;
 struct RirQorIoPhyDevInfo;
 
+inline bool sameAddress(const RIR_STORAGE_DEVICE& one, const RIR_STORAGE_DEVICE& other) {
+    return one.bus == other.bus && one.target == other.target && one.lun == other.lun;
+}
+
 // The controller's handle of the device at the record's bus, target and LUN; 0xFFFFFFFF when no handle can name that place.
 std::uint32_t SCSI_GetInternalID(const FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device);
 
