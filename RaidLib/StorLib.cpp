@@ -11,7 +11,7 @@
 #include "RaidModel/Implementation/Qor/QorSystem.h"
 #include "RaidModel/Interface/FilterCollection.h"
 #include "RaidModel/Interface/System.h"
-#include "storlib/os/HostFile.h"
+#include "storlib/util/HostFile.h"
 #include "storlib/util/SimpleXmlParser.h"
 #include "storlib/util/StorDebug.h"
 #include "storlib/util/XMLWriter.h"

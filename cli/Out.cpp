@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "storlib/os/HostFile.h"
+#include "storlib/util/HostFile.h"
 
 std::string formatted(const char* format, va_list arguments) {
     va_list again;

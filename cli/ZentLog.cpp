@@ -12,9 +12,9 @@
 
 #include "RaidLib/StorLib.h"
 #include "cli/Out.h"
-#include "storlib/os/HostFile.h"
+#include "storlib/util/HostFile.h"
 #include "storlib/util/HostPath.h"
-#include "storlib/util/StorOs.h"
+#include "storlib/util/LogFile.h"
 
 namespace {
 

@@ -9,7 +9,7 @@
 #include "CIM_Providers/methods/Operations.h"
 #include "CIM_Providers/monitor/RirRaidMonitor.h"
 #include "RaidLib/Reset.h"
-#include "storlib/util/StorOs.h"
+#include "storlib/util/Date.h"
 
 using std::string;
 

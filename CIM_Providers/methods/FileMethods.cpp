@@ -11,8 +11,8 @@
 #include <string>
 
 #include "CIM_Providers/methods/Call.h"
-#include "storlib/os/HostFile.h"
 #include "storlib/util/Base64.h"
+#include "storlib/util/HostFile.h"
 #include "storlib/util/HostPath.h"
 
 namespace fs = std::filesystem;

@@ -6,7 +6,7 @@
 #include "CIM_Providers/monitor/RirRaidMonitor.h"
 #include "CIM_Providers/monitor/StorlibGuard.h"
 #include "RaidModel/Interface/Adapter.h"
-#include "storlib/os/HostFile.h"
+#include "storlib/util/HostFile.h"
 
 namespace {
 

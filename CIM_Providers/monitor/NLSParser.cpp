@@ -5,7 +5,7 @@
 #include <sstream>
 #include <string_view>
 
-#include "storlib/os/HostFile.h"
+#include "storlib/util/HostFile.h"
 
 void NLSParser::resetParser(const std::string& path) {
     if (path.empty()) return;

@@ -15,7 +15,7 @@
 #include "RaidModel/Interface/LogicalDrive.h"
 #include "RaidModel/Interface/SES2EnclosureDevice.h"
 #include "RaidModel/Interface/System.h"
-#include "storlib/os/HostFile.h"
+#include "storlib/util/HostFile.h"
 #include "storlib/util/XMLWriter.h"
 
 namespace {

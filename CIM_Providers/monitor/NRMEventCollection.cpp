@@ -6,7 +6,7 @@
 #include <limits>
 #include <utility>
 
-#include "storlib/os/HostFile.h"
+#include "storlib/util/HostFile.h"
 
 namespace {
 

@@ -12,7 +12,7 @@
 #include <string>
 
 #include "CIM_Providers/os/Wyx.h"
-#include "storlib/os/HostFile.h"
+#include "storlib/util/HostFile.h"
 #include "storlib/util/HostPath.h"
 
 namespace {

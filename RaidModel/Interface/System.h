@@ -6,7 +6,7 @@
 
 #include "RaidModel/Interface/RaidObject.h"
 #include "storlib/util/Ret.h"
-#include "storlib/util/StorOs.h"
+#include "storlib/util/Locks.h"
 
 class Adapter;
 class SimpleXmlParser;

@@ -3,8 +3,8 @@
 
 #include "cli/commands/ResetFunction.h"
 #include "cli/display/Texts.h"
-#include "storlib/os/HostFile.h"
 #include "storlib/util/Buffer.h"
+#include "storlib/util/HostFile.h"
 #include "storlib/util/Progress.h"
 
 namespace {

@@ -12,7 +12,7 @@
 #include "storlib/util/Blocks.h"
 #include "storlib/util/LogicalDriveSpec.h"
 #include "storlib/util/Progress.h"
-#include "storlib/util/StorOs.h"
+#include "storlib/util/Date.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 
 #include "RaidModel/Interface/SES2EnclosureDevice.h"
 #include "cli/ZentFunction.h"
-#include "storlib/util/StorOs.h"
+#include "storlib/util/Date.h"
 
 namespace {
 

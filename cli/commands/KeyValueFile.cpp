@@ -7,7 +7,7 @@
 #include <sstream>
 
 #include "cli/TextTools.h"
-#include "storlib/os/HostFile.h"
+#include "storlib/util/HostFile.h"
 
 namespace {
 constexpr char commentCharacter = '#';

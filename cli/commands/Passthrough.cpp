@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "cli/ZentFunction.h"
-#include "storlib/os/HostFile.h"
+#include "storlib/util/HostFile.h"
 #include "storlib/util/SCSICommand.h"
 
 namespace {

@@ -11,8 +11,8 @@
 #include "cli/Engine.h"
 #include "cli/Failure.h"
 #include "cli/ZentFunction.h"
-#include "storlib/os/HostFile.h"
 #include "storlib/os/rir_status.h"
+#include "storlib/util/HostFile.h"
 
 namespace {
 

@@ -13,7 +13,7 @@
 #include "cli/Engine.h"
 #include "cli/ZentFunction.h"
 #include "cli/display/Show.h"
-#include "storlib/os/HostFile.h"
+#include "storlib/util/HostFile.h"
 #include "storlib/util/HostPath.h"
 
 namespace {

@@ -12,8 +12,8 @@
 
 #include "cli/Out.h"
 #include "cli/providers/OneInstanceProvider.h"
-#include "storlib/os/HostFile.h"
 #include "storlib/util/Base64.h"
+#include "storlib/util/HostFile.h"
 #include "storlib/util/HostPath.h"
 
 namespace {

@@ -8,7 +8,7 @@
 
 #include "CIM_Providers/os/Wyx.h"
 #include "cli/Out.h"
-#include "storlib/os/HostFile.h"
+#include "storlib/util/HostFile.h"
 #include "storlib/util/HostPath.h"
 
 namespace fs = std::filesystem;

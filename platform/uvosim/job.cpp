@@ -13,7 +13,6 @@ enum JobStatus : u32 { completed = 1, aborted = 3, suspended = 101, running = 10
 enum AifResult : u32 { success = 1, badJob = 4, jobFinished = 5, alreadySuspended = 6, alreadyRunning = 7, reportTooBig = 8 };
 enum EventKind : u32 { notification = 1, jobProgress = 2, apiReport = 3 };
 
-constexpr u32 ssdCacheCheck = 119, backgroundCheck = 400;
 constexpr i64 keptAfterEnd = 60'000;
 constexpr u32 lastTenth = 10;
 
@@ -57,7 +56,7 @@ void endJob(Controller& c, Job& job, u32 status, i64 when) {
     tellProgress(c, job);
     const Job ended = job;
     jobEnded(c, ended);
-    const bool repeats = ended.type == backgroundCheck ? c.verify : ended.type == ssdCacheCheck && c.property.bytes[215];
+    const bool repeats = ended.type == job::backgroundCheck ? c.verify : ended.type == job::ssdCacheCheck && c.property.bytes[215];
     if (repeats && status == completed) startJob(c, ended.type, ended.object);
 }
 
@@ -77,7 +76,7 @@ void jobList(Call& call) {
 }
 
 bool isOn(const Job& job, On kind, u32 object) {
-    return job.alive() && job.object == object && job.type != backgroundCheck && job.onDevice() == (kind == physical);
+    return job.alive() && job.object == object && job.type != job::backgroundCheck && job.onDevice() == (kind == physical);
 }
 
 void jobsOf(Call& call, On kind) {
@@ -155,11 +154,11 @@ void settle(Controller& c) {
         if (c.pausedUntil && c.pausedUntil < moment) {
             willChange(c);
             c.pausedUntil = 0;
-            notify(c, 10);
+            notify(c, event::resumed);
         } else if (c.rescanUntil && c.rescanUntil < moment) {
             willChange(c);
             c.rescanUntil = 0;
-            notify(c, 48);
+            notify(c, event::rescanned);
         } else if (due) {
             willChange(c);
             ++due->told;
@@ -178,14 +177,7 @@ u32 startJob(Controller& c, u32 type, u32 object, i64 seconds) {
     for (auto& job : c.job)
         if (!job.alive() && (!place || job.stopped < place->stopped)) place = &job;
     if (!place) return 0;
-    *place = {.id = c.nextJob++,
-              .type = type,
-              .object = object,
-              .status = running,
-              .told = 0,
-              .started = now(c),
-              .duration = seconds * 1000,
-              .stopped = 0};
+    *place = {.id = c.nextJob++, .type = type, .object = object, .status = running, .started = now(c), .duration = seconds * 1000};
     tellProgress(c, *place);
     return place->id;
 }
@@ -226,6 +218,11 @@ void notify(Controller& c, u32 type, const std::vector<u32>& words) {
 void configurationChanged(Controller& c) {
     ++c.age;
     c.changedSincePause = 1;
+}
+
+void tellChange(Controller& c, u32 number) {
+    configurationChanged(c);
+    notify(c, event::logicalChanged, {number});
 }
 
 int openChannel(Controller& c, u32& number) {

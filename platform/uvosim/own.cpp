@@ -1,83 +1,11 @@
-// The interface that only this family's controllers announce: written properties and the container command behind them.
+// The container command that only this family's controllers announce: expanders, preserved caches, performance modes, drive operations.
 #include "Command/Qor/common/rir_types.h"
 #include "platform/uvosim/state.h"
 
 namespace uvosim {
 namespace {
 
-// ---- Properties ----
-
-enum PropertyResult : u32 {
-    accepted = 0,
-    badMode = 285,
-    cachePreserved = 433,
-    cacheDriveExists = 434,
-    unknownProperty = 440,
-    outOfRange = 441
-};
-
-bool anyPreserved(const Controller& c) {
-    return std::ranges::any_of(c.preserved, [](const Preserved& p) { return p.inUse; });
-}
-
-u32 refusal(const Controller& c, u32 property, u32 value) {
-    switch (property) {
-        case 25:
-            return 0x4014B >> value & 1 ? accepted : badMode; // 0, 1, 3, 6, 8, 18
-        case 129:
-            return anyPreserved(c) ? cachePreserved : c.ld[hostVisible].use == LogDev::used ? cacheDriveExists : accepted;
-        case 133:
-            return anyPreserved(c) ? cachePreserved : c.property.value(248, 4) >> value & 1 ? accepted : outOfRange;
-        case 137:
-            return value == 6 || value == 12 ? accepted : outOfRange;
-        default:
-            return accepted;
-    }
-}
-
-u32 setProperty(Controller& c, const QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE& record) {
-    u32 property = record.property();
-    auto rows = rowsOf(property);
-    if (rows.empty() || !c.property.valid(property)) return unknownProperty;
-    for (const auto& row : rows) {
-        u32 value = record.value(row.offset, row.width);
-        if (row.mask != 0xFF) value = (value & row.mask) >> std::countr_zero(row.mask);
-        if (value < row.least || value > row.most) return outOfRange;
-        if (u32 no = refusal(c, property, value)) return no;
-    }
-    if (property == 131) {
-        c.countersCleared = 1;
-        notify(c, 54);
-        return accepted;
-    }
-    if (property == 147) {
-        u32 present = c.property.value(232, 4);
-        c.lanesWanted = record.value(232, 4);
-        u32 transit = c.lanesWanted ^ present;
-        std::memcpy(c.property.bytes + 244, &transit, sizeof transit);
-        return accepted;
-    }
-    for (const auto& row : rows)
-        for (u32 i = row.offset; i < u32{row.offset} + row.width; ++i)
-            c.property.bytes[i] = u8((c.property.bytes[i] & ~row.mask) | (record.bytes[i] & row.mask));
-    if (property == 139 && !c.property.bytes[214])
-        for (auto& ld : c.ld) setTessel(ld, ld.info.flags1 & 1U << 13, false, none);
-    if (property == 140 && c.property.bytes[215] && logDev(c, hostVisible) && !jobOn(c, logical, hostVisible))
-        startJob(c, 119, hostVisible);
-    return accepted;
-}
-
-void setDynamicProperties(Call& call) {
-    auto record = call.input<QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE>(0);
-    u32 words[] = {0, setProperty(call.c, record)};
-    std::memcpy(record.bytes, &words[0], 4);
-    std::memcpy(record.bytes + 40, &words[1], 4);
-    call.output(record);
-}
-
-// ---- Container command 1000: parameter 0 the command, 1 its subject, 2 the bytes of input ----
-
-// Its results are statuses of the API.
+// Parameter 0 is the command, 1 its subject, 2 the bytes of input; results are statuses of the API.
 
 u32 subject(const Call& call) { return call.p(1); }
 
@@ -109,10 +37,7 @@ void controllerPhyList(Call& call) {
 }
 
 void phyEqualiser(Call& call) {
-    if (subject(call) >= enclosures(call.c).size() * controllerPhys) {
-        call.result = RIR_STS_DEVICE_NOT_FOUND;
-        return;
-    }
+    if (subject(call) >= enclosures(call.c).size() * controllerPhys) return call.refuse(RIR_STS_DEVICE_NOT_FOUND);
     std::array<u8, 120> record;
     for (u32 k = 0; k < record.size(); ++k) record[k] = u8(k);
     record[0] = 1; // version
@@ -137,47 +62,11 @@ void expanderList(Call& call) {
     }
 }
 
-void smp(Call& call) {
-    auto all = enclosures(call.c);
-    auto found = std::ranges::find_if(all, [&](const PhyDev* d) { return d->info.enclosure == subject(call); });
-    if (found == all.end()) {
-        call.result = RIR_STS_SMP_NOT_COMPLETED;
-        return;
-    }
-    enum Function : u8 { reportGeneral = 0x00, reportManufacturer = 0x01, discover = 0x10, reportErrors = 0x11 };
-    enum Result : u8 { good = 0, unknownFunction = 0x01, noSuchPhy = 0x10, vacantPhy = 0x16 };
-    auto request = call.input<std::array<u8, 16>>();
-    u8 function = request[1], phy = request[9], enclosure = (*found)->info.enclosure;
-    u32 slots = slotsOf(call.c, enclosure);
+enum SmpFunction : u8 { reportGeneral = 0x00, reportManufacturer = 0x01, discover = 0x10, reportErrors = 0x11 };
+enum SmpResult : u8 { good = 0, unknownFunction = 0x01, noSuchPhy = 0x10, vacantPhy = 0x16 };
+
+void describePhy(Call& call, const PhyDev* d) {
     auto& reply = call.data;
-    reply = {0x41, function, good, 0};
-    auto finish = [&](Result result) {
-        reply[2] = result;
-        reply[3] = u8((reply.size() - 4) / 4);
-    };
-    if (function == reportGeneral) {
-        reply.resize(28);
-        reply[9] = u8(slots + controllerPhys);
-        return finish(good);
-    }
-    if (function == reportManufacturer) {
-        reply.resize(60);
-        std::memcpy(reply.data() + 12, expanderTexts, sizeof expanderTexts - 1);
-        return finish(good);
-    }
-    if (function != discover && function != reportErrors) return finish(unknownFunction);
-    if (phy >= slots + controllerPhys) return finish(noSuchPhy);
-    const auto* d = phy < slots ? driveInSlot(call.c, enclosure, phy) : nullptr;
-    if (phy < slots && !d) return finish(vacantPhy);
-    reply.resize(function == discover ? 52 : 28);
-    reply[9] = phy;
-    if (function == reportErrors) {
-        for (u32 k = 0; k < 4; ++k) {
-            u32 count = 100U * phy + k + 1;
-            for (u32 i = 0; i < 4; ++i) reply[12 + 4 * k + i] = u8(count >> (24 - 8 * i));
-        }
-        return finish(good);
-    }
     u8 attached[8];
     address(attached, 0, u8(call.c.host));
     reply[12] = 0x10; // an end device
@@ -187,7 +76,46 @@ void smp(Call& call) {
     else
         reply[14] = sasProtocols;
     std::copy_n(d ? d->info.sasAddress[0] : attached, 8, reply.begin() + 24);
-    finish(good);
+}
+
+void countPhyErrors(Call& call, u32 phy) {
+    for (u32 k = 0; k < 4; ++k)
+        for (u32 i = 0; i < 4; ++i) call.data[12 + 4 * k + i] = u8((100 * phy + k + 1) >> (24 - 8 * i));
+}
+
+// The slots of an expander come first, the phys to the controller behind them.
+SmpResult answerSmp(Call& call, u32 enclosure, u8 function, u8 phy) {
+    auto& reply = call.data;
+    const u32 slots = slotsOf(call.c, enclosure);
+    if (function == reportGeneral) {
+        reply.resize(28);
+        reply[9] = u8(slots + controllerPhys);
+        return good;
+    }
+    if (function == reportManufacturer) {
+        reply.resize(60);
+        std::memcpy(reply.data() + 12, expanderTexts, sizeof expanderTexts - 1);
+        return good;
+    }
+    if (function != discover && function != reportErrors) return unknownFunction;
+    if (phy >= slots + controllerPhys) return noSuchPhy;
+    const auto* d = phy < slots ? driveInSlot(call.c, enclosure, phy) : nullptr;
+    if (phy < slots && !d) return vacantPhy;
+    reply.resize(function == discover ? 52 : 28);
+    reply[9] = phy;
+    function == discover ? describePhy(call, d) : countPhyErrors(call, phy);
+    return good;
+}
+
+void smp(Call& call) {
+    const auto all = enclosures(call.c);
+    if (std::ranges::none_of(all, [&](const PhyDev* d) { return d->info.enclosure == subject(call); }))
+        return call.refuse(RIR_STS_SMP_NOT_COMPLETED);
+    const auto request = call.input<std::array<u8, 16>>();
+    call.data = {0x41, request[1], good, 0};
+    const SmpResult result = answerSmp(call, subject(call), request[1], request[9]);
+    call.data[2] = result;
+    call.data[3] = u8((call.data.size() - 4) / 4);
 }
 
 void preservedList(Call& call) {
@@ -209,7 +137,7 @@ void clearPreserved(Call& call) {
     if (!found)
         call.result = RIR_STS_DEVICE_NOT_FOUND;
     else if (!anyPreserved(call.c))
-        notify(call.c, 49, {1});
+        notify(call.c, event::cachePreserved, {1});
 }
 
 // ---- Performance modes ----
@@ -252,19 +180,13 @@ void performanceMode(Call& call) {
         call.result = RIR_STS_PERF_MODE_NOT_TUNABLE;
     } else {
         auto asked = call.input<PERF_MODE_PARAMS>(), params = modeParams(call.c, mode);
-        if (!(asked.mask & params.mask)) {
-            call.result = RIR_STS_PERF_NO_PARAMETERS;
-            return;
-        }
+        if (!(asked.mask & params.mask)) return call.refuse(RIR_STS_PERF_NO_PARAMETERS);
         u32 flags = u32(asked.mask & 0xFF);
         params.flags = (params.flags & ~flags) | (asked.flags & flags);
         for (u32 i = 0; i < modeValues; ++i)
             if (asked.mask >> (32 + i) & 1) {
                 u32 value = modeValue(asked, i);
-                if (value < least[i] || value > most[i]) {
-                    call.result = RIR_STS_PERF_IMPROPER_PARAMETERS;
-                    return;
-                }
+                if (value < least[i] || value > most[i]) return call.refuse(RIR_STS_PERF_IMPROPER_PARAMETERS);
                 setModeValue(params, i, value);
             }
         std::memcpy(call.c.customMode, &params, sizeof params);
@@ -303,10 +225,7 @@ void internalLogInfo(Call& call) {
 }
 
 void internalLogData(Call& call) {
-    if (subject(call) >= std::size(internalLogs)) {
-        call.result = RIR_STS_DEVICE_NOT_FOUND;
-        return;
-    }
+    if (subject(call) >= std::size(internalLogs)) return call.refuse(RIR_STS_DEVICE_NOT_FOUND);
     const auto& log = internalLogs[subject(call)];
     constexpr std::string_view line = "the controller has started\n";
     for (u32 k = 0; k < log.size; ++k) call.data.push_back(log.type ? u8(line[k % line.size()]) : u8(k));
@@ -319,10 +238,7 @@ void driveOperation(Call& call) {
         char password[32];
     } asked = call.input<decltype(asked)>();
     auto* d = driveAt(c, subject(call));
-    if (!d || d->enclosure()) {
-        call.result = RIR_STS_DEVICE_NOT_FOUND;
-        return;
-    }
+    if (!d || d->enclosure()) return call.refuse(RIR_STS_DEVICE_NOT_FOUND);
     bool hasPassword = d->password[0], matches = !std::memcmp(d->password, asked.password, sizeof d->password);
     auto start = [&](u32 job) {
         if (jobOn(c, physical, d->info.handle))
@@ -332,19 +248,19 @@ void driveOperation(Call& call) {
     };
     switch (asked.operation) {
         case 0:
-            return start(3);
+            return start(job::driveVerify);
         case 1:
-            return start(5);
+            return start(job::driveVerifyFix);
         case 5:
-            return start(2);
+            return start(job::driveClear);
         case 10:
             return failDrive(c, *d);
         case 11:
             d->info.flags[0] &= u8(~QORIO_PHYDEV_INFO_S::failed);
             return;
         case 104:
-            if (!asked.password[0]) return start(7);
-            if (matches) return start(9);
+            if (!asked.password[0]) return start(job::driveErase);
+            if (matches) return start(job::driveAtaErase);
             call.result = hasPassword ? RIR_STS_WRONG_PASSWORD : RIR_STS_BAD_PARAMETER;
             return;
         case 105:
@@ -395,7 +311,6 @@ void ownCommand(Call& call) {
 
 const Rows rows{
     ct(ownInterfaceCommand, "OWN_INTERFACE", changes, ownCommand),
-    {500, 26, anyCommand, "SetDynAdapProps", changes, setDynamicProperties},
 };
 
 } // namespace

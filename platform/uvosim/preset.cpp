@@ -1,4 +1,4 @@
-// What a new controller is made of, and the records that tell of the controller as a whole.
+// What a new controller is made of.
 #include <cstdio>
 
 #include "platform/uvosim/state.h"
@@ -13,137 +13,6 @@ template <std::size_t N>
 void copyText(char (&field)[N], const char* text) {
     std::memcpy(field, text, std::min(N, std::strlen(text)));
 }
-
-// ---- Records of the controller ----
-
-// Eight or six levels, each with 1 to 32 members and stripes of 16 KiB to 1 MiB.
-constexpr ContainerParameter levelLimits{1, 32, 32, 2048, 32, 0, 0, 0, 32};
-
-void containerOptions(Call& call) {
-    call.result = CT_RES_OPTIONS_READ;
-    _ContainerParametersT record;
-    std::ranges::fill(record.level, levelLimits);
-    call.output(record);
-}
-
-void containerOptions500(Call& call) {
-    ContainerParameters500 record;
-    std::ranges::fill(record.level, levelLimits);
-    if (call.c.noRaid6) record.level[0] = {none, none, 0, 0, 0, 0, 0, 0, 0};
-    call.output(record);
-}
-
-void raid6Options(Call& call) {
-    Raid6Options record{};
-    if (call.c.noRaid6) return call.output(record);
-    record.majorCycle = 32;
-    record.count = 29;
-    record.flags = 1;
-    for (u32 i = 0; i < record.count; ++i) {
-        record.first[i] = raid6Geometry(false, i + 4);
-        record.second[i] = raid6Geometry(true, i + 4);
-    }
-    call.output(record);
-}
-
-void miscStatus(Call& call) {
-    call.result = CT_RES_MISC_STATUS_READ;
-    MiscAdapterStatus record{};
-    record.serial = u64{call.c.serial[1]} << 32 | call.c.serial[0];
-    call.output(record);
-    if (!(call.c.features & 0x10)) call.data.erase(call.data.begin() + 12, call.data.begin() + 20); // the older form
-}
-
-void supplementInfo(Call& call) {
-    _ADAPTER_SUPPLEMENT_INFO_STRUCT record{};
-    copyText(record.text, "Velmora SIM12");
-    record.version = 15;
-    constexpr u32 hasHbaConnectors = 1U << 25;
-    record.features = call.c.features | (call.c.mode() == State::vantix ? hasHbaConnectors : 0);
-    record.byte40 = 0xFF;
-    record.featureMask = 0xF0F9B;
-    record.supportedOptions = call.c.supported;
-    record.furtherOptions = 0x20;
-    record.announcement = call.c.announced ? ownInterfaceAnnouncement : 0;
-    call.output(record);
-}
-
-void adapterInfo(Call& call) {
-    auto record = call.c.adapter;
-    std::ranges::copy(call.c.serial, record.serial);
-    record.options = call.c.options;
-    call.output(record);
-}
-
-void environment(Call& call) {
-    AdapterEnvironmentInfo record{};
-    record.temperature = 45;
-    record.lowLimit = 5;
-    record.highLimit = 80;
-    call.output(record);
-}
-
-void connectorMap(Call& call) {
-    std::vector<ConnectorMapDevice> devices;
-    for (const auto& d : call.c.drive)
-        if (d.here()) {
-            auto& entry = devices.emplace_back();
-            entry = {d.info.bus << 24 | d.info.target, d.info.connector, d.lane, u8(4 * d.info.connector + d.lane), 0, {}};
-            std::ranges::copy(d.info.sasAddress[0], entry.sasAddress);
-        }
-    constexpr u8 connectors = 4;
-    call.output(ConnectorMapHead{1, u8(devices.size()), connectors, {}});
-    for (const auto& entry : devices) call.output(entry);
-    for (u8 i = 0; i < connectors; ++i) call.output(ConnectorMapConnector{i, 1, {}, {'C', 'N', char('0' + i)}});
-}
-
-void busInfo(Call& call) {
-    EnhancedGetBusInfo_CSS record{};
-    record.buses = 2;
-    record.highestTarget = 255;
-    call.output(record);
-}
-
-void paused(Call& call) { call.output(u32{call.c.pausedUntil || call.c.rescanUntil}); }
-
-void dynamicProperties(Call& call) {
-    auto record = call.c.property;
-    record.bytes[253] = call.c.rescanUntil != 0;
-    record.bytes[0] = 0;
-    call.output(record);
-}
-
-constexpr Row fib(u32 command, const char* name, void (*answer)(Call&)) { return {command, 0, anyCommand, name, reads, answer}; }
-
-const Rows rows{
-    fib(701, "CheckRevision",
-        [](Call& call) {
-            call.output(std::array{1U, firmwareRevision, call.c.runningBuild});
-        }),
-    fib(703, "RequestAdapterInfo", adapterInfo),
-    fib(704, "IsAdapterPaused", paused),
-    fib(706, "RequestSupplementAdapterInfo", supplementInfo),
-    fib(707, "RequestSupplementAdapterInfoExt", [](Call& call) { call.data.resize(16); }),
-    fib(708, "RequestConnectorMap", connectorMap),
-    fib(803, "AdapterEnvironmentInfo", environment),
-    fib(906, "GetMfgPcbaSN",
-        [](Call& call) {
-            call.output(MfgPcbaSN{1, {call.c.serial[0], call.c.serial[1]}, 0});
-        }),
-    fib(916, "PortInfo",
-        [](Call& call) {
-            call.output(std::array<u8, 8>{0, 0, 0, 0, 0, 8});
-        }),
-    ct(73, "CONTAINER_OPTIONS", reads, containerOptions),
-    ct(87, "GET_MISC_STATUS", reads, miscStatus),
-    ct(193, "GET_EE_OEM_ID", reads, [](Call& call) { call.result = call.c.adapter.oemId; }),
-    ct(217, "CONTAINER_OPTIONS_500", reads, containerOptions500),
-    ct(219, "GET_RAID6_OPTIONS_500", reads, raid6Options),
-    {500, 3, 12, "EnhancedGetBusInfo", reads, busInfo},
-    {500, 25, anyCommand, "GetDynAdapProps", reads, dynamicProperties},
-};
-
-// ---- Presets ----
 
 constexpr u8 sataKind = 2, sasKind = 3;
 
@@ -214,12 +83,11 @@ void addLogicalDrive(Controller& c, u32 number, const char* name, u32 type, u32 
     for (u32 slice : slices) plan.members.push_back({slice, dataStart, blocks});
     auto* ld = build(c, plan);
     copyText(ld->info.name, name);
-    for (auto& made : c.ld)
-        if (&made == ld || (made.use && made.top == number)) {
-            made.info.readCacheSetting = made.info.writeCacheSetting = 1;
-            made.info.creationDate = created;
-            made.info.creationYear = createdYear;
-        }
+    for (auto* made : withLegs(c, number)) {
+        made->info.readCacheSetting = made->info.writeCacheSetting = 1;
+        made->info.creationDate = created;
+        made->info.creationYear = createdYear;
+    }
 }
 
 // Drives in two enclosures of eight slots.
@@ -287,12 +155,12 @@ struct Preset {
 };
 constexpr Preset presets[] = {
     {"modern",  "12 drives, 3 logical drives", fillModern},
-    {"small",   "2 drives, 1 logical drive, 512-byte requests, no own interface", fillSmall, 0x000D0A00, 0x00202200, 0x18, false},
+    {"small",   "an older entry model: 2 drives, 1 logical drive, short requests", fillSmall, 0x000D0A00, 0x00202200, 0x18, false},
     {"empty",   "12 drives, no logical drive", fillEmpty},
     {"large",   "64 drives with 512-byte and with 4096-byte blocks, 16 logical drives", fillLarge},
-    {"foreign", "modern, but without the controller's own interface", fillModern, modernOptions, modernFeatures, modernSupported, false},
-    {"classic", "modern, but without the newer command set", fillModern, modernOptions, modernFeatures, 0x21028064},
-    {"noraid6", "modern, but without RAID 6", fillModern, modernOptions, modernFeatures, modernSupported, true, false},
+    {"foreign", "of another family: as modern, but without the family's own interface", fillModern, modernOptions, modernFeatures, modernSupported, false},
+    {"classic", "an older controller: as modern, but without the newer configuration commands", fillModern, modernOptions, modernFeatures, 0x21028064},
+    {"noraid6", "as modern, but without RAID 6", fillModern, modernOptions, modernFeatures, modernSupported, true, false},
 };
 // clang-format on
 
@@ -326,14 +194,6 @@ bool fillDrive(PhyDev& d, u32 target, const std::string& model, u64 blocks, u32 
     }
     d.kind = PhyDev::initialised;
     return true;
-}
-
-// With XOR parity one row of each cycle is parity.
-Raid6Geometry raid6Geometry(bool reedSolomon, u32 members) {
-    constexpr u32 fewest = 4, xorRows[] = {2, 2, 3, 3, 4, 4, 5, 5, 6, 6, 6, 7, 8};
-    if (members < fewest || (!reedSolomon && members - fewest >= std::size(xorRows))) return {};
-    if (reedSolomon) return {0, 2, u16(members - 2)};
-    return {0, u8(members), u16(members * (xorRows[members - fewest] - 1))};
 }
 
 std::string presetNames() {

@@ -15,7 +15,7 @@ void useRoot(const std::string& folder);
 // Throws std::invalid_argument for words that make no sense, std::runtime_error for all else; the message is one line.
 std::string control(const std::vector<std::string>& words);
 
-// The state of controller `index` of the host in use, as all processes see it (state.h).
+// The state of controller `index` of the host in use, as all processes see it (records.h).
 Controller& controller(unsigned index = 0);
 
 } // namespace uvosim

@@ -180,6 +180,7 @@ int checkDrives(const Limits& limits, const Policy& policy, const Request& reque
 
 int checkCount(const Limits&, const Policy& policy, const Request& request, Plan&) {
     if (request.blocks && request.blocks < megabytesToBlocks(policy.leastMegabytes, request.blockSize())) return kTooSmall;
+    if (request.blocks > bytesToBlocks(std::numeric_limits<std::uint64_t>::max(), request.blockSize())) return kNoSpace; // would wrap below
     const auto drives = static_cast<std::uint32_t>(request.drives.size());
     const Level& level = levelOf(request.level);
     if (!level.hasLayout || drives < getMinChunks(request.level, request.legs)) return kWrongDriveCount;

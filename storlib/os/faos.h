@@ -185,6 +185,7 @@ int faux_MatchString(const std::string& text, const std::string& pattern); // en
 // The names in a folder, in no order; none when it is missing. Throws RIR_STS_GENERAL_FAILURE when it cannot be read.
 std::vector<std::string> faux_NamesIn(const std::string& folder, std::string_view prefix = "");
 std::optional<std::string> faux_TextOf(const std::string& file); // nothing when it cannot be read
+bool faux_Write(const std::string& file, std::string_view text); // to a file of the kernel, which must exist
 
 // ---- lock files (faux_lock.cpp) ----
 

@@ -10,8 +10,8 @@
 #include <mutex>
 #include <string>
 
-#include "storlib/os/HostFile.h"
 #include "storlib/os/faos.h"
+#include "storlib/util/HostFile.h"
 #include "storlib/util/HostPath.h"
 
 std::atomic<bool> rirDisableDebugLog = false;

@@ -64,21 +64,13 @@ std::string diskInSysfs(const UvoQueryDisk& disk) {
     return {};
 }
 
-bool writeLine(const std::string& path, const std::string& line) {
-    const int descriptor = open(hostPath(path).c_str(), O_WRONLY | O_APPEND | O_CLOEXEC);
-    if (descriptor < 0) return false;
-    const bool written = write(descriptor, line.data(), line.size()) == static_cast<ssize_t>(line.size());
-    close(descriptor);
-    return written;
-}
-
 // Makes the kernel look at the drive's address again; older kernels take a command for one device instead.
 void scan(const FAUX_DISK& disk, const char* legacyCommand) {
     char line[96];
     std::snprintf(line, sizeof line, "%d %d %d\n", disk.bus, disk.target, disk.lun);
-    if (writeLine("/sys/class/scsi_host/host" + std::to_string(disk.instance) + "/scan", line)) return;
+    if (faux_Write("/sys/class/scsi_host/host" + std::to_string(disk.instance) + "/scan", line)) return;
     std::snprintf(line, sizeof line, "scsi %s %d 0 %d %d\n", legacyCommand, disk.instance, disk.target, disk.lun);
-    writeLine("/proc/scsi/scsi", line);
+    faux_Write("/proc/scsi/scsi", line);
 }
 } // namespace
 
@@ -145,7 +137,7 @@ void faux_UnExposeCtrToOs(FAUX_COMM_CONTEXT& channel, int container) {
     char address[64];
     std::snprintf(address, sizeof address, "%d:%d:%d:%d", disk.instance, disk.bus, disk.target, disk.lun);
     // The scan behind it brings back a drive that was only cleared; a deleted one stays away.
-    writeLine("/sys/class/scsi_device/" + std::string(address) + "/device/delete", "1");
+    faux_Write("/sys/class/scsi_device/" + std::string(address) + "/device/delete", "1");
     scan(disk, "remove-single-device");
 }
 

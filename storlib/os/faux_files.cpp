@@ -34,3 +34,11 @@ std::optional<std::string> faux_TextOf(const std::string& file) {
     if (count < 0) return std::nullopt;
     return text;
 }
+
+bool faux_Write(const std::string& file, std::string_view text) {
+    const int descriptor = open(hostPath(file).c_str(), O_WRONLY | O_APPEND | O_CLOEXEC);
+    if (descriptor < 0) return false;
+    const bool written = write(descriptor, text.data(), text.size()) == static_cast<ssize_t>(text.size());
+    close(descriptor);
+    return written;
+}

@@ -138,14 +138,6 @@ RIR_STATUS sendThroughDriver(FAUX_COMM_CONTEXT& channel, const Address& address,
     }
     return RIR_STS_SUCCESS;
 }
-
-std::string firstBytes(const std::string& path) {
-    std::ifstream file(hostPath(path));
-    std::string text(4095, '\0');
-    file.read(text.data(), static_cast<std::streamsize>(text.size()));
-    text.resize(static_cast<std::size_t>(file.gcount()));
-    return text;
-}
 } // namespace
 
 RIR_STATUS faos_SendScsiCommand(FAUX_COMM_CONTEXT& channel, const RIR_STORAGE_DEVICE& device, FAOS_SCSI_COMMAND& command) {
@@ -169,9 +161,9 @@ RIR_STATUS faos_GetVersionStatus(FAUX_COMM_CONTEXT& channel, RIR_CODE_VERSION_ST
 
 RIR_STATUS faos_OsAndDriverSupport64BitLBA(FAUX_COMM_CONTEXT& channel, bool* jbod) {
     const std::string host = std::to_string(channel.scsiHost);
-    std::string flags = firstBytes("/sys/class/scsi_host/host" + host + "/flags");
-    if (flags.empty()) flags = firstBytes("/proc/scsi/uvoraid/" + host);
-    *jbod = flags.find("SUPPORTED_JBOD") != flags.npos;
+    auto flags = faux_TextOf("/sys/class/scsi_host/host" + host + "/flags");
+    if (!flags) flags = faux_TextOf("/proc/scsi/uvoraid/" + host);
+    *jbod = flags && flags->find("SUPPORTED_JBOD") != flags->npos;
     return RIR_STS_SUCCESS;
 }
 
@@ -182,12 +174,7 @@ RIR_STATUS faos_ResetController(FAUX_COMM_CONTEXT& channel) {
         {"/proc/scsi/uvoraid/" + host, {"reset_host!", 12}},
     };
     for (const auto& [path, text] : files) {
-        if (access(hostPath(path).c_str(), F_OK) != 0) continue;
-        const int descriptor = open(hostPath(path).c_str(), O_WRONLY | O_CLOEXEC);
-        if (descriptor < 0) return RIR_STS_NO_RESET_FILE;
-        const ssize_t written = write(descriptor, text.data(), text.size());
-        close(descriptor);
-        return written < 0 ? RIR_STS_NO_RESET_FILE : RIR_STS_SUCCESS;
+        if (access(hostPath(path).c_str(), F_OK) == 0) return faux_Write(path, text) ? RIR_STS_SUCCESS : RIR_STS_NO_RESET_FILE;
     }
     return RIR_STS_NO_RESET_FILE;
 }

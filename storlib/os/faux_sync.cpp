@@ -1,5 +1,4 @@
 // Locks, threads, waiting and time. Every wait is a poll without descriptors, in steps.
-#include <poll.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -10,21 +9,16 @@
 #include <utility>
 
 #include "storlib/os/faos.h"
+#include "storlib/util/Date.h"
 
 namespace {
 constexpr unsigned step = 50; // ms
 constexpr unsigned longestMutexWait = 120000;
 constexpr unsigned longestSemaphoreWait = 5000;
 constexpr std::uint32_t genericOem = 1;
-
-std::tm brokenDown(std::time_t seconds, int utc) {
-    std::tm parts{};
-    utc ? gmtime_r(&seconds, &parts) : localtime_r(&seconds, &parts);
-    return parts;
-}
 } // namespace
 
-void faos_Sleep(unsigned milliseconds) { poll(nullptr, 0, static_cast<int>(std::min(milliseconds, 0x7FFFFFFFU))); }
+void faos_Sleep(unsigned milliseconds) { MilliSleep(static_cast<std::int32_t>(std::min(milliseconds, 0x7FFFFFFFU))); }
 
 void faos_SwitchThread() { faos_Sleep(step); }
 
@@ -84,19 +78,17 @@ void faos_CreateThread(std::function<void()> routine) {
 }
 
 void faos_GetTime(int utc, FAOS_TIME_INFO* time) {
-    timespec now{};
-    clock_gettime(CLOCK_REALTIME, &now);
-    const std::tm parts = brokenDown(now.tv_sec, utc);
-    const auto half = [](long value) { return static_cast<std::uint16_t>(value); };
-    *time = {half(parts.tm_year + 1900), half(parts.tm_mon + 1), half(parts.tm_wday), half(parts.tm_mday),
-             half(parts.tm_hour),        half(parts.tm_min),     half(parts.tm_sec),  half(now.tv_nsec / 1000000)};
+    const StorTimeInfo now(utc);
+    const auto half = [](std::int32_t value) { return static_cast<std::uint16_t>(value); };
+    *time = {half(now.year), half(now.month + 1), half(now.weekday), half(now.dayOfMonth),
+             half(now.hour), half(now.minute),    half(now.second),  half(now.milliseconds)};
 }
 
 int faos_GetEpochTimeAndBias(int utc, unsigned* epochSeconds, int* biasMinutes) {
     const std::time_t now = std::time(nullptr);
     if (now == -1) return -1;
     // The offset of this moment: it has daylight saving in it.
-    *biasMinutes = utc ? 0 : static_cast<int>(brokenDown(now, 0).tm_gmtoff / 60);
+    *biasMinutes = utc ? 0 : -StorTimeInfo(false).timeZone;
     *epochSeconds = static_cast<unsigned>(now + *biasMinutes * 60);
     return 0;
 }

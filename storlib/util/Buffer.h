@@ -38,6 +38,10 @@ inline std::uint32_t le16(const Buffer& page, std::uint32_t at) { return std::ui
 inline std::uint32_t le32(const Buffer& page, std::uint32_t at) { return le16(page, at + 2) << 16 | le16(page, at); }
 std::string hex(const Buffer& page, std::uint32_t at, std::uint32_t count); // two upper-case digits per byte
 
+inline void StorEndianSwapBytes(void* data, unsigned int size) {
+    std::reverse(static_cast<unsigned char*>(data), static_cast<unsigned char*>(data) + size);
+}
+
 struct DynamicBufferException {
     int code; // 1: no memory; 2: the bytes to keep do not fit, or would be lost
 };

@@ -1,9 +1,10 @@
-// A calendar time together with its broken-down local time.
+// Calendar times, and letting time pass.
 #pragma once
 #include <cstdint>
 #include <ctime>
 #include <string>
 
+// A calendar time together with its broken-down local time.
 class Date {
 public:
     Date() { refresh(); }
@@ -40,3 +41,27 @@ private:
     std::time_t time = 0;
     std::tm local{};
 };
+
+struct StorTimeInfo {
+    explicit StorTimeInfo(bool utc) { GetTime(utc); }
+    void GetTime(bool utc);
+
+    std::int32_t Year() const { return year; }
+    std::int32_t DayOfMonth() const { return dayOfMonth; }
+    std::int32_t Hour() const { return hour; }
+    std::int32_t Minute() const { return minute; }
+    std::int32_t Second() const { return second; }
+    std::int32_t MSec() const { return milliseconds; }
+    std::int32_t TimeZone() const { return timeZone; }
+    const char* MonthStr() const; // "???" for a month that there is not; weekdays alike
+    const char* MonthAbbrev() const;
+    const char* DayOfWeekStr() const;
+    const char* DayOfWeekAbbrev() const;
+    std::uint64_t BigTime() const; // orders time stamps
+
+    std::int32_t year, month, weekday, dayOfMonth, hour, minute, second, milliseconds; // months and weekdays from 0, Sunday
+    std::int32_t timeZone;                                                             // minutes west of Greenwich
+    bool daylightSaving;
+};
+
+int MilliSleep(std::int32_t ms); // a signal may end it early

@@ -10,9 +10,9 @@
 #include <cstdio>
 #include <utility>
 
-#include "storlib/os/HostFile.h"
+#include "storlib/util/Date.h"
+#include "storlib/util/HostFile.h"
 #include "storlib/util/HostPath.h"
-#include "storlib/util/StorOs.h"
 
 namespace {
 constexpr int kKey = 54321; // one semaphore for all lockers of the host

@@ -1,11 +1,38 @@
-// Locks behind one interface: between all processes of the host, and between the threads of one process.
+// Locks: between all processes of the host, and between the threads of one process.
 #pragma once
 #include <semaphore.h>
 
 #include <cstdint>
+#include <mutex>
 #include <string>
 
 #include "storlib/util/ModelEnums.h"
+
+class osThreadLocker {
+public:
+    void Lock() { mutex.lock(); }
+    bool TryLock() { return mutex.try_lock(); }
+    void UnLock() { mutex.unlock(); }
+
+private:
+    std::recursive_mutex mutex;
+};
+
+class osThreadLockerGrabber {
+public:
+    explicit osThreadLockerGrabber(osThreadLocker* locker) : locker(locker) {
+        if (locker) locker->Lock();
+    }
+    explicit osThreadLockerGrabber(osThreadLocker& locker) : osThreadLockerGrabber(&locker) {}
+    ~osThreadLockerGrabber() {
+        if (locker) locker->UnLock();
+    }
+    osThreadLockerGrabber(const osThreadLockerGrabber&) = delete;
+    osThreadLockerGrabber& operator=(const osThreadLockerGrabber&) = delete;
+
+private:
+    osThreadLocker* locker;
+};
 
 class Locker {
 public:

@@ -53,7 +53,6 @@ public:
     void setStartBlock(std::uint64_t block) { startBlock = block; }
     void setNumBlocks(std::uint64_t count) { numBlocks = count; }
     void setGroupNum(std::uint32_t group) { groupNum = group; }
-    void setChunkType(EnumChunkType type) { chunkType = type; }
 
 private:
     std::uint32_t logicalDriveID = kUnset, channelID = kUnset, deviceID = kUnset;
@@ -65,13 +64,14 @@ private:
 class LogicalDriveSpec {
 public:
     LogicalDriveSpec() = default;
-    LogicalDriveSpec(EnumRaidLevel level, EnumStripeSize stripe, const char* driveName) { reset(level, stripe, driveName); }
+    LogicalDriveSpec(EnumRaidLevel level, EnumStripeSize stripe, const char* driveName)
+        : name(driveName), raidLevel(level), stripeSize(stripe) {}
 
     void reset() { reset(raidLevelUnset, stripeSizeDefault, ""); }
     void reset(EnumRaidLevel level, EnumStripeSize stripe, const char* driveName) { // all but the block size
         const std::uint32_t keptBlockSize = blockSize;
-        *this = LogicalDriveSpec();
-        name = driveName, raidLevel = level, stripeSize = stripe, blockSize = keptBlockSize;
+        *this = LogicalDriveSpec(level, stripe, driveName);
+        blockSize = keptBlockSize;
     }
     void setName(const char* text) { name = text; }
     const char* getName() const { return name.c_str(); }

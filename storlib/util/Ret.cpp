@@ -1,6 +1,7 @@
 // The result record as text: a dump of its words, and the message for a person.
 #include "storlib/util/Ret.h"
 
+#include <algorithm>
 #include <string>
 
 #include "storlib/util/StatusTexts.h"
@@ -37,38 +38,20 @@ const char* apiStatusText(std::uint32_t status) {
 }
 
 const char* codeText(std::int32_t code) {
-    switch (code) {
-        case retParseError:
-            return "Unsupported Error (parse error)";
-        case retInvalidCommand:
-            return "Unsupported Error (invalid command/buffer)";
-        case retDebugOverflow:
-            return "Unsupported Error (debug overflow)";
-        case retOverflow:
-            return "Unsupported Error (output overflow)";
-        case retException:
-            return "Unsupported Error (exception thrown)";
-        case retObjectNotFound:
-            return "Unsupported Error (object not found)";
-        case retUninitialized:
-            return "Unsupported Error (uninitialized)";
-        case retMoreInfo:
-            return "Unsupported Error (more info)";
-        case retFailure:
-            return "Unsupported Error (general failure)";
-        case retParamLimit:
-            return "Unsupported Error (parameter limit failure)";
-        case retTimeout:
-            return "The requested action has timed out";
-        case retBusy:
-            return "Unsupported Error (busy failure)";
-        case retResource:
-            return "Unsupported Error (resource failure)";
-        case retNotSupported:
-            return "The requested action is not supported";
-        default:
-            return "Unsupported Error (unknown failure)";
-    }
+    static constexpr struct {
+        std::int32_t code;
+        const char* text;
+    } kTexts[] = {
+        {retParseError, "Unsupported Error (parse error)"},       {retInvalidCommand, "Unsupported Error (invalid command/buffer)"},
+        {retDebugOverflow, "Unsupported Error (debug overflow)"}, {retOverflow, "Unsupported Error (output overflow)"},
+        {retException, "Unsupported Error (exception thrown)"},   {retObjectNotFound, "Unsupported Error (object not found)"},
+        {retUninitialized, "Unsupported Error (uninitialized)"},  {retMoreInfo, "Unsupported Error (more info)"},
+        {retFailure, "Unsupported Error (general failure)"},      {retParamLimit, "Unsupported Error (parameter limit failure)"},
+        {retTimeout, "The requested action has timed out"},       {retBusy, "Unsupported Error (busy failure)"},
+        {retResource, "Unsupported Error (resource failure)"},    {retNotSupported, "The requested action is not supported"},
+    };
+    const auto* row = std::ranges::find(kTexts, code, [](const auto& entry) { return entry.code; });
+    return row == std::end(kTexts) ? "Unsupported Error (unknown failure)" : row->text;
 }
 } // namespace
 

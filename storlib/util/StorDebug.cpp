@@ -8,6 +8,8 @@
 #include <cstdio>
 #include <utility>
 
+#include "storlib/util/Date.h"
+
 const char gStorDebugFilePath[] = "/var/log/";
 std::atomic<bool> disableDebugLog = false;
 osThreadLocker* pStorLibGlobalThreadLocker = nullptr;

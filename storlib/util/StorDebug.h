@@ -8,8 +8,8 @@
 #include <vector>
 
 #include "storlib/util/Locks.h"
+#include "storlib/util/LogFile.h"
 #include "storlib/util/ModelEnums.h"
-#include "storlib/util/StorOs.h"
 
 // Every program that links the library defines these two: the name that its log lines carry, and the library type that
 // stands in for type 0 and for unknown ones. Without them the name is empty and the type 9.

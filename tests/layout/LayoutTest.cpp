@@ -44,6 +44,7 @@ TEST(Layout, SizesTheSegmentsOfEachLevel) {
         {EnumRaidLevel(3), 3, 300000, 256, 2, 1, 0, 0},
         {raidLevelUnset, 4, 300000, 256, 2, 1, 0, 0},
         {raidLevel0, 2, 40959, 256, 2, 3, 0, 0},
+        {raidLevel0, 2, ~0ull, 256, 2, 2, 0, 0}, // does not wrap to a size that fits
     };
     for (const auto& c : cases) {
         Plan result;

@@ -5,8 +5,9 @@
 
 #include <future>
 
+#include "storlib/util/Buffer.h"
+#include "storlib/util/Date.h"
 #include "storlib/util/Locks.h"
-#include "storlib/util/StorOs.h"
 #include "tests/util/HostFolder.h"
 
 namespace {

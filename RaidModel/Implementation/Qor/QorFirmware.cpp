@@ -12,9 +12,9 @@
 #include "RaidModel/Implementation/Qor/QorFrame.h"
 #include "RaidModel/Implementation/Qor/QorHardDrive.h"
 #include "RaidModel/Implementation/Qor/QorSES2EnclosureDevice.h"
-#include "storlib/os/HostFile.h"
+#include "storlib/util/HostFile.h"
 #include "storlib/util/SCSICommand.h"
-#include "storlib/util/StorOs.h"
+#include "storlib/util/Date.h"
 
 namespace {
 

@@ -8,7 +8,7 @@
 #include "RaidModel/Implementation/Qor/QorSystem.h"
 #include "RaidModel/Interface/HardDrive.h"
 #include "RaidModel/Interface/LogicalDrive.h"
-#include "storlib/os/HostFile.h"
+#include "storlib/util/HostFile.h"
 #include "storlib/util/StorDebug.h"
 
 Ret QorSystem::compareConfig(System& saved, System& live, const char* logFile, EnumForceOption force, bool slotIDFlag) {

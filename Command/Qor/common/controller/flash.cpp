@@ -20,7 +20,7 @@
 #include "Command/Qor/common/link/fib.h"
 #include "Command/Qor/common/link/send.h"
 #include "Command/Qor/common/physical/scsi.h"
-#include "storlib/os/HostFile.h"
+#include "storlib/util/HostFile.h"
 
 namespace {
 

@@ -8,11 +8,10 @@
 #include <filesystem>
 #include <fstream>
 
-#include "storlib/os/HostFile.h"
+#include "platform/uvosim/uvosim.h"
+#include "storlib/util/HostFile.h"
 
 namespace fs = std::filesystem;
-
-#include "platform/uvosim/uvosim.h"
 
 namespace {
 constexpr const char* permitted[] = {"/tmp", "/var/log"};

@@ -1,6 +1,6 @@
 // Every path is resolved first and then walked folder by folder without following links, so that nobody can put a link in
 // its way between the check and the use.
-#include "storlib/os/HostFile.h"
+#include "storlib/util/HostFile.h"
 
 #include <fcntl.h>
 #include <stdio.h>

@@ -1,35 +1,8 @@
-// What the storage library needs of the operating system: a recursive lock, log files that several processes share, time.
+// Log files that several processes write.
 #pragma once
 #include <cstdarg>
 #include <cstdint>
 #include <cstdio>
-#include <mutex>
-
-class osThreadLocker {
-public:
-    void Lock() { mutex.lock(); }
-    bool TryLock() { return mutex.try_lock(); }
-    void UnLock() { mutex.unlock(); }
-
-private:
-    std::recursive_mutex mutex;
-};
-
-class osThreadLockerGrabber {
-public:
-    explicit osThreadLockerGrabber(osThreadLocker* locker) : locker(locker) {
-        if (locker) locker->Lock();
-    }
-    explicit osThreadLockerGrabber(osThreadLocker& locker) : osThreadLockerGrabber(&locker) {}
-    ~osThreadLockerGrabber() {
-        if (locker) locker->UnLock();
-    }
-    osThreadLockerGrabber(const osThreadLockerGrabber&) = delete;
-    osThreadLockerGrabber& operator=(const osThreadLockerGrabber&) = delete;
-
-private:
-    osThreadLocker* locker;
-};
 
 // A stream on a host file. While it is closed every operation does nothing and returns 0 or false.
 class osFileWriter {
@@ -78,28 +51,3 @@ private:
     int descriptor;
     bool held = false;
 };
-
-struct StorTimeInfo {
-    explicit StorTimeInfo(bool utc) { GetTime(utc); }
-    void GetTime(bool utc);
-
-    std::int32_t Year() const { return year; }
-    std::int32_t DayOfMonth() const { return dayOfMonth; }
-    std::int32_t Hour() const { return hour; }
-    std::int32_t Minute() const { return minute; }
-    std::int32_t Second() const { return second; }
-    std::int32_t MSec() const { return milliseconds; }
-    std::int32_t TimeZone() const { return timeZone; }
-    const char* MonthStr() const; // "???" for a month that there is not; weekdays alike
-    const char* MonthAbbrev() const;
-    const char* DayOfWeekStr() const;
-    const char* DayOfWeekAbbrev() const;
-    std::uint64_t BigTime() const; // orders time stamps
-
-    std::int32_t year, month, weekday, dayOfMonth, hour, minute, second, milliseconds; // months and weekdays from 0, Sunday
-    std::int32_t timeZone;                                                             // minutes west of Greenwich
-    bool daylightSaving;
-};
-
-int MilliSleep(std::int32_t ms); // a signal may end it early
-void StorEndianSwapBytes(void* data, unsigned int size);

@@ -1,0 +1,206 @@
+// Logical drives made and deleted.
+#include "platform/uvosim/state.h"
+
+namespace uvosim {
+namespace {
+
+constexpr u32 forSsdCache = 4; // flag of a request: the drive becomes the SSD cache
+
+LogDev& newLogDev(Controller& c, u32 number, u32 type, u32 blockSize, u32 stripe, u64 blocks) {
+    auto& ld = c.ld[number];
+    ld = {};
+    ld.use = LogDev::used;
+    ld.age = c.age;
+    ld.info.uid = c.nextUid++;
+    ld.info.raidType = type;
+    ld.info.numBlocks = blocks;
+    ld.info.blockSize = blockSize;
+    ld.info.stripeSize = stripe ? stripe : 256 * 1024 / blockSize;
+    return ld;
+}
+
+// The members that a request asks for; none when it makes no sense.
+Plan planOf(Call& call, const QORIO_CREATE_HEADER_S& h) {
+    bool sized = h.type == 1;
+    u32 entry = sized ? sizeof(CreateSizedSegment) : sizeof(CreateSegment), room = call.sent - 64 - u32{sizeof h};
+    if (!h.segments || h.segments * entry > room) return {};
+    u32 legs = h.legs ? h.legs : 1;
+    if (h.type == 4 || h.type == 6) legs = h.legs > 1 ? h.legs : h.segments / 2;
+    if (!legs || h.segments % legs) return {};
+
+    Plan plan{.number = h.flags & forSsdCache ? hostVisible : h.number,
+              .type = h.type,
+              .legs = levelOf(h.type).legs ? legs : 0,
+              .dataBlocks = h.dataBlocks,
+              .stripe = h.stripe};
+    for (u32 i = 0; i < h.segments; ++i) {
+        auto member = call.input<CreateSizedSegment>(32 + sizeof h + i * entry);
+        const auto* d = driveAt(call.c, member.device);
+        if (!d || d->enclosure()) return {};
+        auto wide = [](const u32(&word)[2]) { return u64{word[1]} << 32 | word[0]; };
+        plan.members.push_back(
+            {sliceOf(call.c, *d), wide(member.start), sized ? wide(member.blocks) : memberBlocks(h.type, h.dataBlocks, h.segments, legs)});
+    }
+    return plan;
+}
+
+void createLogicalDrive(Call& call) {
+    auto& c = call.c;
+    const auto h = call.input<QORIO_CREATE_HEADER_S>();
+    const Plan plan = planOf(call, h);
+    auto* ld = build(c, plan);
+    call.result = ld ? CT_RES_CREATED : CT_RES_BAD_ARGUMENT;
+    if (!ld) return;
+    auto& info = ld->info;
+    std::memcpy(info.name, h.name, sizeof info.name);
+    info.readCacheSetting = h.readCache != 0;
+    info.writeCacheSetting = h.writeCache;
+    setTessel(*ld, h.readCache == 2 || h.tesselReadCache, h.tesselWriteCache, h.tesselPolicy);
+    info.taskPriority = h.priority == 0 ? 100 : h.priority == 1 ? 50 : 0;
+    info.performanceFlags = h.method == 3 ? 4 : 0;
+    info.flags1 |= (h.method == 4 ? 1U << 7 : 0) | (h.flags & forSsdCache ? 1U << 22 : 0);
+    for (auto* each : withLegs(c, plan.number)) {
+        each->info.creationDate = h.creationDate;
+        each->info.creationYear = h.creationYear;
+        each->info.readCacheSetting = info.readCacheSetting;
+        each->info.writeCacheSetting = info.writeCacheSetting;
+    }
+
+    tellCreation(c, plan.number);
+    const u32 type = h.method == 1 ? u32{job::zeroing} : h.method == 2 ? buildJob(h.type) : 0;
+    if (type && type != job::zeroing)
+        for (auto* member : membersOnDrives(c, plan.number)) member->building = 1;
+    if (type) startJob(c, type, plan.number);
+}
+
+// Deletes one drive and tells so; the result of command 17.
+u32 deleteLogicalDrive(Controller& c, const LogDev* ld, bool force) {
+    if (!ld || ld->top != none || ld->original) return CT_RES_BAD_ARGUMENT;
+    if (ld->info.flags1 & 2 && !force) return CT_RES_LOCKED;
+    u32 number = numberOf(c, *ld);
+    endJobs(c, logical, number);
+    destroy(c, number);
+    configurationChanged(c);
+    notify(c, event::logicalDeleted, {number});
+    return CT_RES_DESTROYED;
+}
+
+void destroyContainer(Call& call) {
+    const bool byUid = call.p(2) == 2;
+    const auto* ld = logDev(call.c, call.p(0));
+    call.result = deleteLogicalDrive(call.c, (call.p(0) >= firstUid) == byUid ? ld : nullptr, call.p(1));
+    if (call.result == CT_RES_DESTROYED) notify(call.c, event::configurationChanged);
+}
+
+void deleteSeveral(Call& call) {
+    auto asked = call.input<MultipleDelete>(), left = MultipleDelete{};
+    u32 count = std::min<u32>(asked.count, std::size(asked.uid));
+    for (u32 i = 0; i < count; ++i)
+        if (deleteLogicalDrive(call.c, logDev(call.c, asked.uid[i]), false) != CT_RES_DESTROYED) {
+            left.uid[left.count] = asked.uid[i];
+            left.status[left.count++] = 2;
+        }
+    if (left.count < count) notify(call.c, event::configurationChanged);
+    call.result = left.count ? CT_RES_BAD_ARGUMENT : CT_RES_DESTROYED;
+    call.output(left);
+}
+
+// Drives without entries are gone; legs, which have the higher numbers, take their entry in the top drive along.
+void dropEmptyDrives(Controller& c) {
+    c.changed = 1;
+    for (u32 n = logDevCount; n-- > 0;)
+        if (c.ld[n].use && !c.ld[n].original && membersOf(c, n).empty()) {
+            endJobs(c, logical, n);
+            destroy(c, n);
+            for (auto& s : c.seg)
+                if (s.leg && s.source == n) s = {};
+        }
+}
+
+void zeroEntry(Call& call) {
+    u32 entry = call.p(0);
+    if (entry < 1 || entry > segmentCount) return call.refuse(CT_RES_BAD_ARGUMENT);
+    call.c.seg[entry - 1] = {};
+    dropEmptyDrives(call.c);
+}
+
+void deleteSegments(Call& call) {
+    u32 count = std::min(call.p(0), 20U);
+    for (u32 i = 0; i < count; ++i) {
+        auto asked = call.input<QORIO_SEGMENT64_S>(32 + i * sizeof(QORIO_SEGMENT64_S));
+        for (auto& s : call.c.seg)
+            if (s.inUse && !s.leg && call.c.drive[s.source].info.handle == asked.device && s.start == asked.startBlock &&
+                s.blocks == asked.numBlocks)
+                s = {};
+    }
+    dropEmptyDrives(call.c);
+}
+
+// Whether there are numbers and entries left, and each member's place is free on a drive that may be used.
+bool isPossible(Controller& c, const Plan& plan) {
+    const auto entries = std::ranges::count(c.seg, 0, &Segment::inUse);
+    u32 legs = 0;
+    for (u32 n = hostVisible + 1; n < logDevCount; ++n) legs += !c.ld[n].use && n != plan.number;
+    if (plan.number >= logDevCount || c.ld[plan.number].use || !plan.dataBlocks || legs < plan.legs ||
+        u64(entries) < plan.members.size() + plan.legs || (c.noRaid6 && levelOf(plan.type).redundancy == Redundancy::raid6))
+        return false;
+    const bool simpleVolume = plan.type == 1 && plan.members.size() == 1;
+    const auto* first = driveOfSlice(c, plan.members.front().slice);
+    for (auto m = plan.members.begin(); m != plan.members.end(); ++m) {
+        const auto* d = driveOfSlice(c, m->slice);
+        const auto overlaps = [&](const Place& o) {
+            return o.slice == m->slice && o.start < m->start + m->blocks && m->start < o.start + o.blocks;
+        };
+        const auto reshapesOntoIt = [&](const Morph& to) { return std::count(to.slice, to.slice + to.count, m->slice) != 0; };
+        if (!d || d->failed() || d->spare() || d->kind != PhyDev::initialised || d->info.blockSize != first->info.blockSize ||
+            (d->jbod() && !simpleVolume) || !isFree(c, m->slice, m->start, m->blocks) || std::any_of(plan.members.begin(), m, overlaps) ||
+            std::ranges::any_of(c.morph, reshapesOntoIt))
+            return false;
+    }
+    return true;
+}
+
+const Rows rows{
+    ct(14, "ZERO_PAR_ENTRY", changes, zeroEntry),
+    ct(17, "DESTROY_CONTAINER", changes, destroyContainer),
+    ct(237, "CREATE_LOGICAL_DRIVE", changes, createLogicalDrive),
+    ct(250, "DELETE_SEGMENTS", changes, deleteSegments),
+    ct(264, "DELETE_CONTAINERS", changes, deleteSeveral),
+};
+
+} // namespace
+
+void tellCreation(Controller& c, u32 number) {
+    configurationChanged(c);
+    notify(c, event::logicalAdded, {number});
+    notify(c, event::configurationChanged);
+}
+
+LogDev* build(Controller& c, const Plan& plan) {
+    const u32 inLeg = u32(plan.members.size()) / std::max(plan.legs, 1U);
+    if (!inLeg || !isPossible(c, plan)) return nullptr;
+    const u32 blockSize = c.drive[plan.members.front().slice].info.blockSize;
+    c.drive[plan.members.front().slice].info.bits &= ~QORIO_PHYDEV_INFO_S::exposed; // no JBOD any more
+
+    auto& top = newLogDev(c, plan.number, plan.type, blockSize, plan.stripe, plan.dataBlocks);
+    top.legs = plan.legs;
+    u32 number = plan.number;
+    for (u32 i = 0; i < plan.members.size(); ++i) {
+        if (plan.legs && i % inLeg == 0) {
+            number = freeLeg(c);
+            newLogDev(c, number, levelOf(plan.type).legs, blockSize, plan.stripe, plan.dataBlocks / plan.legs).top = plan.number;
+            *freeSegment(c) = {.inUse = 1, .leg = 1, .source = number, .number = plan.number, .member = i / inLeg};
+        }
+        const auto& m = plan.members[i];
+        *freeSegment(c) = {.inUse = 1, .source = m.slice, .number = number, .member = i % inLeg, .start = m.start, .blocks = m.blocks};
+    }
+    return &top;
+}
+
+void destroy(Controller& c, u32 number) {
+    for (auto& s : c.seg)
+        if (s.inUse && (s.number == number || c.ld[s.number].top == number)) s = {};
+    for (auto* ld : withLegs(c, number)) *ld = {.open = ld->open, .deleted = ld->deleted};
+}
+
+} // namespace uvosim

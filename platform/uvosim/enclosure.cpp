@@ -1,0 +1,229 @@
+// The enclosures, with their SES pages.
+#include "platform/uvosim/state.h"
+
+namespace uvosim {
+namespace {
+
+enum EnclosureStatus : u32 { noEnclosure = 16, badParameter = 20 };
+
+PhyDev* enclosureOf(Controller& c, u32 number) {
+    for (auto* d : enclosures(c))
+        if (d->info.enclosure == number) return d;
+    return nullptr;
+}
+
+// The enclosure that parameter 1 names.
+PhyDev* asked(Call& call) {
+    auto* enclosure = enclosureOf(call.c, call.word(2));
+    if (!enclosure) call.status = noEnclosure;
+    return enclosure;
+}
+
+void enclosureCount(Call& call) { call.output(u32(enclosures(call.c).size())); }
+
+// Parameter 1 counts the enclosures that are here, whatever their numbers.
+void enclosurePlace(Call& call) {
+    const auto here = enclosures(call.c);
+    if (call.word(2) >= here.size()) return call.fail(noEnclosure);
+    const auto& info = here[call.word(2)]->info;
+    call.result = info.enclosure;
+    call.w3 = info.bus;
+    call.w4 = info.target;
+    call.w5 = 0;
+    call.w6 = info.deviceType;
+}
+
+void slotOfDevice(Call& call) {
+    if (const auto* d = driveAt(call.c, call.word(2))) {
+        call.result = d->info.enclosure;
+        call.w3 = d->info.slot;
+    } else {
+        call.status = badParameter;
+    }
+}
+
+constexpr u32 fans = 2, supplies = 2;
+
+// The record of an enclosure, of which configuration and status are the two halves.
+std::array<u8, 1076> enclosureRecord(Call& call, const PhyDev& enclosure) {
+    std::array<u8, 1076> bytes{};
+    auto put32 = [&](u32 offset, u32 value) {
+        if (offset + 4 <= bytes.size()) std::memcpy(bytes.data() + offset, &value, 4);
+    };
+    u32 slots = slotsOf(call.c, enclosure.info.enclosure);
+    put32(4, enclosure.info.enclosure);
+    put32(12, fans);
+    put32(16, supplies);
+    put32(20, slots);
+    put32(28, 1); // temperature sensors
+    for (u32 i = 0; i < fans; ++i) bytes[204 + i] = bytes[220 + i] = 1;
+    bytes[252] = 30;
+    for (u32 slot = 0; slot < slots; ++slot) {
+        const auto* d = driveInSlot(call.c, enclosure.info.enclosure, slot);
+        put32(288 + 44 * slot, d ? u32{d->info.target} : none);
+        put32(1020 + 4 * slot, (d ? 1U : 0U) << 24);
+    }
+    return bytes;
+}
+
+void enclosureHalf(Call& call, u32 start, u32 length) {
+    if (const auto* enclosure = asked(call)) {
+        auto record = enclosureRecord(call, *enclosure);
+        call.data.assign(record.begin() + start, record.begin() + start + length);
+    }
+}
+
+// SES pages. The elements stand in this order, the array device slots first.
+struct ElementType {
+    u8 type;
+    const char* text;
+};
+constexpr ElementType elementTypes[] = {{0x17, "Slot"}, {0x03, "Fan"}, {0x02, "Power supply"}, {0x04, "Temperature"}, {0x0E, "Enclosure"}};
+
+u32 elementCount(Call& call, const PhyDev& enclosure, const ElementType& type) {
+    return type.type == 0x17 ? slotsOf(call.c, enclosure.info.enclosure) : type.type == 0x03 ? fans : type.type == 0x02 ? supplies : 1;
+}
+
+struct Page {
+    std::vector<u8> bytes;
+
+    void add(std::initializer_list<u32> values) {
+        for (u32 value : values) bytes.push_back(u8(value));
+    }
+    void text(const char* words, u32 width) {
+        for (u32 i = 0; i < width; ++i) bytes.push_back(u8(*words ? *words++ : ' '));
+    }
+    void address(const u8 (&sas)[8]) { bytes.insert(bytes.end(), sas, sas + 8); }
+};
+
+void configurationPage(Call& call, const PhyDev& e, Page& page) {
+    page.add({0x11, 0, std::size(elementTypes), 36});
+    page.address(e.info.sasAddress[0]);
+    page.text("SIMULATE", 8);
+    page.text("Enclosure", 16);
+    page.text("0102", 4);
+    for (const auto& type : elementTypes) page.add({type.type, elementCount(call, e, type), 0, u32(std::strlen(type.text))});
+    for (const auto& type : elementTypes) page.text(type.text, u32(std::strlen(type.text)));
+}
+
+void statusPage(Call& call, const PhyDev& e, Page& page) {
+    constexpr u32 good = 1, notInstalled = 5;
+    for (const auto& type : elementTypes) {
+        page.add({0, 0, 0, 0});
+        for (u32 i = 0; i < elementCount(call, e, type); ++i) {
+            const auto* d = type.type == 0x17 ? driveInSlot(call.c, e.info.enclosure, i) : &e;
+            bool blinks = d && d->blinks && (type.type == 0x17 || type.type == 0x0E);
+            if (type.type == 0x0E)
+                page.add({good, blinks ? 0x80U : 0, 0, 0});
+            else if (type.type == 0x04)
+                page.add({good, 0, 30 + 20, 0});
+            else
+                page.add({d ? good : notInstalled, 0, blinks ? 2U : 0, 0});
+        }
+    }
+}
+
+void descriptorPage(Call& call, const PhyDev& e, Page& page) {
+    for (const auto& type : elementTypes) {
+        page.add({0, 0, 0, 0});
+        for (u32 i = 0; i < elementCount(call, e, type); ++i) {
+            auto text = type.text + (" " + std::to_string(i));
+            page.add({0, 0, 0, u32(text.size())});
+            page.text(text.c_str(), u32(text.size()));
+        }
+    }
+}
+
+void additionalPage(Call& call, const PhyDev& e, Page& page) {
+    for (u32 slot = 0; slot < slotsOf(call.c, e.info.enclosure); ++slot) {
+        const auto* d = driveInSlot(call.c, e.info.enclosure, slot);
+        u32 phys = d != nullptr;
+        page.add({0x16U | (d ? 0 : 0x80U), 6 + 28 * phys, 0, slot, phys, 0, 0, slot});
+        if (d) {
+            page.add({0x10, 0, 0, 8});
+            page.address(e.info.sasAddress[0]);
+            page.address(d->info.sasAddress[0]);
+            page.add({0, 0, 0, 0, 0, 0, 0, 0});
+        }
+    }
+}
+
+void readSesPage(Call& call) {
+    static constexpr struct {
+        u32 code;
+        void (*write)(Call&, const PhyDev&, Page&);
+    } pages[] = {{0,
+                  [](Call&, const PhyDev&, Page& page) {
+                      page.add({0, 1, 2, 7, 10});
+                  }},
+                 {1, configurationPage},
+                 {2, statusPage},
+                 {7, descriptorPage},
+                 {10, additionalPage}};
+    const auto* e = asked(call);
+    if (!e) return;
+    const u32 code = call.word(3);
+    const auto* known = std::ranges::find(pages, code, [](const auto& row) { return row.code; });
+    if (known == std::end(pages)) return call.fail(badParameter);
+    Page page;
+    page.add({code, 0, 0, 0});
+    if (code) page.add({0, 0, 0, 1}); // generation
+    known->write(call, *e, page);
+    u32 length = u32(page.bytes.size()) - 4;
+    page.bytes[2] = u8(length >> 8);
+    page.bytes[3] = u8(length);
+    call.data = std::move(page.bytes);
+}
+
+// Of an enclosure control page only the requests to identify a slot or the enclosure mean anything.
+void writeSesPage(Call& call) {
+    auto* e = asked(call);
+    if (!e) return;
+    auto page = std::span(call.fib.payload).subspan(32, call.sent - 64);
+    if (call.word(3) != 2 || page[0] != 2) return call.fail(badParameter);
+    std::size_t at = 8;
+    for (const auto& type : elementTypes) {
+        at += 4;
+        for (u32 i = 0; i < elementCount(call, *e, type) && at + 4 <= page.size(); ++i, at += 4) {
+            auto* d = type.type == 0x17 ? driveInSlot(call.c, e->info.enclosure, i) : type.type == 0x0E ? e : nullptr;
+            if (d && page[at] & 0x80) d->blinks = type.type == 0x17 ? (page[at + 2] & 2) != 0 : (page[at + 1] & 0x80) != 0;
+        }
+    }
+}
+
+void blinkEnclosure(Call& call, bool on) {
+    if (auto* e = asked(call)) e->blinks = on;
+}
+
+void blinkSlot(Call& call, bool on) {
+    if (!asked(call)) return;
+    if (auto* d = driveInSlot(call.c, call.word(2), call.word(3)))
+        d->blinks = on;
+    else
+        call.status = badParameter;
+}
+
+constexpr Row enclosure(u32 command, u32 sub, const char* name, Effect effect, void (*answer)(Call&)) {
+    return {500, 12, command << 16 | sub, name, effect, answer};
+}
+
+// clang-format off
+const Rows rows{
+    enclosure(1, 0, "GetEmpCount", reads, enclosureCount),
+    enclosure(7, 0, "GetEmpInfo", reads, enclosurePlace),
+    enclosure(9, 0, "GetDeviceLocation", reads, slotOfDevice),
+    enclosure(2, 0x240, "EnclosureConfiguration", reads, [](Call& call) { enclosureHalf(call, 0, 168); }),
+    enclosure(2, 0x280, "EnclosureStatus", reads, [](Call& call) { enclosureHalf(call, 168, 908); }),
+    enclosure(2, 0x285, "IdentifyOn", changes, [](Call& call) { blinkEnclosure(call, true); }),
+    enclosure(2, 0x286, "IdentifyOff", changes, [](Call& call) { blinkEnclosure(call, false); }),
+    enclosure(2, 0x100, "AlarmSound", reads, [](Call& call) { asked(call); }),
+    enclosure(2, 0x101, "AlarmSilence", reads, [](Call& call) { asked(call); }),
+    enclosure(3, 0x402, "SlotBlinkOn", changes, [](Call& call) { blinkSlot(call, true); }),
+    enclosure(3, 0x403, "SlotBlinkOff", changes, [](Call& call) { blinkSlot(call, false); }),
+    enclosure(100, 0x2002, "ReadSesPage", reads, readSesPage),
+    enclosure(100, 0x2000, "WriteSesPage", changes, writeSesPage),
+};
+// clang-format on
+
+} // namespace
+} // namespace uvosim

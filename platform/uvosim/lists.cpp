@@ -1,0 +1,137 @@
+// Logical drives and devices as the newer command set lists them.
+#include "platform/uvosim/state.h"
+
+namespace uvosim {
+namespace {
+
+// Unwritten data outlives a power failure.
+bool cacheProtected(const Controller& c) {
+    constexpr u32 backupUnit = 150, ready = 2;
+    return c.battery || (c.property.valid(backupUnit) && c.property.bytes[292] == ready);
+}
+
+bool hasSsdCache(const Controller& c) {
+    return c.ld[hostVisible].use == LogDev::used ||
+           std::ranges::any_of(c.drive, [](const PhyDev& d) { return d.info.bits & QORIO_PHYDEV_INFO_S::inPool; });
+}
+
+// How the host sees a drive in the present modes of controller and connector.
+u32 exposureOf(const Controller& c, const PhyDev& d) {
+    const u32 lane = 4U * d.info.connector + d.lane;
+    if (c.mode() == State::hideRaw || d.enclosure()) return 0;
+    return (d.kind == PhyDev::initialised ? 0U : QORIO_PHYDEV_INFO_S::exposed) |
+           (lane >= 32 || c.property.value(232, 4) >> lane & 1 ? 0U : QORIO_PHYDEV_INFO_S::onHbaLane);
+}
+
+void controllerCounts(Call& call) {
+    call.result = logDevCount;
+    call.w3 = hostVisible;
+    call.w4 = segmentCount + 1;
+    call.w5 = logDevCount;
+    // Version 1 of the extended limits: eight levels, drives (for RAID, in all, by connector mode), expanders, spares, segments a drive.
+    constexpr u16 limits[] = {1, 32, 32, 32, 32, 32, 32, 32, 32, 32, 256, 32, 256, 8, 64, 64, 64, 32};
+    if (call.c.mode() == State::vantix) call.output(limits);
+    call.data.resize(46);
+}
+
+void containerList(Call& call) {
+    bool offline = call.p(0) == 1;
+    std::vector<u32> list;
+    for (u32 n = 0; n < logDevCount; ++n) {
+        const auto& ld = call.c.ld[n];
+        if (ld.use == LogDev::used && n != hostVisible && ld.offline() == offline) list.push_back(offline ? ld.info.uid : n);
+    }
+    call.output(call.c.age);
+    call.output(u32(list.size()));
+    for (u32 entry : list) call.output(entry);
+}
+
+QORIO_LOGDEV_INFO_S recordOf(Controller& c, u32 number) {
+    const auto& ld = c.ld[number];
+    auto record = ld.info;
+    record.hLogDev = record.uid;
+    record.containerNum = number;
+    if (ld.offline()) record.raidType = levelOf(record.raidType).offlineType;
+    record.hParentLogDev = ld.top == none ? none : c.ld[ld.top].info.uid;
+    record.numChildren = shownMembers(c, ld).size();
+    if (ld.offline()) record.forceOnlineFlags = forceOnlineFlags(c, number);
+    if (ld.info.raidType >= 13) record.flags1 |= 1U << 10; // Reed-Solomon parity
+    record.writeCacheMode = record.writeCacheSetting == 2 || (record.writeCacheSetting == 1 && cacheProtected(c));
+    if (number == hostVisible && !buildJob(ld.info.raidType)) record.flags1 |= 1U << 25; // nothing protects what is written to it
+    constexpr u32 ssdCachingActive = 1U << 14 | 1U << 16;
+    if (record.flags1 & ssdCachingActive && !hasSsdCache(c)) record.flags1 &= ~ssdCachingActive;
+    if (const Job* job = jobOn(c, logical, number)) {
+        record.taskState = 1;
+        record.taskType = job->type == job::reshaping    ? 3
+                          : job->type == job::copyback   ? 7
+                          : job->type == job::expansion  ? 8
+                          : job->type == job::compaction ? 9
+                                                         : 1;
+    }
+    return record;
+}
+
+void logDevInfo(Call& call) {
+    const auto* ld = logDev(call.c, call.p(0));
+    if (!ld || ld->offline() != (call.p(1) == 1))
+        call.result = CT_RES_BAD_ARGUMENT;
+    else
+        call.output(recordOf(call.c, numberOf(call.c, *ld)));
+}
+
+void segmentList(Call& call) {
+    const auto* ld = logDev(call.c, call.p(0));
+    if (!ld) return call.refuse(CT_RES_BAD_ARGUMENT);
+    std::vector<QORIO_SEGMENT64_INFO_S> list;
+    for (const auto* s : shownMembers(call.c, *ld)) {
+        const auto& leg = call.c.ld[s->leg ? s->source : 0].info;
+        list.push_back({.hPhyDev = s->leg ? none : call.c.drive[s->source].info.handle,
+                        .hLogDev = s->leg ? u32{leg.uid} : none,
+                        .reserved8 = 0,
+                        .memberIndex = u16(s->member),
+                        .reserved12 = 0,
+                        .startBlock = s->start,
+                        .numBlocks = s->leg ? u64{leg.numBlocks} : s->blocks});
+    }
+    call.output(u32{0});
+    call.output(u32(list.size()));
+    for (const auto& s : list) call.output(s);
+}
+
+void phyDevList(Call& call) {
+    std::vector<u32> handles;
+    for (const auto& d : call.c.drive)
+        if (d.here()) handles.push_back(d.info.handle);
+    call.output(u32(handles.size()));
+    for (u32 handle : handles) call.output(handle);
+}
+
+void phyDevInfo(Call& call) {
+    const auto* d = driveAt(call.c, call.p(0));
+    if (!d) return call.refuse(CT_RES_BAD_ARGUMENT);
+    auto record = d->info;
+    record.slice = d->enclosure() ? none : sliceOf(call.c, *d);
+    record.largestPiece = d->enclosure() ? 0 : largestPiece(call.c, sliceOf(call.c, *d));
+    record.bits |= exposureOf(call.c, *d);
+    if (jobOn(call.c, physical, d->info.handle)) record.bits |= QORIO_PHYDEV_INFO_S::taskRunning;
+    call.output(record);
+}
+
+void uidOfNumber(Call& call) {
+    const auto* ld = logDevOfNumber(call.c, call.p(0));
+    call.result = ld ? CT_RES_OK : CT_RES_NOT_FOUND;
+    call.w3 = ld ? u32{ld->info.uid} : 0;
+}
+
+const Rows rows{
+    ct(4, "GET_CONTAINER_COUNT", reads, controllerCounts),
+    ct(165, "CID_TO_32BITS_UID", reads, uidOfNumber),
+    ct(229, "GET_CONTAINER_LIST", reads, containerList),
+    ct(234, "GET_LOGDEV_INFO", reads, logDevInfo),
+    ct(247, "GET_PHYDEV_LIST", reads, phyDevList),
+    ct(248, "GET_PHYDEV_INFO", reads, phyDevInfo),
+    ct(249, "GET_LOGDEV_SEGMENT64_LIST", reads, segmentList),
+};
+
+} // namespace
+} // namespace uvosim
