@@ -3,7 +3,7 @@
 
 #include "CIM_Providers/methods/Call.h"
 #include "CIM_Providers/methods/Operations.h"
-#include "RaidModel/Implementation/Qor/QorHelpers.h"
+#include "RaidModel/Implementation/Qor/QorSmart.h"
 #include "storlib/util/Base64.h"
 #include "storlib/util/Features.h"
 

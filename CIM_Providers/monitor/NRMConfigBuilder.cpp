@@ -7,6 +7,7 @@
 
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/AdapterFeatures.h"
+#include "RaidModel/Interface/Attributes.h"
 #include "RaidModel/Interface/Channel.h"
 #include "RaidModel/Interface/ElementReader.h"
 #include "RaidModel/Interface/Enclosure.h"
@@ -26,14 +27,6 @@ public:
     using Model::build;
     using Model::Model;
     const ClassInfo& classInfo() const override { return Self::kClass; }
-    void writeTo(Writer* writer) const override {
-        Self::describe(static_cast<const Self&>(*this), AttributeWriter(*writer, Full));
-        Model::writeTo(writer);
-    }
-    void build() override {
-        Model::build();
-        Self::describe(static_cast<Self&>(*this), AttributeReader(this->attributes));
-    }
 
 protected:
     void setPlace(Adapter* owner, Channel* bus, const RaidObject* live) {
@@ -64,10 +57,10 @@ public:
         for (const LogicalDrive* assigned : assignedLogicals) spareList.push_back(static_cast<std::int32_t>(assigned->getLogicalDriveID()));
     }
 
-    template <class Self, class Visit>
-    static void describe(Self& self, Visit&& visit) {
-        visit("pmState", self.pmState, Full | Read);
-        visit("TesselAssigned", self.TesselAssigned, Full | Read);
+    void describe(Attributes& visit) override {
+        visit("pmState", pmState, Full | Read);
+        visit("TesselAssigned", TesselAssigned, Full | Read);
+        HardDrive::describe(visit);
     }
 };
 
@@ -89,13 +82,13 @@ public:
         build();
     }
 
-    template <class Self, class Visit>
-    static void describe(Self& self, Visit&& visit) {
-        visit("blockSize", self.blockSize, Full | Read);
-        visit("readCacheMode", self.readCacheMode, Full | Read);
-        visit("writeCacheSetting", self.writeCacheSetting, Full | Read);
-        visit("snapshotCapacityUsed", self.snapshotCapacityUsed, Full | Read);
-        visit("unixmountpoint", self.unixMountPoint, Read);
+    void describe(Attributes& visit) override {
+        visit("blockSize", blockSize, Full | Read);
+        visit("readCacheMode", readCacheMode, Full | Read);
+        visit("writeCacheSetting", writeCacheSetting, Full | Read);
+        visit("snapshotCapacityUsed", snapshotCapacityUsed, Full | Read);
+        visit("unixmountpoint", unixMountPoint, Read);
+        LogicalDrive::describe(visit);
     }
 };
 
@@ -116,9 +109,6 @@ public:
         });
         safteDataValid = safteConfig && safteStatus;
     }
-
-    template <class Self, class Visit>
-    static void describe(Self&, Visit&&) {}
 
 private:
     void take(const SafteConfig& config, const SafteStatus& status) {
@@ -149,9 +139,6 @@ public:
     static constexpr ClassInfo kClass{"NRMSESElement", "SESElement", &SESElement::kClass};
     using Stored::Stored;
     std::uint32_t getStatus() const override { return status; } // the model makes the state of an alarm of it
-
-    template <class Self, class Visit>
-    static void describe(Self&, Visit&&) {}
 };
 
 class NRMSES2Enclosure : public Stored<NRMSES2Enclosure, SES2EnclosureDevice> {
@@ -172,9 +159,9 @@ public:
         });
     }
 
-    template <class Self, class Visit>
-    static void describe(Self& self, Visit&& visit) {
-        visit("sesDataValid", self.sesDataValid, Full | Read);
+    void describe(Attributes& visit) override {
+        visit("sesDataValid", sesDataValid, Full | Read);
+        SES2EnclosureDevice::describe(visit);
     }
 };
 
@@ -219,19 +206,16 @@ public:
         build();
     }
 
-    void writeTo(Writer* writer) const override {
-        Stored::writeTo(writer);
-        writeAttributes(*writer, Live);
-        features->writeTo(writer);
-    }
+    bool isLive() const override { return true; } // the monitor compares what only a controller that is present has
 
-    template <class Self, class Visit>
-    static void describe(Self& self, Visit&& visit) {
-        visit("controllerSerial", self.serialNumber, Full | Read);
-        visit("rescanMarker", self.rescanMarker, Full | Read);
-        visit("superCapBUStatus", self.buStatus, Read);
-        visit("superCapBUStorageStatus", self.buStorageStatus, Read);
-        visit("superCapBUFuelStatus", self.buFuelStatus, Read);
+    void describe(Attributes& visit) override {
+        visit("controllerSerial", serialNumber, Full | Read);
+        visit("rescanMarker", rescanMarker, Full | Read);
+        visit("superCapBUStatus", buStatus, Read);
+        visit("superCapBUStorageStatus", buStorageStatus, Read);
+        visit("superCapBUFuelStatus", buFuelStatus, Read);
+        Adapter::describe(visit);
+        features->describe(visit);
     }
 };
 

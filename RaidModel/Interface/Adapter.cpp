@@ -5,6 +5,7 @@
 #include <cstdio>
 
 #include "RaidModel/Interface/AdapterFeatures.h"
+#include "RaidModel/Interface/Attributes.h"
 #include "RaidModel/Interface/Channel.h"
 #include "RaidModel/Interface/Fields.h"
 #include "RaidModel/Interface/HardDrive.h"
@@ -13,12 +14,7 @@
 #include "storlib/util/Progress.h"
 #include "storlib/util/StorDebug.h"
 
-namespace {
-
-constexpr struct {
-    const char* name;
-    std::uint16_t AdapterData::*field;
-} kExtendedLimits[] = {
+const ExtendedLimit kExtendedLimits[17] = {
     {"maxRaid0PerAdapter", &AdapterData::maxRaid0PerAdapter},
     {"maxRaid1PerAdapter", &AdapterData::maxRaid1PerAdapter},
     {"maxRaid10PerAdapter", &AdapterData::maxRaid10PerAdapter},
@@ -37,6 +33,8 @@ constexpr struct {
     {"maxPooledSpares", &AdapterData::maxPooledSpares},
     {"maxArraysPerDrive", &AdapterData::maxArraysPerDrive},
 };
+
+namespace {
 
 // The field of a basic limit, null for any other.
 std::int32_t AdapterData::*basicLimit(Limit limit) {
@@ -68,139 +66,6 @@ std::string onBoardExpandersText(const AdapterData& adapter) {
         }
     }
     return text;
-}
-
-template <class Self, class Visit>
-void describe(Self& self, Visit&& visit) {
-    constexpr unsigned both = Full | User | Read;
-    // What a controller that is present writes: always, or only when it has the capability.
-    const auto live = [&](unsigned forms, auto... features) {
-        return (sizeof...(features) == 0 || (self.getFeature(features) || ...)) ? forms | Read | ExactFlag : Read | ExactFlag;
-    };
-
-    visit("controllerType", self.controllerType, both);
-    visit("controllerStatus", self.controllerStatus, Full | Read);
-    visit("biosVersion", self.biosVersion, both);
-    visit("firmwareVersion", self.firmwareVersion, both);
-    visit("driverVersion", self.driverVersion, both);
-    visit("firmwareBootVersion", self.firmwareBootVersion, both);
-    visit("hardwareRevision", self.hardwareRevision, both);
-    visit("physicalSlot", self.physicalSlot, Full | Read);
-    visit("unattended", self.unattended, Full | Read);
-    visit("maxLogicalDrives", self.maxLogicalDrives, Full | Read);
-    visit("maxArrays", self.maxArrays, Full | Read);
-    visit("maxSpannedArrays", self.maxSpannedArrays, Full | Read);
-    visit("maxChannels", self.maxChannels, Full | Read);
-    visit("maxID", self.maxID, Full | Read);
-    visit("maxDevicesPerArray", self.maxDevicesPerArray, Full | Read);
-    visit("maxControllers", self.maxControllers, Full | Read);
-    visit("maxJBODs", self.maxJBODs, Full);
-    visit("buildNum", self.buildNum, both);
-    visit("firmwareBuildNum", self.firmwareBuildNum, both);
-    visit("biosBuildNum", self.biosBuildNum, both);
-    visit("driverBuildNum", self.driverBuildNum, both);
-    visit("alarmState", self.alarmState, both);
-    visit("autoFailoverEnabled", self.autoFailoverEnabled, Full | Read | ExactFlag);
-    visit("sasHDCacheMode", self.sasHDCacheMode, Full);
-    visit("sataHDCacheMode", self.sataHDCacheMode, Full);
-    visit("defaultLDTaskPriority", self.defaultLDTaskPriority, Full | User);
-    visit("performanceMode", self.performanceMode, both);
-    visit("supportedPerformanceModes", self.supportedPerformanceModes, Full);
-    visit("functionalMode", self.functionalMode, both);
-    visit("ddrCachePreservationEnabled", self.ddrCachePreservationEnabled, Full);
-    visit("ddrCacheState", self.ddrCacheState, Full);
-    visit("ddrCachePreservedTotalPercentage", self.ddrCachePreservedTotalPercentage, Full);
-    visit("pmStayAwakeStart", self.pmStayAwakeStart, both);
-    visit("pmStayAwakeStop", self.pmStayAwakeStop, both);
-    visit("pmSpinupLimitInternal", self.pmSpinupLimitInternal, both);
-    visit("pmSpinupLimitExternal", self.pmSpinupLimitExternal, both);
-    visit("pmUTCtoLocalTimeDiff", self.pmUTCtoLocalTimeDiff, Full | User);
-    visit("pcietype", self.hostBusType, Full);
-    visit("pciespeed", self.hostBusSpeed, Full);
-    visit("pcielinkwidth", self.hostBusLinkWidth, Full);
-    if (const std::string wwns = onBoardExpandersText(self); !wwns.empty()) visit("onBoardExpanders", wwns, Full);
-    if (self.extendedLimitVersion == 1) {
-        visit("extendedLimitVersion", self.extendedLimitVersion, Full);
-        for (const auto& limit : kExtendedLimits) visit(limit.name, self.*limit.field, Full);
-    }
-    visit("maxPassthroughBufferSize", self.maxPassthroughBufferSize, Full);
-
-    visit("maxTopLevelLogicalDrives", self.maxTopLevelLogicalDrives, Live | Read);
-    visit("maxSnapshots", self.maxSnapshots, Live | Read);
-    visit("minStripeSize", self.minStripeSize, Live | Read);
-    visit("maxStripeSize", self.maxStripeSize, Live | Read);
-    visit("maxGlobalSpares", self.maxGlobalSpares, Live | Read);
-    visit("reservedInBeginning", self.reservedInBeginning, Live | Read);
-    visit("reservedInEnd", self.reservedInEnd, Live | Read);
-    visit("pciVendorID", self.pciVendorID, Live | Read);
-    visit("pciDevice", self.pciDevice, Live | Read);
-    visit("pciDeviceID", self.pciDeviceID, Live | Read);
-    visit("pciSubVendorID", self.pciSubVendorID, Live | Read);
-    visit("pciSubDeviceID", self.pciSubDeviceID, Live | Read);
-    visit("pciBus", self.pciBus, Live | Read);
-    visit("pciFunction", self.pciFunction, Live | Read);
-    visit("deviceVendor", self.deviceVendor, Live | Read);
-    visit("deviceName", self.deviceName, Live | Read);
-    visit("serialNumber", self.serialNumber, Live | Read);
-    visit("isClustered", self.isClustered, live(Live));
-    visit("automaticFailOver", self.autoFailoverEnabled, live(Live | LiveUser));
-    visit("batStatus", self.batStatus, Live | Read);
-    visit("batTempWarning", self.batTempWarning, live(Live));
-    visit("batReconditionRequired", self.batReconditionRequired, live(Live));
-    visit("batFullCapacity", self.batFullCapacity, Live | Read);
-    visit("batRemainingCapacity", self.batRemainingCapacity, Live | Read);
-    visit("batCurrentDraw", self.batCurrentDraw, Live | Read);
-    visit("blbuPresent", self.blbuPresent, live(Live));
-    visit("blbuStatus", self.blbuStatus, Live | Read);
-    visit("asyncRescanActive", self.asyncRescanActive, live(Live));
-    visit("dataScrubbingActive", self.dataScrubbingActive, live(Live | LiveUser));
-    visit("dataScrubRate", self.dataScrubRate, Live | LiveUser | Read);
-    visit("copyBackEnabled", self.copyBackEnabled, live(LiveUser, featCopyBack) | Live);
-    visit("tesselDirty", self.tesselDirty, live(Live));
-    visit("isTesselDirtyStatus", self.tesselDirty, Live);
-    visit("tesselFlushAndFetchRate", self.tesselFlushAndFetchRate,
-          live(LiveUser, featTesselFlushAndFetchRate, featTessel3Supported) | Live);
-    visit("dirtyPageThresholdValue", self.dirtyPageThresholdValue, live(LiveUser, featTessel3Supported) | Live);
-    visit("numTesselAssignedDrives", self.numTesselAssignedDrives, Live);
-    visit("maxNumTesselAssignedDrives", self.maxNumTesselAssignedDrives, Live);
-    visit("tesselReadCachePoolSize", self.tesselReadCachePoolSize, Live);
-    visit("tesselReadCachePoolSizeSupported", self.tesselReadCachePoolSizeSupported, Live);
-    visit("controllerModeSupportsTessel", self.controllerModeSupportsTessel, Live);
-    visit("tesselBgCheckEnabled", self.tesselBgCheckEnabled, live(LiveUser, featTessel3Supported) | Live);
-    visit("sataNCQSupported", self.sataNCQSupported, live(Live | LiveUser));
-    visit("sataNCQEnabled", self.sataNCQEnabled, live(self.sataNCQSupported ? Live | LiveUser : Live));
-    visit("StatisticDataCollectionEnabled", self.StatisticDataCollectionEnabled, live(LiveUser, featAdapterStatsDataCollectionMode) | Live);
-    visit("pmStayAwakeDaysSupported", self.pmStayAwakeDaysSupported, (live(LiveUser, featPowerManagement) & ~Read) | Live);
-    visit("pmStayAwakeMainEnabled", self.pmStayAwakeMainEnabled, live(LiveUser, featPowerManagement) | Live);
-    visit("pmStayAwakeDays", self.pmStayAwakeDays, live(LiveUser, featPowerManagement) | Live);
-    visit("versionMatchStatus", self.versionMatchStatus, Live | Read);
-    visit("maxNumPhy", self.maxNumPhy, Live | Read);
-    visit("maxSasPorts", self.maxSasPorts, Live | Read);
-    visit("serialNum0", self.serialNum0, Live | Read);
-    visit("serialNum1", self.serialNum1, Live | Read);
-    visit("longSerialNum", self.longSerialNum, Live | Read);
-    visit("rirLongSerialNum", self.longSerialNum, Read);
-    visit("maxSimpleVolumes", self.maxSimpleVolumes, Live | Read);
-    visit("cpldVersionLoaded", self.cpldVersionLoaded, Live);
-    visit("cpldVersionInFlash", self.cpldVersionInFlash, Live);
-    visit("seepromVersionLoaded", self.seepromVersionLoaded, Live);
-    visit("seepromVersionInFlash", self.seepromVersionInFlash, Live);
-    visit("heatSensorTemperature", self.heatSensorTemperature, live(Live, featHeatSensor));
-    visit("heatSensorThresholdLo", self.heatSensorThresholdLo, live(Live, featHeatSensor));
-    visit("heatSensorThresholdHi", self.heatSensorThresholdHi, live(Live, featHeatSensor));
-    visit("globalPhysicalDevicesWriteCachePolicy", self.globalPhysicalDevicesWriteCachePolicy,
-          live(Live | LiveUser, featGlobalPhysicalDevicesWriteCachePolicy));
-    visit("globalMaxSASPhyLinkRate", self.globalMaxSASPhyLinkRate, live(Live | LiveUser, featGlobalMaxSASPhyLinkRate));
-    visit("ddrCachePreservationEnabled", self.ddrCachePreservationEnabled ? "Enabled" : "Disabled",
-          live(LiveUser, featDDRCachePreservation));
-    if (self.getFeature(featFairnessParamSupport)) visit("fairnessMode", self.fairnessMode, Live);
-    if (self.getFeature(featSuperCapManager)) {
-        visit("superCapBUStatus", self.buStatus, Live);
-        visit("superCapBUStorageStatus", self.buStorageStatus, Live);
-        visit("superCapBUFuelStatus", self.buFuelStatus, Live);
-        visit("superCapBUFuelCurrentTemp", self.buFuelPresentTemperature, Live);
-        visit("superCapBUFuelTempThreshold", self.buFuelTemperatureThreshold, Live);
-    }
 }
 
 } // namespace
@@ -263,19 +128,135 @@ bool Adapter::operator==(const Adapter& other) const {
                                                                    &D::firmwareVersion, &D::driverVersion, &D::physicalSlot);
 }
 
-void Adapter::writeTo(Writer* writer) const {
-    RaidObject::writeTo(writer);
-    writeAttributes(*writer, Full);
+void Adapter::describe(Attributes& visit) {
+    constexpr unsigned both = Full | User | Read;
+    // What a controller that is present writes: always, or only when it has the capability.
+    const auto live = [&](unsigned forms, auto... features) {
+        return (sizeof...(features) == 0 || (getFeature(features) || ...)) ? forms | Read | ExactFlag : Read | ExactFlag;
+    };
+
+    visit("controllerType", controllerType, both);
+    visit("controllerStatus", controllerStatus, Full | Read);
+    visit("biosVersion", biosVersion, both);
+    visit("firmwareVersion", firmwareVersion, both);
+    visit("driverVersion", driverVersion, both);
+    visit("firmwareBootVersion", firmwareBootVersion, both);
+    visit("hardwareRevision", hardwareRevision, both);
+    visit("physicalSlot", physicalSlot, Full | Read);
+    visit("unattended", unattended, Full | Read);
+    visit("maxLogicalDrives", maxLogicalDrives, Full | Read);
+    visit("maxArrays", maxArrays, Full | Read);
+    visit("maxSpannedArrays", maxSpannedArrays, Full | Read);
+    visit("maxChannels", maxChannels, Full | Read);
+    visit("maxID", maxID, Full | Read);
+    visit("maxDevicesPerArray", maxDevicesPerArray, Full | Read);
+    visit("maxControllers", maxControllers, Full | Read);
+    visit("maxJBODs", maxJBODs, Full);
+    visit("buildNum", buildNum, both);
+    visit("firmwareBuildNum", firmwareBuildNum, both);
+    visit("biosBuildNum", biosBuildNum, both);
+    visit("driverBuildNum", driverBuildNum, both);
+    visit("alarmState", alarmState, both);
+    visit("autoFailoverEnabled", autoFailoverEnabled, Full | Read | ExactFlag);
+    visit("sasHDCacheMode", sasHDCacheMode, Full);
+    visit("sataHDCacheMode", sataHDCacheMode, Full);
+    visit("defaultLDTaskPriority", defaultLDTaskPriority, Full | User);
+    visit("performanceMode", performanceMode, both);
+    visit("supportedPerformanceModes", supportedPerformanceModes, Full);
+    visit("functionalMode", functionalMode, both);
+    visit("ddrCachePreservationEnabled", ddrCachePreservationEnabled, Full);
+    visit("ddrCacheState", ddrCacheState, Full);
+    visit("ddrCachePreservedTotalPercentage", ddrCachePreservedTotalPercentage, Full);
+    visit("pmStayAwakeStart", pmStayAwakeStart, both);
+    visit("pmStayAwakeStop", pmStayAwakeStop, both);
+    visit("pmSpinupLimitInternal", pmSpinupLimitInternal, both);
+    visit("pmSpinupLimitExternal", pmSpinupLimitExternal, both);
+    visit("pmUTCtoLocalTimeDiff", pmUTCtoLocalTimeDiff, Full | User);
+    visit("pcietype", hostBusType, Full);
+    visit("pciespeed", hostBusSpeed, Full);
+    visit("pcielinkwidth", hostBusLinkWidth, Full);
+    if (const std::string wwns = onBoardExpandersText(*this); !wwns.empty()) visit("onBoardExpanders", wwns, Full);
+    if (extendedLimitVersion == 1) {
+        visit("extendedLimitVersion", extendedLimitVersion, Full);
+        for (const auto& limit : kExtendedLimits) visit(limit.name, this->*limit.field, Full);
+    }
+    visit("maxPassthroughBufferSize", maxPassthroughBufferSize, Full);
+
+    visit("maxTopLevelLogicalDrives", maxTopLevelLogicalDrives, Live | Read);
+    visit("maxSnapshots", maxSnapshots, Live | Read);
+    visit("minStripeSize", minStripeSize, Live | Read);
+    visit("maxStripeSize", maxStripeSize, Live | Read);
+    visit("maxGlobalSpares", maxGlobalSpares, Live | Read);
+    visit("reservedInBeginning", reservedInBeginning, Live | Read);
+    visit("reservedInEnd", reservedInEnd, Live | Read);
+    visit("pciVendorID", pciVendorID, Live | Read);
+    visit("pciDevice", pciDevice, Live | Read);
+    visit("pciDeviceID", pciDeviceID, Live | Read);
+    visit("pciSubVendorID", pciSubVendorID, Live | Read);
+    visit("pciSubDeviceID", pciSubDeviceID, Live | Read);
+    visit("pciBus", pciBus, Live | Read);
+    visit("pciFunction", pciFunction, Live | Read);
+    visit("deviceVendor", deviceVendor, Live | Read);
+    visit("deviceName", deviceName, Live | Read);
+    visit("serialNumber", serialNumber, Live | Read);
+    visit("isClustered", isClustered, live(Live));
+    visit("automaticFailOver", autoFailoverEnabled, live(Live | LiveUser));
+    visit("batStatus", batStatus, Live | Read);
+    visit("batTempWarning", batTempWarning, live(Live));
+    visit("batReconditionRequired", batReconditionRequired, live(Live));
+    visit("batFullCapacity", batFullCapacity, Live | Read);
+    visit("batRemainingCapacity", batRemainingCapacity, Live | Read);
+    visit("batCurrentDraw", batCurrentDraw, Live | Read);
+    visit("blbuPresent", blbuPresent, live(Live));
+    visit("blbuStatus", blbuStatus, Live | Read);
+    visit("asyncRescanActive", asyncRescanActive, live(Live));
+    visit("dataScrubbingActive", dataScrubbingActive, live(Live | LiveUser));
+    visit("dataScrubRate", dataScrubRate, Live | LiveUser | Read);
+    visit("copyBackEnabled", copyBackEnabled, live(LiveUser, featCopyBack) | Live);
+    visit("tesselDirty", tesselDirty, live(Live));
+    visit("isTesselDirtyStatus", tesselDirty, Live);
+    visit("tesselFlushAndFetchRate", tesselFlushAndFetchRate, live(LiveUser, featTesselFlushAndFetchRate, featTessel3Supported) | Live);
+    visit("dirtyPageThresholdValue", dirtyPageThresholdValue, live(LiveUser, featTessel3Supported) | Live);
+    visit("numTesselAssignedDrives", numTesselAssignedDrives, Live);
+    visit("maxNumTesselAssignedDrives", maxNumTesselAssignedDrives, Live);
+    visit("tesselReadCachePoolSize", tesselReadCachePoolSize, Live);
+    visit("tesselReadCachePoolSizeSupported", tesselReadCachePoolSizeSupported, Live);
+    visit("controllerModeSupportsTessel", controllerModeSupportsTessel, Live);
+    visit("tesselBgCheckEnabled", tesselBgCheckEnabled, live(LiveUser, featTessel3Supported) | Live);
+    visit("sataNCQSupported", sataNCQSupported, live(Live | LiveUser));
+    visit("sataNCQEnabled", sataNCQEnabled, live(sataNCQSupported ? Live | LiveUser : Live));
+    visit("StatisticDataCollectionEnabled", StatisticDataCollectionEnabled, live(LiveUser, featAdapterStatsDataCollectionMode) | Live);
+    visit("pmStayAwakeDaysSupported", pmStayAwakeDaysSupported, (live(LiveUser, featPowerManagement) & ~Read) | Live);
+    visit("pmStayAwakeMainEnabled", pmStayAwakeMainEnabled, live(LiveUser, featPowerManagement) | Live);
+    visit("pmStayAwakeDays", pmStayAwakeDays, live(LiveUser, featPowerManagement) | Live);
+    visit("versionMatchStatus", versionMatchStatus, Live | Read);
+    visit("maxNumPhy", maxNumPhy, Live | Read);
+    visit("maxSasPorts", maxSasPorts, Live | Read);
+    visit("serialNum0", serialNum0, Live | Read);
+    visit("serialNum1", serialNum1, Live | Read);
+    visit("longSerialNum", longSerialNum, Live | Read);
+    visit("rirLongSerialNum", longSerialNum, Read);
+    visit("maxSimpleVolumes", maxSimpleVolumes, Live | Read);
+    visit("cpldVersionLoaded", cpldVersionLoaded, Live);
+    visit("cpldVersionInFlash", cpldVersionInFlash, Live);
+    visit("seepromVersionLoaded", seepromVersionLoaded, Live);
+    visit("seepromVersionInFlash", seepromVersionInFlash, Live);
+    visit("heatSensorTemperature", heatSensorTemperature, live(Live, featHeatSensor));
+    visit("heatSensorThresholdLo", heatSensorThresholdLo, live(Live, featHeatSensor));
+    visit("heatSensorThresholdHi", heatSensorThresholdHi, live(Live, featHeatSensor));
+    visit("globalPhysicalDevicesWriteCachePolicy", globalPhysicalDevicesWriteCachePolicy,
+          live(Live | LiveUser, featGlobalPhysicalDevicesWriteCachePolicy));
+    visit("globalMaxSASPhyLinkRate", globalMaxSASPhyLinkRate, live(Live | LiveUser, featGlobalMaxSASPhyLinkRate));
+    visit("ddrCachePreservationEnabled", ddrCachePreservationEnabled ? "Enabled" : "Disabled", live(LiveUser, featDDRCachePreservation));
+    if (getFeature(featFairnessParamSupport)) visit("fairnessMode", fairnessMode, Live);
+    if (getFeature(featSuperCapManager)) {
+        visit("superCapBUStatus", buStatus, Live);
+        visit("superCapBUStorageStatus", buStorageStatus, Live);
+        visit("superCapBUFuelStatus", buFuelStatus, Live);
+        visit("superCapBUFuelCurrentTemp", buFuelPresentTemperature, Live);
+        visit("superCapBUFuelTempThreshold", buFuelTemperatureThreshold, Live);
+    }
 }
-
-void Adapter::writeToXML(Writer* writer) const {
-    RaidObject::writeToXML(writer);
-    writeAttributes(*writer, User);
-}
-
-void Adapter::writeAttributes(Writer& writer, Form form) const { describe(*this, AttributeWriter(writer, form, isLive())); }
-
-void Adapter::readAttributes() { describe(*this, AttributeReader(attributes)); }
 
 void Adapter::setAdapterType(EnumAdapterType type) {
     static constexpr struct {

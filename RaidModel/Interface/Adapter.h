@@ -8,7 +8,6 @@
 #include <unordered_map>
 #include <vector>
 
-#include "RaidModel/Interface/Attributes.h"
 #include "RaidModel/Interface/DeviceLists.h"
 #include "RaidModel/Interface/RaidObject.h"
 #include "storlib/util/Buffer.h"
@@ -151,6 +150,13 @@ struct AdapterData {
     std::uint32_t transitModeWord = 0; // the connector lanes that change their mode
 };
 
+// The limits from limitRaid0 to limitArraysPerDrive, in the order in which the firmware tells them too.
+struct ExtendedLimit {
+    const char* name;
+    std::uint16_t AdapterData::*field;
+};
+extern const ExtendedLimit kExtendedLimits[17];
+
 class Adapter : public RaidObject, public AdapterData, public DeviceLists {
 public:
     static constexpr ClassInfo kClass{"Adapter", "Controller", &RaidObject::kClass};
@@ -166,8 +172,7 @@ public:
     Adapter& operator=(const Adapter& other); // identity, versions and settings; neither limits nor lists
     ~Adapter() override;
 
-    void writeTo(Writer* writer) const override;
-    void writeToXML(Writer* writer) const override;
+    void describe(Attributes& visit) override;
     void descendantAdded(RaidObject* object) override;
     void build() override;
 
@@ -279,7 +284,6 @@ public:
     SCSIChannel* getSCSIChannel(std::uint32_t i) const { return nth(scsiChannels, i); }
     SASChannel* getSASChannel(std::uint32_t i) const { return nth(sasChannels, i); }
     SATAChannel* getSATAChannel(std::uint32_t i) const { return nth(sataChannels, i); }
-    HardDrive* getHardDrive(std::uint32_t i) const { return nth(hardDrives, i); }
     std::uint32_t getNumHardDrives() const { return static_cast<std::uint32_t>(hardDrives.size()); }
     std::vector<HardDrive*> getAllHardDrives() const { return hardDrives; }
     // By position in the list; the drive of a number is found with getObject and its address.
@@ -287,10 +291,6 @@ public:
     LogicalDrive* getLogical(std::uint32_t i) const { return nth(logicalDrives, i); }
     std::uint32_t getNumLogicalDrives() const { return static_cast<std::uint32_t>(logicalDrives.size()); }
     std::vector<LogicalDrive*> getAllLogicalDrives() const { return logicalDrives; }
-    Enclosure* getEnclosure(std::uint32_t i) const { return nth(enclosures, i); }
-    SES2EnclosureDevice* getSES2EnclosureDevice(std::uint32_t i) const { return nth(ses2EnclosureDevices, i); }
-    PhysicalDevice* getPhysicalDevice(std::uint32_t i) const { return nth(physicalDevices, i); }
-    PhysicalDevice* getOtherPhysicalDevice(std::uint32_t i) const { return nth(otherPhysicalDevices, i); }
     std::vector<HardDrive*> drivesAt(std::uint32_t channelID, std::uint32_t deviceID); // one, unless a document repeats an address
     SASConnector* getSASConnector(std::uint32_t i) const { return nth(sasConnectors, i); }
     std::uint32_t getNumSASConnector() const { return static_cast<std::uint32_t>(sasConnectors.size()); }
@@ -438,10 +438,6 @@ public:
     EnumFairnessMode getFairnessMode() const { return fairnessMode; }
     FairnessParamDetails getFairnessParameterDetails() const { return fairnessParameterDetails; }
 
-    // Writes the attributes that are marked with the form. The controller family runs the list once more with Live or LiveUser: the
-    // fields of this class that only a controller which is present has. Its own fields come after them.
-    void writeAttributes(Writer& writer, Form form) const;
-
     std::vector<RaidSupportInfo> raidSupportList; // filled when the controller is read from XML
     std::vector<Channel*> channels;
     std::vector<SCSIChannel*> scsiChannels;
@@ -455,7 +451,5 @@ public:
     std::unique_ptr<AdapterFeatures> features;
 
 private:
-    void readAttributes();
-
     std::unordered_multimap<std::uint64_t, HardDrive*> drivesByAddress; // of all hardDrives as drivesAt last saw them
 };

@@ -3,8 +3,8 @@
 
 #include <algorithm>
 
+#include "RaidModel/Interface/Attributes.h"
 #include "storlib/util/StorDebug.h"
-#include "storlib/util/Writer.h"
 
 namespace {
 
@@ -34,9 +34,9 @@ void AdapterFeatures::setAll(int value) {
     for (int i = 0; i < featMaxIndex; ++i) setFeature(static_cast<FeatureEnum>(i), value);
 }
 
-void AdapterFeatures::writeTo(Writer* writer) const {
+void AdapterFeatures::describe(Attributes& visit) {
     for (int i = 0; i < featMaxIndex; ++i)
-        if (values[i] && *FeatureStrings[i]) writer->writeInt(FeatureStrings[i], values[i]);
+        if (values[i] && *FeatureStrings[i]) visit(FeatureStrings[i], values[i], Full);
 }
 
 void AdapterFeatures::initFromXML(XmlAttributeList_C& list) {

@@ -14,7 +14,8 @@ public:
     AdapterFeatures();
     AdapterFeatures(const AdapterFeatures& other);
     ~AdapterFeatures() override;
-    void writeTo(Writer* writer) const override;
+    void writeTo(Writer* writer) const override { Serializable::writeTo(writer); } // without type and address
+    void describe(Attributes& visit) override;
     virtual void setFeature(FeatureEnum feature, int value);
     virtual int getFeature(FeatureEnum feature) const;
     virtual void setAll(int value);

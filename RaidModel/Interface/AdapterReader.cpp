@@ -1,5 +1,4 @@
 // Reads a controller with everything below it from a configuration document.
-#include <cstring>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -118,10 +117,9 @@ void Adapter::build(SimpleXmlParser& parser) {
 void Adapter::build() {
     const auto text = [&](const char* name) { return std::string_view(attributes.GetValue(name)); };
 
-    initBaseAttributes(idType | idController);
     features = std::make_unique<AdapterFeatures>();
     features->initFromXML(attributes);
-    readAttributes();
+    RaidObject::build();
     if (const std::int32_t priority = attributes.GetLong("defaultLDTaskPriority");
         attributes.Exists("defaultLDTaskPriority") && priority >= priorityLow && priority <= priorityHigh)
         defaultLDTaskPriority = static_cast<EnumPriorityLevel>(priority);

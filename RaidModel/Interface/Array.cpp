@@ -2,12 +2,12 @@
 #include "RaidModel/Interface/Array.h"
 
 #include "RaidModel/Interface/Adapter.h"
+#include "RaidModel/Interface/Attributes.h"
 #include "RaidModel/Interface/Chunk.h"
 #include "RaidModel/Interface/Fields.h"
 #include "RaidModel/Interface/FilterCollection.h"
 #include "RaidModel/Interface/HardDrive.h"
 #include "storlib/util/StorDebug.h"
-#include "storlib/util/Writer.h"
 
 Array::Array() { StorDebugTracer t(getStorLibType(), 0x4020, "Array::Array()"); }
 
@@ -36,11 +36,11 @@ bool Array::operator==(const Array& other) const {
     return getArrayID() == other.getArrayID() && sameFields<D>(*this, other, &D::size, &D::freeSpace, &D::nestedLevel);
 }
 
-void Array::writeTo(Writer* writer) const {
-    writer->writeBlockT("size", size);
-    writer->writeBlockT("freeSpace", freeSpace);
-    writer->writeInt("nestedLevel", nestedLevel);
-    writer->writeInt("stripeSize", stripeSize);
+void Array::describe(Attributes& visit) {
+    visit("size", size, Full);
+    visit("freeSpace", freeSpace, Full);
+    visit("nestedLevel", nestedLevel, Full);
+    visit("stripeSize", stripeSize, Full);
 }
 
 void Array::descendantAdded(RaidObject* object) {

@@ -29,7 +29,8 @@ public:
     ~Array() override;
     bool operator==(const Array& other) const;
 
-    void writeTo(Writer* writer) const override;
+    void writeTo(Writer* writer) const override { Serializable::writeTo(writer); } // without type and address
+    void describe(Attributes& visit) override;
     void descendantAdded(RaidObject* object) override;
 
     std::uint64_t getSize() const { return size; }

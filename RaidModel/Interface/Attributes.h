@@ -1,5 +1,5 @@
-// The visitors of a class's attribute list: one list, `describe(self, visit)`, serves both written forms and reading. The type of a
-// field decides how its value is written and converted.
+// The visitor of an object's attributes. Each class lists them once, in `describe`: this list writes both forms of a document and reads
+// them back. The type of a field decides how its value is written and converted.
 #pragma once
 
 #include <cstdint>
@@ -18,9 +18,10 @@ enum Form : unsigned {
     ReadAlways = 8, // read when it is absent too: as 0, false or empty
     ExactFlag = 16, // a flag that takes only "true" and "false"
     Ascii = 32,     // a text that is written in 7 bits
+    Digit = 64,     // a flag that is written as 0 or 1
     // Written only of objects that were built from a controller:
-    Live = Full << 6,     // into the full form
-    LiveUser = User << 6, // into the user's form
+    Live = Full << 7,     // into the full form
+    LiveUser = User << 7, // into the user's form
 };
 
 // The five entities that the writer produces become their characters again.
@@ -48,80 +49,78 @@ inline std::string decodeEntities(std::string_view text) {
     return plain;
 }
 
-class AttributeWriter {
+class Attributes {
 public:
-    AttributeWriter(Writer& writer, Form form, bool live = false) : writer(writer), written(form | (live ? form << 6 : 0)) {}
+    Attributes(Writer& writer, Form form, bool live) : writer(&writer), wanted(form | (live ? form << 7 : 0)) {}
+    explicit Attributes(const XmlAttributeList_C& list) : list(&list), wanted(Read | ReadAlways) {}
 
     template <class T>
-    void operator()(const char* name, const T& field, unsigned forms) {
-        if (!(forms & written)) return;
-        if constexpr (std::is_convertible_v<const T&, const char*>)
-            text(name, field, forms);
-        else if constexpr (requires { field.c_str(); })
-            text(name, field.c_str(), forms);
-        else if constexpr (std::is_same_v<T, bool>)
-            writer.writeBool(name, field);
-        else if constexpr (std::is_floating_point_v<T>)
-            writer.writeDouble(name, field);
-        else if constexpr (std::is_enum_v<T> || sizeof(T) < 4)
-            writer.writeInt(name, static_cast<std::int32_t>(field));
-        else if constexpr (sizeof(T) == 8 && std::is_signed_v<T>)
-            writer.writeI64(name, field);
-        else if constexpr (sizeof(T) == 8)
-            writer.writeU64(name, field);
-        else if constexpr (std::is_signed_v<T>)
-            writer.writeInt(name, field);
-        else
-            writer.writeULong(name, field);
+    void operator()(const char* name, T& field, unsigned forms) {
+        if (!(forms & wanted)) return;
+        list ? read(name, field, forms) : write(name, field, forms);
+    }
+
+    // A value that is computed for writing has no field to go back to.
+    template <class T>
+    void operator()(const char* name, const T& value, unsigned forms) {
+        if (!list && (forms & wanted)) write(name, value, forms);
     }
 
 private:
-    void text(const char* name, const char* value, unsigned forms) {
-        if (!(forms & Ascii)) return writer.writeString(name, value);
-        std::string scratch = value;
-        writer.writeASCIIString(name, scratch.data());
+    template <class T>
+    void write(const char* name, const T& value, unsigned forms) {
+        if constexpr (std::is_convertible_v<const T&, const char*>)
+            writeText(name, value, forms);
+        else if constexpr (requires { value.c_str(); })
+            writeText(name, value.c_str(), forms);
+        else if constexpr (std::is_same_v<T, bool>)
+            (forms & Digit) ? writer->writeInt(name, value) : writer->writeBool(name, value);
+        else if constexpr (std::is_enum_v<T> || sizeof(T) < 4)
+            writer->writeInt(name, static_cast<std::int32_t>(value));
+        else if constexpr (sizeof(T) == 8 && std::is_signed_v<T>)
+            writer->writeI64(name, value);
+        else if constexpr (sizeof(T) == 8)
+            writer->writeU64(name, value);
+        else if constexpr (std::is_signed_v<T>)
+            writer->writeInt(name, value);
+        else
+            writer->writeULong(name, value);
     }
 
-    Writer& writer;
-    unsigned written; // the forms whose attributes are
-};
-
-class AttributeReader {
-public:
-    explicit AttributeReader(const XmlAttributeList_C& list) : list(list) {}
+    void writeText(const char* name, const char* value, unsigned forms) {
+        if (!(forms & Ascii)) return writer->writeString(name, value);
+        std::string scratch = value;
+        writer->writeASCIIString(name, scratch.data());
+    }
 
     template <class T>
-    void operator()(std::string_view name, T& field, unsigned forms) {
-        if (!(forms & (Read | ReadAlways))) return;
-        const char* value = list.Find(name);
+    void read(std::string_view name, T& field, unsigned forms) {
+        const char* value = list->Find(name);
         if (!value && !(forms & ReadAlways)) return;
         if (!value) value = "";
         if constexpr (requires { field.c_str(); })
-            text(value, field);
+            readText(value, field);
         else if constexpr (std::is_same_v<T, bool>)
-            flag(value, field, forms);
+            readFlag(value, field, forms);
         else if constexpr (std::is_enum_v<T> || sizeof(T) < 4)
             field = static_cast<T>(parseNumber<std::int32_t>(value, 10));
         else
             field = parseNumber<T>(value, 10);
     }
 
-    // A value that is computed for writing has no field to go back to.
-    template <class T>
-    void operator()(std::string_view, const T&, unsigned) {}
-
-private:
     template <class Text>
-    static void text(const char* value, Text& field) {
+    static void readText(const char* value, Text& field) {
         if (*value && std::strchr(value, '&'))
             field = decodeEntities(value).c_str();
         else
             field = value;
     }
 
-    static void flag(const char* value, bool& field, unsigned forms) {
+    static void readFlag(const char* value, bool& field, unsigned forms) {
         if (!(forms & ExactFlag) || !std::strcmp(value, "true") || !std::strcmp(value, "false")) field = isTrue(value);
     }
 
-    const XmlAttributeList_C& list;
+    Writer* writer = nullptr;
+    const XmlAttributeList_C* list = nullptr;
+    unsigned wanted; // the forms whose attributes are written or read
 };

@@ -3,6 +3,7 @@
 
 #include <string_view>
 
+#include "RaidModel/Interface/Attributes.h"
 #include "RaidModel/Interface/ElementReader.h"
 #include "RaidModel/Interface/Enclosure.h"
 #include "RaidModel/Interface/HardDrive.h"
@@ -66,14 +67,10 @@ Channel::~Channel() { StorDebugTracer t(getStorLibType(), 0x4020, "Channel::~Cha
 
 bool Channel::operator==(const Channel& other) const { return adapter == other.adapter && getChannelID() == other.getChannelID(); }
 
-void Channel::writeTo(Writer* writer) const {
-    RaidObject::writeTo(writer);
-    describe(*this, AttributeWriter(*writer, Full));
-}
-
-void Channel::build() {
-    RaidObject::build();
-    describe(*this, AttributeReader(attributes));
+void Channel::describe(Attributes& visit) {
+    visit("transferSpeed", transferSpeed, Full | Read);
+    visit("channelSpeed", transferSpeed, Full);
+    visit("channelType", channelType, Full | Read);
 }
 
 void Channel::descendantAdded(RaidObject* object) {
@@ -95,15 +92,10 @@ SCSIChannel::SCSIChannel(Adapter* adapter, std::uint32_t channelID, std::uint32_
     initiatorID = initiator;
 }
 
-void SCSIChannel::writeTo(Writer* writer) const {
-    Channel::writeTo(writer);
-    writer->writeString("type", "scsi");
-    describe(*this, AttributeWriter(*writer, Full));
-}
-
-void SCSIChannel::build() {
-    Channel::build();
-    describe(*this, AttributeReader(attributes));
+void SCSIChannel::describe(Attributes& visit) {
+    Channel::describe(visit);
+    visit("type", "scsi", Full);
+    visit("initiatorID", initiatorID, Full | Read);
 }
 
 SATAChannel::SATAChannel(Adapter* adapter, std::uint32_t channelID, EnumSpeed speed, std::uint32_t ports)
@@ -111,20 +103,15 @@ SATAChannel::SATAChannel(Adapter* adapter, std::uint32_t channelID, EnumSpeed sp
     portCount = ports;
 }
 
-void SATAChannel::writeTo(Writer* writer) const {
-    Channel::writeTo(writer);
-    writer->writeString("type", "sata");
-    describe(*this, AttributeWriter(*writer, Full));
-}
-
-void SATAChannel::build() {
-    Channel::build();
-    describe(*this, AttributeReader(attributes));
+void SATAChannel::describe(Attributes& visit) {
+    Channel::describe(visit);
+    visit("type", "sata", Full);
+    visit("ports", portCount, Full | Read);
 }
 
 SASChannel::SASChannel(Adapter* adapter, std::uint32_t channelID, EnumSpeed speed) : Channel(adapter, channelID, channelSAS, speed) {}
 
-void SASChannel::writeTo(Writer* writer) const {
-    Channel::writeTo(writer);
-    writer->writeString("type", "sas");
+void SASChannel::describe(Attributes& visit) {
+    Channel::describe(visit);
+    visit("type", "sas", Full);
 }

@@ -3,7 +3,6 @@
 
 #include <cstdint>
 
-#include "RaidModel/Interface/Attributes.h"
 #include "RaidModel/Interface/DeviceLists.h"
 #include "RaidModel/Interface/RaidObject.h"
 #include "storlib/util/Ret.h"
@@ -31,27 +30,14 @@ public:
     ~Channel() override;
     bool operator==(const Channel& other) const;
 
-    void writeTo(Writer* writer) const override;
+    void describe(Attributes& visit) override;
     void descendantAdded(RaidObject* object) override;
     virtual Ret identifyDevice(bool) { return Ret(-1); }
     virtual Ret setTransferSpeed(EnumSpeed) { return Ret(-1); }
-    void build() override;
 
     Adapter* getAdapter() const { return adapter; }
     EnumSpeed getTransferSpeed() const { return transferSpeed; }
     EnumChannelType getChannelType() const { return channelType; }
-    HardDrive* getHardDrive(std::uint32_t i) const { return nth(hardDrives, i); }
-    Enclosure* getEnclosure(std::uint32_t i) const { return nth(enclosures, i); }
-    SES2EnclosureDevice* getSES2EnclosureDevice(std::uint32_t i) const { return nth(ses2EnclosureDevices, i); }
-    PhysicalDevice* getPhysicalDevice(std::uint32_t i) const { return nth(physicalDevices, i); }
-    PhysicalDevice* getOtherPhysicalDevice(std::uint32_t i) const { return nth(otherPhysicalDevices, i); }
-
-    template <class Self, class Visit>
-    static void describe(Self& self, Visit&& visit) {
-        visit("transferSpeed", self.transferSpeed, Full | Read);
-        visit("channelSpeed", self.transferSpeed, Full);
-        visit("channelType", self.channelType, Full | Read);
-    }
 
 protected:
     // Reads the element with its devices, then runs build().
@@ -75,16 +61,10 @@ public:
     SCSIChannel& operator=(const SCSIChannel& other) = default;
     bool operator==(const SCSIChannel& other) const { return Channel::operator==(other) && initiatorID == other.initiatorID; }
 
-    void writeTo(Writer* writer) const override;
+    void describe(Attributes& visit) override;
     virtual Ret setInitiatorID(std::uint32_t) { return Ret(-1); }
-    void build() override;
     virtual void build(Adapter* owner, SimpleXmlParser& parser) { readDevices(owner, parser, false); }
     std::uint32_t getInitiatorID() const { return initiatorID; }
-
-    template <class Self, class Visit>
-    static void describe(Self& self, Visit&& visit) {
-        visit("initiatorID", self.initiatorID, Full | Read);
-    }
 };
 
 struct SATAChannelData {
@@ -104,15 +84,9 @@ public:
     SATAChannel& operator=(const SATAChannel& other) = default;
     bool operator==(const SATAChannel& other) const { return Channel::operator==(other) && portCount == other.portCount; }
 
-    void writeTo(Writer* writer) const override;
-    void build() override;
+    void describe(Attributes& visit) override;
     void build(Adapter* owner, SimpleXmlParser& parser) { readDevices(owner, parser, false); }
     std::uint32_t getPortCount() const { return portCount; }
-
-    template <class Self, class Visit>
-    static void describe(Self& self, Visit&& visit) {
-        visit("ports", self.portCount, Full | Read);
-    }
 };
 
 class SASChannel : public Channel {
@@ -128,7 +102,7 @@ public:
     SASChannel& operator=(const SASChannel& other) = default;
     bool operator==(const SASChannel& other) const { return Channel::operator==(other) && transferSpeed == other.transferSpeed; }
 
-    void writeTo(Writer* writer) const override;
+    void describe(Attributes& visit) override;
     using Channel::build;
     void build(Adapter* owner, SimpleXmlParser& parser) { readDevices(owner, parser, true); }
 };

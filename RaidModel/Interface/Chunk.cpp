@@ -9,28 +9,6 @@
 #include "RaidModel/Interface/LogicalDrive.h"
 #include "storlib/util/StorDebug.h"
 
-namespace {
-
-template <class Self, class Visit>
-void describe(Self& self, Visit&& visit) {
-    if (self.consumer) visit("consumerLogicalID", self.consumer->getLogicalDriveID(), Full);
-    visit("startSector", self.startSector, Full | Read);
-    visit("numSectors", self.numSector, Full | Read);
-    visit("reserved", self.reserved, Full | Read);
-    visit("group", self.group, Full | Read);
-    visit("groupPosition", self.groupPosition, self.groupPosition != kUnset ? Full | Read : Read);
-    visit("groupSize", self.groupSize, self.groupSize != kUnset ? Full | Read : Read);
-    visit("chunkType", self.chunkType, Full | Read);
-    visit("chunkState", self.chunkState, Full | Read);
-    visit("startBlock", self.startSector, Full);
-    visit("numBlocks", self.numSector, Full);
-    visit("groupNum", self.group, Full);
-    visit("enclosureID", self.enclosureID, Read);
-    visit("slotID", self.slotID, Read);
-}
-
-} // namespace
-
 Chunk::Chunk() { StorDebugTracer t(getStorLibType(), 0x4020, "Chunk::Chunk()"); }
 
 Chunk::Chunk(RaidObject* from, LogicalDrive* to, std::uint64_t start, std::uint64_t count, EnumChunkType type, std::uint32_t groupNumber,
@@ -98,23 +76,25 @@ bool Chunk::operator==(const Chunk& other) const {
     return sameFields<D>(*this, other, &D::startSector, &D::numSector, &D::reserved, &D::group);
 }
 
-void Chunk::writeTo(Writer* writer) const {
-    RaidObject::writeTo(writer);
-    describe(*this, AttributeWriter(*writer, Full));
-}
-
-void Chunk::writeToXML(Writer* writer) const {
-    RaidObject::writeToXML(writer);
-    const RaidObject* device = getPhysicalDevice();
-    if (!device || !device->isInstanceOf("HardDrive")) return;
-    const auto* drive = static_cast<const HardDrive*>(device);
-    if (drive->getEnclosureID() != kUnset) writer->writeULong("enclosureID", drive->getEnclosureID());
-    if (drive->getSlotID() != kUnset) writer->writeULong("slotID", drive->getSlotID());
-}
-
-void Chunk::build() {
-    RaidObject::build();
-    describe(*this, AttributeReader(attributes));
+void Chunk::describe(Attributes& visit) {
+    if (consumer) visit("consumerLogicalID", consumer->getLogicalDriveID(), Full);
+    visit("startSector", startSector, Full | Read);
+    visit("numSectors", numSector, Full | Read);
+    visit("reserved", reserved, Full | Read);
+    visit("group", group, Full | Read);
+    visit("groupPosition", groupPosition, groupPosition != kUnset ? Full | Read : Read);
+    visit("groupSize", groupSize, groupSize != kUnset ? Full | Read : Read);
+    visit("chunkType", chunkType, Full | Read);
+    visit("chunkState", chunkState, Full | Read);
+    visit("startBlock", startSector, Full);
+    visit("numBlocks", numSector, Full);
+    visit("groupNum", group, Full);
+    visit("enclosureID", enclosureID, Read); // of a document; else the drive knows its slot
+    visit("slotID", slotID, Read);
+    if (const HardDrive* drive = providerHardDrive) {
+        if (drive->getEnclosureID() != kUnset) visit("enclosureID", drive->getEnclosureID(), User);
+        if (drive->getSlotID() != kUnset) visit("slotID", drive->getSlotID(), User);
+    }
 }
 
 void Chunk::build(SimpleXmlParser& parser) {

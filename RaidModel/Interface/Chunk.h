@@ -37,9 +37,8 @@ public:
     ~Chunk() override;
     bool operator==(const Chunk& other) const;
 
-    void writeTo(Writer* writer) const override;
-    void writeToXML(Writer* writer) const override;
-    void build() override;
+    void describe(Attributes& visit) override;
+    using RaidObject::build;
     void build(SimpleXmlParser& parser);
 
     std::uint64_t getStartSector() const { return startSector; }

@@ -1,7 +1,10 @@
 // The typed views of the physical devices below a controller or a channel. They only point into the tree and only grow.
 #pragma once
 
+#include <cstdint>
 #include <vector>
+
+#include "storlib/util/StorTypes.h"
 
 class Enclosure;
 class HardDrive;
@@ -15,6 +18,12 @@ struct DeviceLists {
     std::vector<Enclosure*> enclosures;
     std::vector<SES2EnclosureDevice*> ses2EnclosureDevices;
     std::vector<PhysicalDevice*> otherPhysicalDevices;
+
+    HardDrive* getHardDrive(std::uint32_t i) const { return nth(hardDrives, i); }
+    Enclosure* getEnclosure(std::uint32_t i) const { return nth(enclosures, i); }
+    SES2EnclosureDevice* getSES2EnclosureDevice(std::uint32_t i) const { return nth(ses2EnclosureDevices, i); }
+    PhysicalDevice* getPhysicalDevice(std::uint32_t i) const { return nth(physicalDevices, i); }
+    PhysicalDevice* getOtherPhysicalDevice(std::uint32_t i) const { return nth(otherPhysicalDevices, i); }
 
     // Files a "PhysicalDevice" in the list of all devices and in that of its kind; gives false for any other object.
     bool file(RaidObject* object);

@@ -3,6 +3,7 @@
 
 #include <string_view>
 
+#include "RaidModel/Interface/Attributes.h"
 #include "RaidModel/Interface/ElementReader.h"
 #include "storlib/util/StorDebug.h"
 
@@ -27,11 +28,6 @@ Enclosure::Enclosure(const Enclosure& other) : PhysicalDevice(other), EnclosureD
 
 Enclosure::~Enclosure() { StorDebugTracer t(getStorLibType(), 0x4020, "Enclosure::~Enclosure()"); }
 
-void Enclosure::addChild(RaidObject* child) {
-    if (child) child->getAddr().setItemID(nextItem++);
-    PhysicalDevice::addChild(child);
-}
-
 void Enclosure::addChild(RaidObject* child, std::uint32_t index) {
     if (child) child->getAddr().setItemID(nextItem++);
     PhysicalDevice::addChild(child, index);
@@ -50,15 +46,9 @@ void Enclosure::descendantAdded(RaidObject* object) {
     if (!file(fans) && !file(powerSupplies) && !file(slots) && !file(tempSensors)) otherItems.push_back(item);
 }
 
-void Enclosure::writeTo(Writer* writer) const {
-    PhysicalDevice::writeTo(writer);
-    writer->writeBool("safteDataValid", safteDataValid);
-}
-
-void Enclosure::build() {
-    PhysicalDevice::build();
-    AttributeReader read(attributes);
-    read("safteDataValid", safteDataValid, Read);
+void Enclosure::describe(Attributes& visit) {
+    PhysicalDevice::describe(visit);
+    visit("safteDataValid", safteDataValid, Full | Read);
 }
 
 void Enclosure::build(SimpleXmlParser& parser) {

@@ -32,12 +32,12 @@ public:
     Enclosure(const Enclosure& other); // without items and SAF-TE data
     ~Enclosure() override;
 
-    void writeTo(Writer* writer) const override;
-    void addChild(RaidObject* child) override; // numbers the children in the order in which they come
-    void addChild(RaidObject* child, std::uint32_t index) override;
+    void describe(Attributes& visit) override;
+    using PhysicalDevice::addChild;
+    void addChild(RaidObject* child, std::uint32_t index) override; // numbers the children in the order in which they come
     void descendantAdded(RaidObject* object) override;
     virtual Ret setAlarmState(EnumAlarmState) { return Ret(-1); }
-    void build() override;
+    using PhysicalDevice::build;
     virtual void build(SimpleXmlParser& parser);
 
     EnclosureItem* getEnclosureItem(std::uint32_t i) const { return nth(items, i); }

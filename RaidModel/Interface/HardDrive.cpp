@@ -25,49 +25,6 @@ std::string joined(const std::vector<std::int32_t>& ids) {
     return text;
 }
 
-template <class Self, class Visit>
-void describe(Self& self, Visit&& visit) {
-    constexpr unsigned all = Full | User | Read;
-    visit("size", self.size, all);
-    visit("pfaError", self.pfaError, Full | Read);
-    visit("pfaSupported", self.pfaSupported, Full | Read);
-    visit("pfaEnabled", self.pfaEnabled, Full | Read);
-    visit("writeCacheEnable", self.writeCacheEnable, all);
-    visit("writeCacheEnableSupported", self.writeCacheEnableSupported, all);
-    visit("selfTestSupported", self.selfTestSupported, Full | Read);
-    visit("OSPartition", self.OSPartition, Full | Read);
-    visit("spareType", self.spareType, all);
-    visit("jbod", self.jbod, all);
-    visit("rawDevice", self.rawDevice, all);
-    if (!self.spareList.empty()) visit("assignedTo", joined(self.spareList), Full | User);
-    if (!self.connectorIDVec.empty()) visit("connectorIDVec", joined(self.connectorIDVec), Full);
-    visit("enclosureID", self.enclosureID, self.enclosureID != kUnset ? all : Full | Read);
-    visit("slotID", self.slotID, self.slotID != kUnset ? all : Full | Read);
-    visit("multiLUNDevice", self.multiLUNDevice, Full);
-    visit("numberOfLuns", self.numberOfLuns, Full);
-    visit("temperatureIsSupported", self.temperatureIsSupported, Full);
-    visit("recentTemperature", self.recentTemperature, Full);
-
-    constexpr unsigned live = Live | LiveUser;
-    visit("maxUsableBlocks", self.maxUsableBlocks, live | Read);
-    visit("scsiID", self.scsiID, Live);
-    visit("scsiLUN", self.scsiLUN, Live);
-    visit("scsiDeviceType", self.scsiDeviceType, Live);
-    visit("clusterState", self.clusterState, Live);
-    visit("disksetID", self.disksetID, Live);
-    visit("taskInProgress", self.taskInProgress, Live | Read | ExactFlag);
-    visit("isCandidateSpare", self.isCandidateSpare, live | Read | ExactFlag);
-    visit("pmState", self.pmState, live);
-    visit("pmSupportedState", self.pmSupportedStates, live);
-    visit("nonSpinning", self.nonSpinning, live | Read);
-    visit("TesselCapable", self.TesselCapable, live | Read);
-    visit("TesselAssigned", self.TesselAssigned, live | Read);
-    visit("sataNCQEnabled", self.sataNCQEnabled, live);
-    visit("ataSecuritySupport", self.ataSecuritySupport, Live);
-    visit("isOSPartitionPresent", self.osPartitionPresent, live);
-    visit("blockSize", self.blockSize, live | Read);
-}
-
 } // namespace
 
 HardDrive::HardDrive() : PhysicalDevice(nullptr, nullptr, 0, deviceDisk, nullptr, nullptr, nullptr, nullptr, driveReady, nullptr) {
@@ -129,14 +86,45 @@ bool HardDrive::operator==(const HardDrive& other) const {
                                                               &D::writeCacheEnableSupported, &D::selfTestSupported, &D::OSPartition);
 }
 
-void HardDrive::writeTo(Writer* writer) const {
-    PhysicalDevice::writeTo(writer);
-    describe(*this, AttributeWriter(*writer, Full, isLive()));
-}
+void HardDrive::describe(Attributes& visit) {
+    PhysicalDevice::describe(visit);
+    constexpr unsigned all = Full | User | Read;
+    visit("size", size, all);
+    visit("pfaError", pfaError, Full | Read);
+    visit("pfaSupported", pfaSupported, Full | Read);
+    visit("pfaEnabled", pfaEnabled, Full | Read);
+    visit("writeCacheEnable", writeCacheEnable, all);
+    visit("writeCacheEnableSupported", writeCacheEnableSupported, all);
+    visit("selfTestSupported", selfTestSupported, Full | Read);
+    visit("OSPartition", OSPartition, Full | Read);
+    visit("spareType", spareType, all);
+    visit("jbod", jbod, all);
+    visit("rawDevice", rawDevice, all);
+    if (!spareList.empty()) visit("assignedTo", joined(spareList), Full | User);
+    if (!connectorIDVec.empty()) visit("connectorIDVec", joined(connectorIDVec), Full);
+    visit("enclosureID", enclosureID, enclosureID != kUnset ? all : Full | Read);
+    visit("slotID", slotID, slotID != kUnset ? all : Full | Read);
+    visit("multiLUNDevice", multiLUNDevice, Full);
+    visit("numberOfLuns", numberOfLuns, Full);
+    visit("temperatureIsSupported", temperatureIsSupported, Full);
+    visit("recentTemperature", recentTemperature, Full);
 
-void HardDrive::writeToXML(Writer* writer) const {
-    PhysicalDevice::writeToXML(writer);
-    describe(*this, AttributeWriter(*writer, User, isLive()));
+    constexpr unsigned live = Live | LiveUser;
+    visit("maxUsableBlocks", maxUsableBlocks, live | Read);
+    describeScsiAddress(visit);
+    visit("clusterState", clusterState, Live);
+    visit("disksetID", disksetID, Live);
+    visit("taskInProgress", taskInProgress, Live | Read | ExactFlag);
+    visit("isCandidateSpare", isCandidateSpare, live | Read | ExactFlag);
+    visit("pmState", pmState, live);
+    visit("pmSupportedState", pmSupportedStates, live);
+    visit("nonSpinning", nonSpinning, live | Read);
+    visit("TesselCapable", TesselCapable, live | Read);
+    visit("TesselAssigned", TesselAssigned, live | Read);
+    visit("sataNCQEnabled", sataNCQEnabled, live);
+    visit("ataSecuritySupport", ataSecuritySupport, Live);
+    visit("isOSPartitionPresent", osPartitionPresent, live);
+    visit("blockSize", blockSize, live | Read);
 }
 
 void HardDrive::descendantAdded(RaidObject* object) {
@@ -152,7 +140,6 @@ void HardDrive::build(SimpleXmlParser& parser) {
 
 void HardDrive::build() {
     PhysicalDevice::build();
-    describe(*this, AttributeReader(attributes));
     const std::string_view ids = attributes.GetValue("assignedTo");
     for (const char *at = ids.data(), *end = at + ids.size(); at < end;) {
         while (at < end && std::strchr(" \t\r\n", *at)) ++at;

@@ -48,8 +48,7 @@ public:
     ~HardDrive() override;
     bool operator==(const HardDrive& other) const;
 
-    void writeTo(Writer* writer) const override;
-    void writeToXML(Writer* writer) const override;
+    void describe(Attributes& visit) override;
     void descendantAdded(RaidObject* object) override;
     void build() override;
 

@@ -27,77 +27,6 @@ FixedText<8> hexadecimal(std::uint32_t number) {
     return digits;
 }
 
-template <class Self, class Visit>
-void describe(Self& self, Visit&& visit) {
-    visit("state", self.state, Full | Read);
-    visit("subState", self.subState, Full | Read);
-    visit("raidLevel", self.raidLevel, kBoth | Read);
-    visit("userSizeInput", self.userSizeInput, Read);
-    visit("size", blocksToMegabytes(self.dataSpace, smallBlock), User); // whatever its blocks are: saved files count so
-    visit("size", self.userSize, Read);
-    visit("sizeUnit", "MB", User);
-    visit("dataSpace", self.dataSpace, Full | Read);
-    visit("paritySpace", self.paritySpace, Full | Read);
-    visit("blockedAccess", self.blockedAccess, Full | Read);
-    visit("writeCacheMode", self.writeCacheMode, Full | Read);
-    visit("lastDriveInArray", self.lastDriveInArray, Full | Read);
-    visit("OSPartition", self.OSPartition, Full | Read);
-    visit("hasPartition", self.hasPartition, Full | Read);
-    visit("stripeSize", self.stripeSize, kBoth | Read);
-    visit("BlockSize", self.blockSize, Full);
-    visit("osDiskNumber", self.osDiskNumber, Full | Read);
-    if constexpr (std::is_const_v<Self>) visit("uniqueID", hexadecimal(self.uniqueID), Full); // build() reads it
-    visit("taskPriority", self.taskPriority, kBoth | Read);
-    visit("initMethod", initQuick, User);
-    visit("initMethod", self.initMethod, Read);
-    visit("bTaskInProgress", self.taskInProgress, Full | Read);
-    visit("snapshotType", self.snapshotType, Full | Read);
-    if (self.snapshotType) {
-        visit("snapshotBUMode", self.snapshotBUMode, Full | ReadAlways);
-        visit("snapshotBUComplete", self.snapshotBUComplete, Full | ReadAlways);
-        visit("snapshotPartnerID", self.snapshotPartnerID, Full | ReadAlways);
-        visit("snapshotCapacityUsed", self.snapshotCapacityUsed, Full | ReadAlways);
-    }
-    visit("raid5EEState", self.raid5EEState, Full | Read);
-    visit("numMissingMembers", self.numMissingMembers, Full | Read);
-    visit("morphType", self.morphType, self.morphType ? Full | Read : Read);
-    visit("morphPartnerID", self.morphPartnerID, self.morphPartnerID != static_cast<std::int32_t>(kUnset) ? Full | Read : Read);
-    visit("name", self.name, kBoth | Read);
-    visit("driveLetter", self.getDriveLetter(), Full);
-    visit("unixmountpoint", self.getUnixMountPoint(), Full);
-    visit("pmEnabled", self.pmEnabled, kBoth | Read);
-    visit("pmStandbyTimer", self.pmStandbyTimer, kBoth | Read);
-    visit("pmOffTimer", self.pmOffTimer, kBoth | Read);
-    visit("pmVerifyTimer", self.pmVerifyTimer, kBoth | Read);
-    visit("blockSize", self.blockSize, User | Read);
-    visit("pmState", self.pmState, kBoth | Read);
-    visit("isTessel", self.isTessel, self.isTessel ? kBoth | Read : Read);
-    visit("tesselPreferredSetting", self.tesselPreferredSetting, kBoth | Read);
-    visit("tesselSetting", self.tesselSetting, kBoth | Read);
-    visit("tesselWriteCachePreferredSetting", self.tesselWriteCachePreferredSetting, kBoth | Read);
-    visit("tesselWriteCacheSetting", self.tesselWriteCacheSetting, kBoth | Read);
-    visit("tesselWriteCachePolicySetting", self.tesselWriteCachePolicySetting, kBoth | Read);
-    visit("tesselWCProtected", self.tesselWCProtected, kBoth | Read);
-    visit("tesselWCNoBattery", self.tesselWCNoBattery, self.isTessel ? kBoth | Read : Read);
-    visit("tesselWCNonRedundant", self.tesselWCNonRedundant, self.isTessel ? kBoth | Read : Read);
-
-    visit("disksetID", self.disksetID, Live);
-    visit("logicalName", self.name, Live | LiveUser | Read);
-    visit("quickInit", self.quickInit, Live);
-    visit("unconfig", self.unconfig, Live);
-    visit("readOnly", self.readOnly, Live);
-    visit("locked", self.locked, Live);
-    visit("forcedOnline", self.forcedOnline, Live);
-    visit("noBuild", self.createdWithNoBuild, Live);
-    visit("readCacheMode", self.readCacheMode, Live | Read);
-    visit("writeCacheSetting", self.writeCacheSetting, Live | LiveUser | Read);
-    visit("readCacheSetting", self.readCacheSetting, Live | LiveUser | Read);
-    visit("badBlockCount", self.badBlockCount, Live);
-    if (self.hiddenRaidVolumeContainer != 0xFFFFFFFF) visit("rirSnapshotTopContainer", self.hiddenRaidVolumeContainer, Live);
-    if (!self.secondaryLogicals.empty()) visit("rirSecContainers", self.secondaryLogicals, Live);
-    visit("forceOnlineFlags", self.forceOnlineFlags, Live);
-}
-
 std::int32_t sizeUnitOf(const char* text) {
     static constexpr const char* kUnits[] = {"MB", "GB", "TB"};
     return std::find_if(std::begin(kUnits), std::end(kUnits), [&](const char* unit) { return !strcasecmp(unit, text); }) - kUnits;
@@ -140,17 +69,9 @@ LogicalDrive::LogicalDrive(const LogicalDrive& other) : RaidObject(), LogicalDri
 
 LogicalDrive& LogicalDrive::operator=(const LogicalDrive& other) {
     const EnumLogicalDriveCacheMode otherReadCacheMode = other.getReadCacheMode();
-    getAddr().setLogicalDriveID(other.getLogicalDriveID());
-    using D = LogicalDriveData;
-    copyFields<D>(*this, other, &D::adapter, &D::array, &D::state, &D::subState, &D::raidLevel, &D::dataSpace, &D::paritySpace,
-                  &D::blockedAccess, &D::writeCacheMode, &D::readCacheSetting, &D::writeCacheSetting, &D::lastDriveInArray, &D::OSPartition,
-                  &D::hasPartition, &D::osDiskNumber, &D::uniqueID, &D::taskPriority, &D::taskInProgress, &D::snapshotType,
-                  &D::snapshotBUMode, &D::snapshotBUComplete, &D::snapshotPartnerID, &D::snapshotCapacityUsed, &D::stripeSize,
-                  &D::raid5EEState, &D::createDate, &D::createTime, &D::pmEnabled, &D::pmStandbyTimer, &D::pmOffTimer, &D::pmVerifyTimer,
-                  &D::pmState, &D::tesselPreferredSetting, &D::tesselSetting, &D::tesselWriteCachePreferredSetting,
-                  &D::tesselWriteCacheSetting, &D::tesselWCProtected, &D::tesselWCNoBattery, &D::tesselWCNonRedundant,
-                  &D::tesselWriteCachePolicySetting, &D::isTessel);
+    LogicalDriveData::operator=(other);
     readCacheMode = otherReadCacheMode;
+    getAddr().setLogicalDriveID(other.getLogicalDriveID());
     return *this;
 }
 
@@ -163,19 +84,78 @@ bool LogicalDrive::operator==(const LogicalDrive& other) const {
                          &D::writeCacheMode, &D::lastDriveInArray, &D::OSPartition);
 }
 
-void LogicalDrive::writeTo(Writer* writer) const {
-    RaidObject::writeTo(writer);
-    describe(*this, AttributeWriter(*writer, Full, isLive()));
-}
+void LogicalDrive::describe(Attributes& visit) {
+    visit("state", state, Full | Read);
+    visit("subState", subState, Full | Read);
+    visit("raidLevel", raidLevel, kBoth | Read);
+    visit("userSizeInput", userSizeInput, Read);
+    visit("size", blocksToMegabytes(dataSpace, smallBlock), User); // whatever its blocks are: saved files count so
+    visit("size", userSize, Read);
+    visit("sizeUnit", "MB", User);
+    visit("dataSpace", dataSpace, Full | Read);
+    visit("paritySpace", paritySpace, Full | Read);
+    visit("blockedAccess", blockedAccess, Full | Read);
+    visit("writeCacheMode", writeCacheMode, Full | Read);
+    visit("lastDriveInArray", lastDriveInArray, Full | Read);
+    visit("OSPartition", OSPartition, Full | Read);
+    visit("hasPartition", hasPartition, Full | Read);
+    visit("stripeSize", stripeSize, kBoth | Read);
+    visit("BlockSize", blockSize, Full);
+    visit("osDiskNumber", osDiskNumber, Full | Read);
+    visit("uniqueID", hexadecimal(uniqueID), Full); // build() reads it
+    visit("taskPriority", taskPriority, kBoth | Read);
+    visit("initMethod", initQuick, User);
+    visit("initMethod", initMethod, Read);
+    visit("bTaskInProgress", taskInProgress, Full | Read);
+    visit("snapshotType", snapshotType, Full | Read);
+    if (snapshotType) {
+        visit("snapshotBUMode", snapshotBUMode, Full | ReadAlways);
+        visit("snapshotBUComplete", snapshotBUComplete, Full | ReadAlways);
+        visit("snapshotPartnerID", snapshotPartnerID, Full | ReadAlways);
+        visit("snapshotCapacityUsed", snapshotCapacityUsed, Full | ReadAlways);
+    }
+    visit("raid5EEState", raid5EEState, Full | Read);
+    visit("numMissingMembers", numMissingMembers, Full | Read);
+    visit("morphType", morphType, morphType ? Full | Read : Read);
+    visit("morphPartnerID", morphPartnerID, morphPartnerID != static_cast<std::int32_t>(kUnset) ? Full | Read : Read);
+    visit("name", name, kBoth | Read);
+    visit("driveLetter", getDriveLetter(), Full);
+    visit("unixmountpoint", getUnixMountPoint(), Full);
+    visit("pmEnabled", pmEnabled, kBoth | Read);
+    visit("pmStandbyTimer", pmStandbyTimer, kBoth | Read);
+    visit("pmOffTimer", pmOffTimer, kBoth | Read);
+    visit("pmVerifyTimer", pmVerifyTimer, kBoth | Read);
+    visit("blockSize", blockSize, User | Read);
+    visit("pmState", pmState, kBoth | Read);
+    visit("isTessel", isTessel, isTessel ? kBoth | Read : Read);
+    visit("tesselPreferredSetting", tesselPreferredSetting, kBoth | Read);
+    visit("tesselSetting", tesselSetting, kBoth | Read);
+    visit("tesselWriteCachePreferredSetting", tesselWriteCachePreferredSetting, kBoth | Read);
+    visit("tesselWriteCacheSetting", tesselWriteCacheSetting, kBoth | Read);
+    visit("tesselWriteCachePolicySetting", tesselWriteCachePolicySetting, kBoth | Read);
+    visit("tesselWCProtected", tesselWCProtected, kBoth | Read);
+    visit("tesselWCNoBattery", tesselWCNoBattery, isTessel ? kBoth | Read : Read);
+    visit("tesselWCNonRedundant", tesselWCNonRedundant, isTessel ? kBoth | Read : Read);
 
-void LogicalDrive::writeToXML(Writer* writer) const {
-    RaidObject::writeToXML(writer);
-    describe(*this, AttributeWriter(*writer, User, isLive()));
+    visit("disksetID", disksetID, Live);
+    visit("logicalName", name, Live | LiveUser | Read);
+    visit("quickInit", quickInit, Live);
+    visit("unconfig", unconfig, Live);
+    visit("readOnly", readOnly, Live);
+    visit("locked", locked, Live);
+    visit("forcedOnline", forcedOnline, Live);
+    visit("noBuild", createdWithNoBuild, Live);
+    visit("readCacheMode", readCacheMode, Live | Read);
+    visit("writeCacheSetting", writeCacheSetting, Live | LiveUser | Read);
+    visit("readCacheSetting", readCacheSetting, Live | LiveUser | Read);
+    visit("badBlockCount", badBlockCount, Live);
+    if (hiddenRaidVolumeContainer != 0xFFFFFFFF) visit("rirSnapshotTopContainer", hiddenRaidVolumeContainer, Live);
+    if (!secondaryLogicals.empty()) visit("rirSecContainers", secondaryLogicals, Live);
+    visit("forceOnlineFlags", forceOnlineFlags, Live);
 }
 
 void LogicalDrive::build() {
     RaidObject::build();
-    describe(*this, AttributeReader(attributes));
     if (attributes.Exists("sizeUnit")) userSizeUnit = sizeUnitOf(attributes.GetValue("sizeUnit"));
     if (attributes.Exists("uniqueID")) uniqueID = parseNumber<std::uint32_t>(attributes.GetValue("uniqueID"), 16);
 }

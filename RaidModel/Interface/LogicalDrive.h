@@ -21,6 +21,7 @@ class SimpleXmlParser;
 struct ChunkSpec;
 struct LogicalDriveSpec;
 
+// A new property also needs its line in `describe`, and its value in QorLogicalDriveUpdate.cpp.
 struct LogicalDriveData {
     Adapter* adapter = nullptr;
     Array* array = nullptr;
@@ -71,12 +72,11 @@ public:
                  bool lastDriveInArray, bool OSPartition);
     LogicalDrive(Adapter* adapter, std::uint32_t id);
     LogicalDrive(const LogicalDrive& other);
-    LogicalDrive& operator=(const LogicalDrive& other);
+    LogicalDrive& operator=(const LogicalDrive& other); // its properties; neither its place in the tree nor its lists
     ~LogicalDrive() override;
     bool operator==(const LogicalDrive& other) const;
 
-    void writeTo(Writer* writer) const override;
-    void writeToXML(Writer* writer) const override;
+    void describe(Attributes& visit) override;
     void descendantAdded(RaidObject* object) override;
     void build() override;
 

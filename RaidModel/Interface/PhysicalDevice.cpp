@@ -14,34 +14,6 @@
 #include "storlib/util/StorDebug.h"
 #include "storlib/util/StringUtils.h"
 
-namespace {
-
-template <class Self, class Visit>
-void describe(Self& self, Visit&& visit) {
-    constexpr unsigned both = Full | ReadAlways;
-    visit("deviceType", self.deviceType, both | User);
-    visit("vendor", self.vendor, both | Ascii);
-    visit("model", self.model, both | Ascii);
-    visit("serialNumber", self.serialNumber, both | Ascii);
-    visit("firmwareLevel", self.firmwareLevel, both | Ascii);
-    visit("fruNumber", self.fruNumber, both | Ascii);
-    visit("state", self.state, both | User);
-    visit("maxSpeed", self.enumeratedSetSpeed, both);
-    visit("negotiatedSpeed", self.enumeratedNegotiatedSpeed, both);
-    visit("programmedMaxSpeed", self.enumeratedProgrammedMaxSpeed, ReadAlways);
-    visit("wwn0", self.wwn0, both);
-    visit("wwn1", self.wwn1, both);
-    visit("wwn", self.wwn, both | Ascii);
-    visit("I_T_nexusLossTime", self.nexusLossTime, both);
-    visit("I_T_nexusLossTimeChangeable", self.nexusLossTimeChangeable, both);
-    visit("interfaceType", self.interfaceType, both);
-    visit("sataPort", self.sataPort, both);
-    visit("sataMultiplierPort", self.sataMultiplierPort, Full);
-    visit("unsupportedDeviceReason", self.unsupportedDeviceReason, both);
-}
-
-} // namespace
-
 PhysicalDevice::PhysicalDevice() { StorDebugTracer t(getStorLibType(), 0x4020, "PhysicalDevice::PhysicalDevice()"); }
 
 PhysicalDevice::PhysicalDevice(Adapter* controller, Channel* bus, std::uint32_t deviceID, EnumPhysicalDeviceType type,
@@ -86,19 +58,37 @@ bool PhysicalDevice::operator==(const PhysicalDevice& other) const {
                                                                  &D::vendor, &D::model, &D::serialNumber, &D::firmwareLevel, &D::fruNumber);
 }
 
-void PhysicalDevice::writeTo(Writer* writer) const {
-    RaidObject::writeTo(writer);
-    describe(*this, AttributeWriter(*writer, Full));
+void PhysicalDevice::describe(Attributes& visit) {
+    constexpr unsigned both = Full | ReadAlways;
+    visit("deviceType", deviceType, both | User);
+    visit("vendor", vendor, both | Ascii);
+    visit("model", model, both | Ascii);
+    visit("serialNumber", serialNumber, both | Ascii);
+    visit("firmwareLevel", firmwareLevel, both | Ascii);
+    visit("fruNumber", fruNumber, both | Ascii);
+    visit("state", state, both | User);
+    visit("maxSpeed", enumeratedSetSpeed, both);
+    visit("negotiatedSpeed", enumeratedNegotiatedSpeed, both);
+    visit("programmedMaxSpeed", enumeratedProgrammedMaxSpeed, ReadAlways);
+    visit("wwn0", wwn0, both);
+    visit("wwn1", wwn1, both);
+    visit("wwn", wwn, both | Ascii);
+    visit("I_T_nexusLossTime", nexusLossTime, both);
+    visit("I_T_nexusLossTimeChangeable", nexusLossTimeChangeable, both);
+    visit("interfaceType", interfaceType, both);
+    visit("sataPort", sataPort, both);
+    visit("sataMultiplierPort", sataMultiplierPort, Full);
+    visit("unsupportedDeviceReason", unsupportedDeviceReason, both);
 }
 
-void PhysicalDevice::writeToXML(Writer* writer) const {
-    RaidObject::writeToXML(writer);
-    describe(*this, AttributeWriter(*writer, User));
+void PhysicalDevice::describeScsiAddress(Attributes& visit) {
+    visit("scsiID", scsiID, Live);
+    visit("scsiLUN", scsiLUN, Live);
+    visit("scsiDeviceType", scsiDeviceType, Live);
 }
 
 void PhysicalDevice::build() {
     RaidObject::build();
-    describe(*this, AttributeReader(attributes));
     missing = std::string_view(getVendor()) == missingVendor;
 }
 

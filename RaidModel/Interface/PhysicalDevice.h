@@ -49,8 +49,7 @@ public:
     ~PhysicalDevice() override;
     bool operator==(const PhysicalDevice& other) const;
 
-    void writeTo(Writer* writer) const override;
-    void writeToXML(Writer* writer) const override;
+    void describe(Attributes& visit) override;
     void descendantAdded(RaidObject* object) override;
     void build() override;
 
@@ -101,6 +100,7 @@ public:
     static constexpr const char* missingVendor = "*MISSING*"; // by which documents tell a missing drive
 
 protected:
+    void describeScsiAddress(Attributes& visit); // the lines of the classes that show it
     // Reads the element with its SAS phys, then runs build(); start tags of other elements go to onChild.
     void readDevice(SimpleXmlParser& parser, const char* element, const std::function<void(std::string_view tag)>& onChild = {});
 };

@@ -2,9 +2,9 @@
 #include "RaidModel/Interface/RaidObject.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "RaidModel/Interface/Adapter.h"
+#include "RaidModel/Interface/Attributes.h"
 #include "RaidModel/Interface/LogicalDrive.h"
 #include "RaidModel/Interface/SASPhy.h"
 #include "storlib/util/StorDebug.h"
@@ -17,9 +17,15 @@ const char* Serializable::typeName() const { return classInfo().name; }
 
 const char* Serializable::serializedName() const { return classInfo().element; }
 
-void Serializable::writeTo(Writer*) const {}
+// The list serves reading too, so it takes an object that may change. A writer changes none.
+static void write(const Serializable& object, Writer& writer, Form form) {
+    Attributes visit(writer, form, object.isLive());
+    const_cast<Serializable&>(object).describe(visit);
+}
 
-void Serializable::writeToXML(Writer*) const {}
+void Serializable::writeTo(Writer* writer) const { write(*this, *writer, Full); }
+
+void Serializable::writeToXML(Writer* writer) const { write(*this, *writer, User); }
 
 RaidObject::RaidObject() {
     StorDebugTracer t(getStorLibType(), 0x4020, "RaidObject::RaidObject()");
@@ -44,7 +50,7 @@ RaidObject::~RaidObject() {
 
 bool RaidObject::operator==(const RaidObject& other) const { return address.IsEqual2(other.address); }
 
-void RaidObject::addChild(RaidObject* child) { RaidObject::addChild(child, static_cast<std::uint32_t>(children.size())); }
+void RaidObject::addChild(RaidObject* child) { addChild(child, static_cast<std::uint32_t>(children.size())); }
 
 void RaidObject::addChild(RaidObject* child, std::uint32_t index) {
     if (!child) return;
@@ -183,11 +189,13 @@ void RaidObject::writeTo(Writer* writer) const {
     writer->writeString("attachmentType", attachment ? attachment->typeName() : "none");
     if (attachment) attachment->writeTo(writer);
     writeAddress(*writer);
+    Serializable::writeTo(writer);
 }
 
 void RaidObject::writeToXML(Writer* writer) const {
     writer->writeString("typeName", typeName());
     writeAddress(*writer);
+    Serializable::writeToXML(writer);
 }
 
 void RaidObject::writeAddress(Writer& writer) const {
@@ -195,7 +203,11 @@ void RaidObject::writeAddress(Writer& writer) const {
     writer.writeAddr(getAddr());
 }
 
-void RaidObject::build() { initBaseAttributes(); }
+void RaidObject::build() {
+    initBaseAttributes();
+    Attributes visit(attributes);
+    describe(visit);
+}
 
 void RaidObject::initBaseAttributes(unsigned ids) {
     const char* value = nullptr;

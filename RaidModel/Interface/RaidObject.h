@@ -12,6 +12,7 @@
 #include "storlib/util/ModelEnums.h"
 #include "storlib/util/XmlAttributeList.h"
 
+class Attributes;
 class Reader;
 class SASPhy;
 class Writer;
@@ -38,6 +39,8 @@ public:
     virtual const char* serializedName() const;
     virtual void writeTo(Writer* writer) const;
     virtual void writeToXML(Writer* writer) const; // the short form of a user's saved configuration
+    virtual bool isLive() const { return false; }  // whether it was built from a controller, not from a document
+    virtual void describe(Attributes&) {}          // one line for each attribute; a class begins with the list of its base
 };
 
 // The fields of an object's address, as a mask.
@@ -71,7 +74,6 @@ public:
 
     void writeTo(Writer* writer) const override;
     void writeToXML(Writer* writer) const override;
-    virtual bool isLive() const { return false; } // whether it was built from a controller, not from a document
 
     virtual void sortChildren() {}
     virtual void addChild(RaidObject* child);

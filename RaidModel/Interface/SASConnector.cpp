@@ -1,6 +1,7 @@
 // The record of one connector lane and its element.
 #include "RaidModel/Interface/SASConnector.h"
 
+#include "RaidModel/Interface/Attributes.h"
 #include "RaidModel/Interface/ElementReader.h"
 #include "storlib/util/StorDebug.h"
 
@@ -13,14 +14,19 @@ SASConnector::SASConnector(SimpleXmlParser& parser) {
 
 SASConnector::~SASConnector() { StorDebugTracer t(getStorLibType(), 0x4020, "SASConnector::~SASConnector()"); }
 
-void SASConnector::writeTo(Writer* writer) const {
-    RaidObject::writeTo(writer);
-    describe(*this, AttributeWriter(*writer, Full));
-}
-
-void SASConnector::build() {
-    RaidObject::build();
-    describe(*this, AttributeReader(attributes));
+void SASConnector::describe(Attributes& visit) {
+    visit("channelID", channelID, Full | Read);
+    visit("deviceID", devID, Full | Read);
+    visit("laneID", laneID, Full | Read);
+    visit("SASaddress", SASaddress, Full | Read);
+    visit("phyID", phyID, Full | Read);
+    visit("connectorID", connectorID, Full | Read);
+    visit("connectorType", connectorType, Full | Read);
+    visit("connectorName", connectorName, Full | Read);
+    visit("bHBACapable", bHBACapable, Full);
+    visit("bRAIDCapable", bRAIDCapable, Full);
+    visit("bTransitMode", bTransitMode, Full);
+    visit("functionalMode", functionalMode, Full);
 }
 
 void SASConnector::build(SimpleXmlParser& parser) {

@@ -3,7 +3,6 @@
 
 #include <cstdint>
 
-#include "RaidModel/Interface/Attributes.h"
 #include "RaidModel/Interface/RaidObject.h"
 #include "storlib/util/StorTypes.h"
 
@@ -28,8 +27,8 @@ public:
     explicit SASConnector(SimpleXmlParser& parser);
     ~SASConnector() override;
 
-    void writeTo(Writer* writer) const override;
-    void build() override;
+    void describe(Attributes& visit) override;
+    using RaidObject::build;
     void build(SimpleXmlParser& parser);
 
     std::uint32_t getChannelID() const { return channelID; }
@@ -39,20 +38,4 @@ public:
     bool isRAIDCapable() const { return bRAIDCapable; }
     bool isHBACapable() const { return bHBACapable; }
     std::uint32_t getFunctionalMode() const { return functionalMode; }
-
-    template <class Self, class Visit>
-    static void describe(Self& self, Visit&& visit) {
-        visit("channelID", self.channelID, Full | Read);
-        visit("deviceID", self.devID, Full | Read);
-        visit("laneID", self.laneID, Full | Read);
-        visit("SASaddress", self.SASaddress, Full | Read);
-        visit("phyID", self.phyID, Full | Read);
-        visit("connectorID", self.connectorID, Full | Read);
-        visit("connectorType", self.connectorType, Full | Read);
-        visit("connectorName", self.connectorName, Full | Read);
-        visit("bHBACapable", self.bHBACapable, Full);
-        visit("bRAIDCapable", self.bRAIDCapable, Full);
-        visit("bTransitMode", self.bTransitMode, Full);
-        visit("functionalMode", self.functionalMode, Full);
-    }
 };

@@ -1,6 +1,7 @@
 // The record of one SAS phy and its element.
 #include "RaidModel/Interface/SASPhy.h"
 
+#include "RaidModel/Interface/Attributes.h"
 #include "RaidModel/Interface/ElementReader.h"
 
 SASPhy::SASPhy(std::uint32_t phyID, const char* address, std::uint8_t initiators, std::uint8_t targets, std::uint32_t attachedID,
@@ -25,14 +26,25 @@ SASPhy& SASPhy::operator=(const SASPhy& other) {
     return *this;
 }
 
-void SASPhy::writeTo(Writer* writer) const {
-    RaidObject::writeTo(writer);
-    describe(*this, AttributeWriter(*writer, Full));
-}
-
-void SASPhy::build() {
-    RaidObject::build();
-    describe(*this, AttributeReader(attributes));
+void SASPhy::describe(Attributes& visit) {
+    constexpr unsigned both = Full | ReadAlways;
+    visit("SASaddress", SASaddress, both);
+    visit("initiatorProtocols", initiatorProtocols, both);
+    visit("targetProtocols", targetProtocols, both);
+    visit("attachedPhyID", attachedPhyID, both);
+    visit("attachedSASaddress", attachedSASaddress, both);
+    visit("attachedInitiatorProtocols", attachedInitiatorProtocols, both);
+    visit("attachedTargetProtocols", attachedTargetProtocols, both);
+    visit("attachedDeviceType", attachedDeviceType, both);
+    visit("negPhyLinkRate", negPhyLinkRate, both);
+    visit("progMinPhyLinkRate", progMinPhyLinkRate, both);
+    visit("progMaxPhyLinkRate", progMaxPhyLinkRate, both);
+    visit("hwMinPhyLinkRate", hwMinPhyLinkRate, both);
+    visit("hwMaxPhyLinkRate", hwMaxPhyLinkRate, both);
+    visit("phyChangeCount", phyChangeCount, both);
+    visit("virtualPhy", virtualPhy, both);
+    visit("pathTimeout", pathTimeout, both);
+    visit("routingType", routingType, both);
 }
 
 void SASPhy::build(SimpleXmlParser& parser) {

@@ -3,7 +3,6 @@
 
 #include <cstdint>
 
-#include "RaidModel/Interface/Attributes.h"
 #include "RaidModel/Interface/RaidObject.h"
 #include "storlib/util/Ret.h"
 #include "storlib/util/StorTypes.h"
@@ -45,8 +44,8 @@ public:
     explicit SASPhy(SimpleXmlParser& parser) { build(parser); }
     SASPhy& operator=(const SASPhy& other);
 
-    void writeTo(Writer* writer) const override;
-    void build() override;
+    void describe(Attributes& visit) override;
+    using RaidObject::build;
     void build(SimpleXmlParser& parser);
     virtual Ret getPhySASDfeInfo(_DFE_RESP_STRUCT&) { return Ret(-1); }
 
@@ -57,26 +56,4 @@ public:
     std::uint32_t getRunningDisparityErrorCount() const { return runningDisparityErrorCount; }
     std::uint32_t getLossOfDwordSyncCount() const { return lossOfDwordSyncCount; }
     std::uint32_t getPhyResetProblemCount() const { return phyResetProblemCount; }
-
-    template <class Self, class Visit>
-    static void describe(Self& self, Visit&& visit) {
-        constexpr unsigned both = Full | ReadAlways;
-        visit("SASaddress", self.SASaddress, both);
-        visit("initiatorProtocols", self.initiatorProtocols, both);
-        visit("targetProtocols", self.targetProtocols, both);
-        visit("attachedPhyID", self.attachedPhyID, both);
-        visit("attachedSASaddress", self.attachedSASaddress, both);
-        visit("attachedInitiatorProtocols", self.attachedInitiatorProtocols, both);
-        visit("attachedTargetProtocols", self.attachedTargetProtocols, both);
-        visit("attachedDeviceType", self.attachedDeviceType, both);
-        visit("negPhyLinkRate", self.negPhyLinkRate, both);
-        visit("progMinPhyLinkRate", self.progMinPhyLinkRate, both);
-        visit("progMaxPhyLinkRate", self.progMaxPhyLinkRate, both);
-        visit("hwMinPhyLinkRate", self.hwMinPhyLinkRate, both);
-        visit("hwMaxPhyLinkRate", self.hwMaxPhyLinkRate, both);
-        visit("phyChangeCount", self.phyChangeCount, both);
-        visit("virtualPhy", self.virtualPhy, both);
-        visit("pathTimeout", self.pathTimeout, both);
-        visit("routingType", self.routingType, both);
-    }
 };

@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "RaidModel/Interface/Adapter.h"
+#include "RaidModel/Interface/Attributes.h"
 #include "RaidModel/Interface/ElementReader.h"
 #include "RaidModel/Interface/EnclosureModels.h"
 #include "RaidModel/Interface/FilterCollection.h"
@@ -135,11 +136,6 @@ SES2EnclosureDevice::SES2EnclosureDevice(const SES2EnclosureDevice& other) : Phy
 
 SES2EnclosureDevice::~SES2EnclosureDevice() { StorDebugTracer t(getStorLibType(), 0x4020, "SES2EnclosureDevice::~SES2EnclosureDevice()"); }
 
-void SES2EnclosureDevice::addChild(RaidObject* child) {
-    if (child) child->getAddr().setItemID(nextItem++);
-    PhysicalDevice::addChild(child);
-}
-
 void SES2EnclosureDevice::addChild(RaidObject* child, std::uint32_t index) {
     if (child) child->getAddr().setItemID(nextItem++);
     PhysicalDevice::addChild(child, index);
@@ -161,11 +157,11 @@ void SES2EnclosureDevice::descendantAdded(RaidObject* object) {
         file(otherSESElements);
 }
 
-void SES2EnclosureDevice::writeTo(Writer* writer) const {
-    PhysicalDevice::writeTo(writer);
-    writer->writeInt("sesVersionDescriptor", 0x3e0);
-    writer->writeString("enclosureLogicalID", getEnclosureLogicalID());
-    writer->writeULong("enclosureId", enclosureID);
+void SES2EnclosureDevice::describe(Attributes& visit) {
+    PhysicalDevice::describe(visit);
+    visit("sesVersionDescriptor", 0x3e0, Full);
+    visit("enclosureLogicalID", enclosureLogicalID, Full);
+    visit("enclosureId", enclosureID, Full);
 }
 
 void SES2EnclosureDevice::build(SimpleXmlParser& parser) {

@@ -39,9 +39,9 @@ public:
     SES2EnclosureDevice(const SES2EnclosureDevice& other); // without elements, supported pages and type headers
     ~SES2EnclosureDevice() override;
 
-    void writeTo(Writer* writer) const override;
-    void addChild(RaidObject* child) override; // numbers the children in the order in which they come
-    void addChild(RaidObject* child, std::uint32_t index) override;
+    void describe(Attributes& visit) override;
+    using PhysicalDevice::addChild;
+    void addChild(RaidObject* child, std::uint32_t index) override; // numbers the children in the order in which they come
     void descendantAdded(RaidObject* object) override;
 
     virtual Ret setAlarmState(EnumAlarmState state);

@@ -3,28 +3,21 @@
 
 #include <string_view>
 
+#include "RaidModel/Interface/Attributes.h"
 #include "RaidModel/Interface/ElementReader.h"
 #include "RaidModel/Interface/SASPhy.h"
 #include "RaidModel/Interface/SES2EnclosureDevice.h"
 
 SESElement::SESElement(SimpleXmlParser& parser) {
     readElement(parser, *this, serializedName());
-    SESElement::build();
+    build();
 }
 
-void SESElement::writeTo(Writer* writer) const {
-    RaidObject::writeTo(writer);
-    writer->writeULong("status", getStatus());
-    writer->writeString("descriptor", descriptor.c_str());
-    writer->writeInt("elementType", elementType);
-}
-
-// The address comes from the enclosure, which numbers its elements.
-void SESElement::build() {
-    AttributeReader read(attributes);
-    read("status", status, Read);
-    read("descriptor", descriptor, Read);
-    read("elementType", elementType, Read);
+void SESElement::describe(Attributes& visit) {
+    visit("status", getStatus(), Full);
+    visit("status", status, Read);
+    visit("descriptor", descriptor, Full | Read);
+    visit("elementType", elementType, Full | Read);
 }
 
 void SESElement::descendantAdded(RaidObject* object) { object->getAddr().setItemID(getItemID()); }
@@ -55,43 +48,17 @@ Ret SESElement::setControlBytes(unsigned char b0, unsigned char b1, unsigned cha
     return static_cast<SES2EnclosureDevice*>(parent)->setElementControlBytes(this, b0, b1, b2, b3);
 }
 
-void SESDevice::writeTo(Writer* writer) const {
-    SESElement::writeTo(writer);
-    writer->writeInt("protocolIdentifier", protocolIdentifier);
-}
-
-void SESDevice::build() {
-    SESElement::build();
-    AttributeReader read(attributes);
-    read("protocolIdentifier", protocolIdentifier, Read);
+void SESDevice::describe(Attributes& visit) {
+    SESElement::describe(visit);
+    visit("protocolIdentifier", protocolIdentifier, Full | Read);
 }
 
 std::uint32_t SESDevice::getSlotAddress() const { return status == sesUnknown ? kUnset : status >> 8 & 0xff; }
 
-void SESArrayDevice::writeTo(Writer* writer) const {
-    SESElement::writeTo(writer);
-    writer->writeInt("protocolIdentifier", protocolIdentifier);
+void SESArrayDevice::describe(Attributes& visit) {
+    SESElement::describe(visit);
+    visit("protocolIdentifier", protocolIdentifier, Full | Read);
 }
-
-void SESArrayDevice::build() {
-    SESElement::build();
-    AttributeReader read(attributes);
-    read("protocolIdentifier", protocolIdentifier, Read);
-}
-
-namespace {
-
-template <class Self, class Visit>
-void describeSlot(Self& self, Visit&& visit) {
-    visit("notAllPhys", self.notAllPhys, Full | Read);
-    visit("eip", self.eip, Full | Read);
-    visit("invalid", self.invalid, Full | Read);
-    visit("elementIndex", self.elementIndex, Full | Read);
-    visit("descriptorType", self.descriptorType, Full | Read);
-    visit("bayNumber", self.bayNumber, Full | Read);
-}
-
-} // namespace
 
 template <class Slot>
 SASSlot<Slot>::SASSlot(SimpleXmlParser& parser) : Slot(sesUnknown, "", sesProtocolUnknown) {
@@ -99,9 +66,14 @@ SASSlot<Slot>::SASSlot(SimpleXmlParser& parser) : Slot(sesUnknown, "", sesProtoc
 }
 
 template <class Slot>
-void SASSlot<Slot>::writeTo(Writer* writer) const {
-    Slot::writeTo(writer);
-    describeSlot(*this, AttributeWriter(*writer, Full));
+void SASSlot<Slot>::describe(Attributes& visit) {
+    Slot::describe(visit);
+    visit("notAllPhys", notAllPhys, Full | Read);
+    visit("eip", eip, Full | Read);
+    visit("invalid", invalid, Full | Read);
+    visit("elementIndex", elementIndex, Full | Read);
+    visit("descriptorType", descriptorType, Full | Read);
+    visit("bayNumber", bayNumber, Full | Read);
 }
 
 template <class Slot>
@@ -111,17 +83,11 @@ void SASSlot<Slot>::descendantAdded(RaidObject* object) {
 }
 
 template <class Slot>
-void SASSlot<Slot>::build() {
-    Slot::build();
-    describeSlot(*this, AttributeReader(this->attributes));
-}
-
-template <class Slot>
 void SASSlot<Slot>::build(SimpleXmlParser& parser) {
     readElement(parser, *this, this->serializedName(), idItem, [&](std::string_view tag) {
         if (tag == SASPhy::kClass.element) this->addChild(new SASPhy(parser));
     });
-    build();
+    this->build();
 }
 
 template class SASSlot<SESDevice>;

@@ -8,7 +8,6 @@
 #include <utility>
 #include <vector>
 
-#include "RaidModel/Interface/Attributes.h"
 #include "RaidModel/Interface/RaidObject.h"
 #include "storlib/util/Ret.h"
 #include "storlib/util/StorTypes.h"
@@ -36,12 +35,11 @@ public:
         : status(status), descriptor(std::move(descriptor)), elementType(elementType) {}
     explicit SESElement(SimpleXmlParser& parser);
 
-    void writeTo(Writer* writer) const override;
+    void describe(Attributes& visit) override;
     void descendantAdded(RaidObject* object) override;
     virtual int getType() const { return elementType; }
     virtual const std::string& getDescriptor() const { return descriptor; }
     virtual std::uint32_t getStatus() const; // an audible alarm gives its EnumAlarmState
-    void build() override;
     static std::uint32_t getAlarmStatus(std::uint32_t status);
     Ret setControlBytes(unsigned char b0, unsigned char b1, unsigned char b2, unsigned char b3);
 
@@ -57,8 +55,7 @@ public:
 
     SESDevice(std::uint32_t status, std::string descriptor, int protocolIdentifier)
         : SESElement(status, std::move(descriptor), sesDeviceSlot), protocolIdentifier(protocolIdentifier) {}
-    void writeTo(Writer* writer) const override;
-    void build() override;
+    void describe(Attributes& visit) override;
     virtual std::uint32_t getSlotAddress() const;
     virtual int getProtocolIdentifier() const { return protocolIdentifier; }
 
@@ -72,8 +69,7 @@ public:
 
     SESArrayDevice(std::uint32_t status, std::string descriptor, int protocolIdentifier)
         : SESElement(status, std::move(descriptor), sesArrayDeviceSlot), protocolIdentifier(protocolIdentifier) {}
-    void writeTo(Writer* writer) const override;
-    void build() override;
+    void describe(Attributes& visit) override;
 
     std::int32_t protocolIdentifier;
 };
@@ -98,9 +94,9 @@ public:
                                                                            bayNumber,  numPhys, {},      {},           {}} {}
     explicit SASSlot(SimpleXmlParser& parser);
 
-    void writeTo(Writer* writer) const override;
+    void describe(Attributes& visit) override;
     void descendantAdded(RaidObject* object) override;
-    void build() override;
+    using Slot::build;
     virtual void build(SimpleXmlParser& parser);
 
     SASPhy* getSASPhy(std::uint32_t i) const { return nth(phys, i); }

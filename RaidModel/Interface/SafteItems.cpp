@@ -1,6 +1,7 @@
 // The items of a SAF-TE enclosure and their elements.
 #include "RaidModel/Interface/SafteItems.h"
 
+#include "RaidModel/Interface/Attributes.h"
 #include "RaidModel/Interface/ElementReader.h"
 #include "RaidModel/Interface/Enclosure.h"
 #include "storlib/util/StorDebug.h"
@@ -19,29 +20,24 @@ EnclosureItem::~EnclosureItem() { StorDebugTracer t(getStorLibType(), 0x4020, "E
 
 void EnclosureItem::attachToEnclosure() { enclosure->addChild(this); }
 
-void EnclosureItem::writeTo(Writer* writer) const {
-    RaidObject::writeTo(writer);
-    writer->writeInt("itemType", itemType);
-    writer->writeULong("itemNum", itemNum);
-    if (fruInfo) ZamFruInfo::describe(*fruInfo, AttributeWriter(*writer, Full));
+void EnclosureItem::describe(Attributes& visit) {
+    visit("itemType", itemType, Full | Read);
+    visit("itemNum", itemNum, Full | Read);
+    if (!fruInfo && attributes.Exists("fruPartNum")) fruInfo = std::make_unique<ZamFruInfo>(); // a document has all of it or nothing
+    if (fruInfo) fruInfo->describe(visit);
 }
 
-// The address comes from the enclosure, which numbers its children.
-void EnclosureItem::build() {
-    AttributeReader read(attributes);
-    read("itemType", itemType, Read);
-    read("itemNum", itemNum, Read);
-    ZamFruInfo none;
-    bool printed = false;
-    ZamFruInfo::describe(none, [&](const char* name, const std::string&, unsigned) { printed |= attributes.Exists(name); });
-    if (!printed) return;
-    if (!fruInfo) fruInfo = std::make_unique<ZamFruInfo>();
-    ZamFruInfo::describe(*fruInfo, read);
-}
-
-void EnclosureItem::readAttributes(SimpleXmlParser& parser) {
+void EnclosureItem::build(SimpleXmlParser& parser) {
     readElement(parser, *this, serializedName());
     build();
+}
+
+void ZamFruInfo::describe(Attributes& visit) {
+    visit("fruPartNum", partNum, Full | Read);
+    visit("fruSerialNum", serialNum, Full | Read);
+    visit("fruDateOfMfr", dateOfManufacture, Full | Read);
+    visit("fruVendor", vendor, Full | Read);
+    visit("fruType", type, Full | Read);
 }
 
 SafteFan::SafteFan(Enclosure* enclosure, STATUS status, std::uint32_t itemNum)
@@ -55,15 +51,9 @@ SafteFan::SafteFan(Enclosure* enclosure, std::uint32_t itemNum, SimpleXmlParser&
     attachToEnclosure();
 }
 
-void SafteFan::writeTo(Writer* writer) const {
-    EnclosureItem::writeTo(writer);
-    writer->writeInt("fanStatus", status);
-}
-
-void SafteFan::build(SimpleXmlParser& parser) {
-    readAttributes(parser);
-    AttributeReader read(attributes);
-    read("fanStatus", status, Read);
+void SafteFan::describe(Attributes& visit) {
+    EnclosureItem::describe(visit);
+    visit("fanStatus", status, Full | Read);
 }
 
 SaftePowerSupply::SaftePowerSupply(Enclosure* enclosure, STATUS status, std::uint32_t itemNum)
@@ -77,15 +67,9 @@ SaftePowerSupply::SaftePowerSupply(Enclosure* enclosure, std::uint32_t itemNum, 
     attachToEnclosure();
 }
 
-void SaftePowerSupply::writeTo(Writer* writer) const {
-    EnclosureItem::writeTo(writer);
-    writer->writeInt("powerSupplyStatus", status);
-}
-
-void SaftePowerSupply::build(SimpleXmlParser& parser) {
-    readAttributes(parser);
-    AttributeReader read(attributes);
-    read("powerSupplyStatus", status, Read);
+void SaftePowerSupply::describe(Attributes& visit) {
+    EnclosureItem::describe(visit);
+    visit("powerSupplyStatus", status, Full | Read);
 }
 
 SafteSlot::SafteSlot(Enclosure* enclosure, std::uint32_t scsiID, unsigned char slotStatus, std::uint32_t itemNum)
@@ -106,21 +90,12 @@ void SafteSlot::setSlotStatus(unsigned char status) {
     preparedForOperation = status & 4;
 }
 
-void SafteSlot::writeTo(Writer* writer) const {
-    EnclosureItem::writeTo(writer);
-    writer->writeULong("scsiID", scsiID);
-    writer->writeULong("deviceInserted", deviceInserted);
-    writer->writeULong("readyForInsertionRemoval", readyForInsertionRemoval);
-    writer->writeULong("preparedForOperation", preparedForOperation);
-}
-
-void SafteSlot::build(SimpleXmlParser& parser) {
-    readAttributes(parser);
-    AttributeReader read(attributes);
-    read("scsiID", scsiID, Read);
-    read("deviceInserted", deviceInserted, Read);
-    read("readyForInsertionRemoval", readyForInsertionRemoval, Read);
-    read("preparedForOperation", preparedForOperation, Read);
+void SafteSlot::describe(Attributes& visit) {
+    EnclosureItem::describe(visit);
+    visit("scsiID", scsiID, Full | Read);
+    visit("deviceInserted", deviceInserted, Full | Read | Digit);
+    visit("readyForInsertionRemoval", readyForInsertionRemoval, Full | Read | Digit);
+    visit("preparedForOperation", preparedForOperation, Full | Read | Digit);
 }
 
 SafteTempSensor::SafteTempSensor(Enclosure* enclosure, int temperature, bool outOfRange, std::uint32_t itemNum)
@@ -134,15 +109,8 @@ SafteTempSensor::SafteTempSensor(Enclosure* enclosure, std::uint32_t itemNum, Si
     attachToEnclosure();
 }
 
-void SafteTempSensor::writeTo(Writer* writer) const {
-    EnclosureItem::writeTo(writer);
-    writer->writeInt("temperature", temperature);
-    writer->writeBool("outOfRange", outOfRange);
-}
-
-void SafteTempSensor::build(SimpleXmlParser& parser) {
-    readAttributes(parser);
-    AttributeReader read(attributes);
-    read("temperature", temperature, Read);
-    read("outOfRange", outOfRange, Read);
+void SafteTempSensor::describe(Attributes& visit) {
+    EnclosureItem::describe(visit);
+    visit("temperature", temperature, Full | Read);
+    visit("outOfRange", outOfRange, Full | Read);
 }

@@ -5,7 +5,6 @@
 #include <memory>
 #include <string>
 
-#include "RaidModel/Interface/Attributes.h"
 #include "RaidModel/Interface/RaidObject.h"
 
 class Enclosure;
@@ -25,14 +24,7 @@ public:
     const char* getDateOfManufacture() const { return dateOfManufacture.c_str(); }
     const char* getType() const { return type.c_str(); }
 
-    template <class Self, class Visit>
-    static void describe(Self& self, Visit&& visit) {
-        visit("fruPartNum", self.partNum, Full | Read);
-        visit("fruSerialNum", self.serialNum, Full | Read);
-        visit("fruDateOfMfr", self.dateOfManufacture, Full | Read);
-        visit("fruVendor", self.vendor, Full | Read);
-        visit("fruType", self.type, Full | Read);
-    }
+    void describe(Attributes& visit);
 
 private:
     std::string partNum, serialNum, vendor, dateOfManufacture, type;
@@ -49,9 +41,10 @@ public:
     EnclosureItem(Enclosure* enclosure, ITEM_TYPE type, std::uint32_t itemNum);
     ~EnclosureItem() override;
 
-    void writeTo(Writer* writer) const override;
+    void describe(Attributes& visit) override;
     void writeToXML(Writer*) const override {}
-    void build() override;
+    using RaidObject::build;
+    virtual void build(SimpleXmlParser& parser);
 
     Enclosure* getEnclosure() const { return enclosure; }
     ITEM_TYPE getItemType() const { return itemType; }
@@ -63,7 +56,6 @@ protected:
     enum Unattached { unattached };
     EnclosureItem(Unattached, Enclosure* enclosure, ITEM_TYPE type, std::uint32_t itemNum);
     void attachToEnclosure();
-    void readAttributes(SimpleXmlParser& parser);
 
 private:
     Enclosure* enclosure;
@@ -80,9 +72,7 @@ public:
 
     SafteFan(Enclosure* enclosure, STATUS status, std::uint32_t itemNum);
     SafteFan(Enclosure* enclosure, std::uint32_t itemNum, SimpleXmlParser& parser);
-    void writeTo(Writer* writer) const override;
-    using EnclosureItem::build;
-    virtual void build(SimpleXmlParser& parser);
+    void describe(Attributes& visit) override;
     STATUS getFanStatus() const { return status; }
 
 private:
@@ -105,9 +95,7 @@ public:
 
     SaftePowerSupply(Enclosure* enclosure, STATUS status, std::uint32_t itemNum);
     SaftePowerSupply(Enclosure* enclosure, std::uint32_t itemNum, SimpleXmlParser& parser);
-    void writeTo(Writer* writer) const override;
-    using EnclosureItem::build;
-    virtual void build(SimpleXmlParser& parser);
+    void describe(Attributes& visit) override;
     STATUS getPowerSupplyStatus() const { return status; }
 
 private:
@@ -121,9 +109,7 @@ public:
 
     SafteSlot(Enclosure* enclosure, std::uint32_t scsiID, unsigned char slotStatus, std::uint32_t itemNum);
     SafteSlot(Enclosure* enclosure, std::uint32_t itemNum, SimpleXmlParser& parser);
-    void writeTo(Writer* writer) const override;
-    using EnclosureItem::build;
-    virtual void build(SimpleXmlParser& parser);
+    void describe(Attributes& visit) override;
     void setSlotStatus(unsigned char status);
     std::uint32_t getScsiID() const { return scsiID; }
     bool getDeviceInserted() const { return deviceInserted; }
@@ -142,9 +128,7 @@ public:
 
     SafteTempSensor(Enclosure* enclosure, int temperature, bool outOfRange, std::uint32_t itemNum);
     SafteTempSensor(Enclosure* enclosure, std::uint32_t itemNum, SimpleXmlParser& parser);
-    void writeTo(Writer* writer) const override;
-    using EnclosureItem::build;
-    virtual void build(SimpleXmlParser& parser);
+    void describe(Attributes& visit) override;
     void setTemperature(unsigned char raw) { temperature = raw - 10; }
     std::int32_t getTemperature() const { return temperature; }
     bool getOutOfRange() const { return outOfRange; }

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <string>
 
+#include "RaidModel/Interface/Attributes.h"
 #include "RaidModel/Interface/ElementReader.h"
 #include "storlib/util/StorDebug.h"
 #include "storlib/util/StorTypes.h"
@@ -22,13 +23,15 @@ SafteConfig::SafteConfig(Enclosure*, SimpleXmlParser& parser) {
 
 SafteConfig::~SafteConfig() { StorDebugTracer t(getStorLibType(), 0x4020, "SafteConfig::~SafteConfig()"); }
 
-void SafteConfig::writeTo(Writer* writer) const {
-    RaidObject::writeTo(writer);
-    describe(*this, AttributeWriter(*writer, Full));
+void SafteConfig::describe(Attributes& visit) {
+    visit("fanCount", fanCount, Full | Read);
+    visit("powerSupplyCount", powerSupplyCount, Full | Read);
+    visit("slotCount", slotCount, Full | Read);
+    visit("doorLockPresent", doorLockPresent, Full | Read);
+    visit("tempSensorCount", tempSensorCount, Full | Read);
+    visit("speakerPresent", speakerPresent, Full | Read);
+    visit("celsius", celsius, Full | Read);
 }
-
-// The address comes from the enclosure, which numbers its children.
-void SafteConfig::build() { describe(*this, AttributeReader(attributes)); }
 
 void SafteConfig::build(SimpleXmlParser& parser) {
     readElement(parser, *this, serializedName());
@@ -99,18 +102,17 @@ std::uint32_t SafteStatus::getDeviceIDFromSlotNumber(int slot) const {
     return slot >= 0 && slot < static_cast<int>(slotDeviceID.size()) ? slotDeviceID[slot] : kUnset;
 }
 
-void SafteStatus::writeTo(Writer* writer) const {
-    RaidObject::writeTo(writer);
+void SafteStatus::describe(Attributes& visit) {
     const auto each = [&](const char* name, const auto& kept, std::int32_t known) {
         const std::size_t count = known < 0 ? kept.size() : std::min<std::size_t>(known, kept.size());
-        for (std::size_t i = 0; i < count; ++i) writer->writeInt((name + std::to_string(i)).c_str(), kept[i]);
+        for (std::size_t i = 0; i < count; ++i) visit((name + std::to_string(i)).c_str(), kept[i], Full);
     };
     each("fan", fanStatus, fans);
     each("powerSupply", powerSupplyStatus, powerSupplies);
     each("slot", slotDeviceID, slots);
-    writer->writeInt("doorLock", doorLock);
-    writer->writeInt("speaker", speaker);
+    visit("doorLock", doorLock, Full);
+    visit("speaker", speaker, Full);
     each("tempSensor", temperature, tempSensors);
-    writer->writeInt("tempFlags1", tempFlags1);
-    writer->writeInt("tempFlags2", tempFlags2);
+    visit("tempFlags1", tempFlags1, Full);
+    visit("tempFlags2", tempFlags2, Full);
 }

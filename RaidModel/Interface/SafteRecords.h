@@ -4,7 +4,6 @@
 #include <array>
 #include <cstdint>
 
-#include "RaidModel/Interface/Attributes.h"
 #include "RaidModel/Interface/RaidObject.h"
 
 class Enclosure;
@@ -35,8 +34,8 @@ public:
     SafteConfig(Enclosure* enclosure, SimpleXmlParser& parser);
     ~SafteConfig() override;
 
-    void writeTo(Writer* writer) const override;
-    void build() override;
+    void describe(Attributes& visit) override;
+    using RaidObject::build;
     virtual void build(SimpleXmlParser& parser);
     void initFieldsFromData(const SAFTE_CONFIG* page);
 
@@ -60,17 +59,6 @@ public:
     void setVendorUniqueBytes(std::uint16_t n) { vendorUniqueBytes = n; }
     void setCelsius(bool on) { celsius = on; }
     void setReserved(const unsigned char* bytes); // up to the first zero byte
-
-    template <class Self, class Visit>
-    static void describe(Self& self, Visit&& visit) {
-        visit("fanCount", self.fanCount, Full | Read);
-        visit("powerSupplyCount", self.powerSupplyCount, Full | Read);
-        visit("slotCount", self.slotCount, Full | Read);
-        visit("doorLockPresent", self.doorLockPresent, Full | Read);
-        visit("tempSensorCount", self.tempSensorCount, Full | Read);
-        visit("speakerPresent", self.speakerPresent, Full | Read);
-        visit("celsius", self.celsius, Full | Read);
-    }
 };
 
 struct SafteStatusData {
@@ -89,7 +77,7 @@ public:
     SafteStatus(const SafteStatus& other);
     ~SafteStatus() override;
 
-    void writeTo(Writer* writer) const override;
+    void describe(Attributes& visit) override;
     void clearFields();
     // The page holds at least getStatusLength() bytes of that configuration.
     void initFieldsFromData(const SafteConfig* config, const char* page);

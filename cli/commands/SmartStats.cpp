@@ -4,7 +4,7 @@
 #include <optional>
 #include <string>
 
-#include "RaidModel/Implementation/Qor/QorHelpers.h"
+#include "RaidModel/Implementation/Qor/QorSmart.h"
 #include "cli/ZentFunction.h"
 #include "cli/display/Show.h"
 #include "storlib/util/Blocks.h"

@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "Command/Qor/common/rir_types.h"
-#include "RaidModel/Implementation/Qor/QorHelpers.h"
+#include "RaidModel/Implementation/Qor/QorSmart.h"
 #include "cli/Engine.h"
 #include "cli/ZentFunction.h"
 #include "cli/display/Show.h"

@@ -1,5 +1,5 @@
 // Logs, statistics and SMART documents of a controller.
-#include "RaidModel/Implementation/Qor/QorHelpers.h"
+#include "RaidModel/Implementation/Qor/QorSmart.h"
 #include "tests/live/LiveController.h"
 
 namespace {

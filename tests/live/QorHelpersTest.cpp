@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "RaidModel/Implementation/Qor/QorHelpers.h"
+#include "RaidModel/Implementation/Qor/QorSmart.h"
 
 namespace {
 

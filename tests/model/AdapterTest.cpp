@@ -89,19 +89,20 @@ TEST(Adapter, FilesWhatIsAddedBelowIt) {
 }
 
 TEST(Adapter, WritesSettingsOfItsCapabilitiesForASavedConfiguration) {
-    Adapter controller;
+    struct : Adapter {
+        bool isLive() const override { return true; }
+    } controller;
     controller.features = std::make_unique<AdapterFeatures>();
-    const auto live = [&](Form form) { return writtenBy([&](XMLWriter& writer) { controller.writeAttributes(writer, form); }); };
     for (const char* name : {"dirtyPageThresholdValue", "ddrCachePreservationEnabled", "copyBackEnabled"}) {
-        EXPECT_THAT(live(LiveUser), Not(HasSubstr(name)));
+        EXPECT_THAT(userForm(controller), Not(HasSubstr(name)));
         controller.setFeature(featTessel3Supported, 1);
         controller.setFeature(featDDRCachePreservation, 1);
         controller.setFeature(featCopyBack, 1);
-        EXPECT_THAT(live(LiveUser), HasSubstr(name));
+        EXPECT_THAT(userForm(controller), HasSubstr(name));
         controller.features = std::make_unique<AdapterFeatures>();
     }
-    EXPECT_THAT(live(Live), HasSubstr("copyBackEnabled"));
-    EXPECT_THAT(live(LiveUser), HasSubstr(R"(automaticFailOver="true")"));
+    EXPECT_THAT(fullForm(controller), HasSubstr("copyBackEnabled"));
+    EXPECT_THAT(userForm(controller), HasSubstr(R"(automaticFailOver="true")"));
 }
 
 std::unique_ptr<System> controllerWith(const std::string& attributes, const std::string& children = "") {

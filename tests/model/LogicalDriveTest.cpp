@@ -31,6 +31,16 @@ TEST(LogicalDrive, KeepsTheWorstOfTheReportedStates) {
     }
 }
 
+// Its sizes are counted in its blocks: half of it would be another drive.
+TEST(LogicalDrive, IsAssignedWithAllItsProperties) {
+    LogicalDrive original(nullptr, 3), assigned;
+    original.dataSpace = 7;
+    original.blockSize = 4096;
+    original.setName("Data");
+    assigned = original;
+    EXPECT_EQ(fullForm(assigned), fullForm(original));
+}
+
 struct Segments : testing::Test {
     Segments() {
         controller.getAddr().setAdapterID(1);

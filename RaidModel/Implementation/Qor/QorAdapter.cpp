@@ -2,10 +2,10 @@
 #include "RaidModel/Implementation/Qor/QorAdapter.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "RaidModel/Implementation/Qor/QorHelpers.h"
 #include "RaidModel/Interface/AdapterFeatures.h"
+#include "RaidModel/Interface/Attributes.h"
 #include "storlib/util/StorDebug.h"
 
 QorAdapter::QorAdapter(std::uint32_t adapterID, const _tagRIR_ADAPTER_ENUM_INFO& record, std::shared_ptr<QorHandle> openHandle,
@@ -52,41 +52,25 @@ std::int32_t QorAdapter::getLimit(Limit limit) const {
     }
 }
 
-std::uint32_t QorAdapter::getCachedSmartStatXmlSize() const {
-    return cachedSmartStats.empty() ? 0 : static_cast<std::uint32_t>(cachedSmartStats.size() + 1);
-}
-
-void QorAdapter::getCachedSmartStatXml(char* buffer) const { std::memcpy(buffer, cachedSmartStats.c_str(), getCachedSmartStatXmlSize()); }
-
-// What this family adds to the attributes of a controller.
-static void describe(const QorAdapter& self, AttributeWriter&& visit) {
+void QorAdapter::describe(Attributes& visit) {
+    Adapter::describe(visit);
     constexpr std::uint32_t pmEnabled = 1, pmStayAwakeEnabled = 4;
-    const auto with = [&](auto... features) { return (self.getFeature(features) || ...) ? Full : Form(); };
+    const auto with = [&](auto... features) { return (getFeature(features) || ...) ? Full : Form(); };
     const unsigned power = with(featPowerManagement) ? Full | User : Full;
-    visit("pmEnabled", (self.pmFlags & pmEnabled) != 0, power);
-    visit("pmStayAwakeEnabled", (self.pmFlags & pmStayAwakeEnabled) != 0, power);
-    visit("maxLogicalDriveMembers", self.getMaxLogicalDriveMembers(), Full);
-    visit("maxConfiguredDrives", self.getMaxConfiguredDrives(), Full);
-    visit("maxDedicatedSparesPerLogicalDrive", self.getMaxDedicatedSparesPerLogicalDrive(), Full);
-    visit("maxRaid0Members", self.getMaxRaid0Members(), Full);
-    visit("maxRaid5Members", self.getMaxRaid5Members(), Full);
-    visit("maxRaidVolumeMembers", self.getMaxRaidVolumeMembers(), Full);
-    visit("maxSpannedVolumeMembers", self.getMaxSpannedVolumeMembers(), Full);
-    for (const char* level : {"maxRaid10Members", "maxRaid50Members", "maxRaid60Members"}) visit(level, self.maxRaid10Members, Full);
-    visit("rirOemId", self.rirOemId, Full);
-    visit("rirSupportedOptions2", self.rirSupportedOptions2, Full);
-    visit("maxRaid5EEMembers", self.getMaxRaid5EEMembers(), with(featRaid5EE));
-    visit("maxRaid1EMembers", self.getMaxRaid1EMembers(), with(featRaid1E));
-    visit("maxRaid6Members", self.getMaxRaid6Members(), with(featRaid6, featRaid6RS));
-}
-
-void QorAdapter::writeTo(Writer* writer) const {
-    Adapter::writeTo(writer);
-    describe(*this, AttributeWriter(*writer, Full));
-    features->writeTo(writer);
-}
-
-void QorAdapter::writeToXML(Writer* writer) const {
-    Adapter::writeToXML(writer);
-    describe(*this, AttributeWriter(*writer, User));
+    visit("pmEnabled", (pmFlags & pmEnabled) != 0, power);
+    visit("pmStayAwakeEnabled", (pmFlags & pmStayAwakeEnabled) != 0, power);
+    visit("maxLogicalDriveMembers", getMaxLogicalDriveMembers(), Full);
+    visit("maxConfiguredDrives", getMaxConfiguredDrives(), Full);
+    visit("maxDedicatedSparesPerLogicalDrive", getMaxDedicatedSparesPerLogicalDrive(), Full);
+    visit("maxRaid0Members", getMaxRaid0Members(), Full);
+    visit("maxRaid5Members", getMaxRaid5Members(), Full);
+    visit("maxRaidVolumeMembers", getMaxRaidVolumeMembers(), Full);
+    visit("maxSpannedVolumeMembers", getMaxSpannedVolumeMembers(), Full);
+    for (const char* level : {"maxRaid10Members", "maxRaid50Members", "maxRaid60Members"}) visit(level, maxRaid10Members, Full);
+    visit("rirOemId", rirOemId, Full);
+    visit("rirSupportedOptions2", rirSupportedOptions2, Full);
+    visit("maxRaid5EEMembers", getMaxRaid5EEMembers(), with(featRaid5EE));
+    visit("maxRaid1EMembers", getMaxRaid1EMembers(), with(featRaid1E));
+    visit("maxRaid6Members", getMaxRaid6Members(), with(featRaid6, featRaid6RS));
+    features->describe(visit);
 }

@@ -29,8 +29,7 @@ public:
     ~QorAdapter() override;
 
     bool isLive() const override { return true; }
-    void writeTo(Writer* writer) const override;
-    void writeToXML(Writer* writer) const override;
+    void describe(Attributes& visit) override;
 
     // ---- Building (QorAdapterBuild.cpp, QorAdapterInfo.cpp) ----
 
@@ -138,7 +137,7 @@ public:
     Ret setDirtyPageThresholdValue(std::uint32_t threshold) override;
     Ret setTesselRWFactor(std::uint32_t read, std::uint32_t write) override;
 
-    // ---- Logs and firmware (QorAdapterLogs.cpp), reports (QorAdapterReports.cpp) ----
+    // ---- Logs and firmware (QorAdapterLogs.cpp), SMART documents (QorSmart.cpp) ----
 
     // The size is the room in the buffer, then the length of the text.
     Ret getControllerLog(EnumLogTypeRequest type, char* buffer, std::uint32_t& size, bool flag, std::uint32_t logicalDrive) override;
@@ -154,6 +153,8 @@ public:
     // The SATA document of the last getSmartStats; its size counts the terminating zero, 0 when there is none.
     std::uint32_t getCachedSmartStatXmlSize() const;
     void getCachedSmartStatXml(char* buffer) const;
+    const std::string& getSmartReport() const { return cachedSmartStats; }
+    ReportElement reportRoot(const char* name, std::optional<EnumLogTypeRequest> type) const;
 
     // ---- Events (QorAdapterEvents.cpp) ----
 
@@ -213,7 +214,6 @@ private:
     void buildPreserved();
     void summarise();
     std::vector<RIR_STORAGE_DEVICE> sparesOf(const tag_RIR_CONTAINER* container); // null: the global ones
-    HardDrive* driveAt(const RIR_STORAGE_DEVICE& device);
 
     // One setting that is a property of the controller. `check` throws what speaks against the values.
     struct Setting {
@@ -229,7 +229,6 @@ private:
     void needsTessel3() const;
 
     ReportElement eventElement(const tag_RIR_EVENT& event, std::uint32_t time) const; // time 0: now
-    ReportElement reportRoot(const char* name, std::optional<EnumLogTypeRequest> type) const;
     ReportElement logDocument(EnumLogTypeRequest type, std::uint32_t logicalDrive) const;
     void addDriveErrors(ReportElement& root) const;
     void addDeadDrives(ReportElement& root) const;

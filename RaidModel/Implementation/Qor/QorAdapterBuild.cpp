@@ -329,20 +329,10 @@ std::vector<RIR_STORAGE_DEVICE> QorAdapter::sparesOf(const tag_RIR_CONTAINER* co
     return spares;
 }
 
-HardDrive* QorAdapter::driveAt(const RIR_STORAGE_DEVICE& device) {
-    const std::vector<HardDrive*> found = drivesAt(device.bus, deviceIdOf(device));
-    return found.empty() ? nullptr : found.front();
-}
-
 // The controller goes on listing a global spare that is gone.
 void QorAdapter::updatePhysicalDeviceProperties() {
-    for (const RIR_STORAGE_DEVICE& spare : globalSpares) {
-        if (driveAt(spare)) continue;
-        Addr address(getAdapterID());
-        address.setChannelID(spare.bus);
-        address.setDeviceID(deviceIdOf(spare));
-        addDeadHardDrive(this, address);
-    }
+    for (const RIR_STORAGE_DEVICE& spare : globalSpares)
+        if (!hardDriveAt(*this, spare)) addDeadHardDrive(*this, spare);
 }
 
 void QorAdapter::buildLogicalDrives() {
@@ -361,14 +351,14 @@ void QorAdapter::buildLogicalDrives() {
 
 void QorAdapter::assignSpares() {
     for (const RIR_STORAGE_DEVICE& spare : globalSpares) {
-        HardDrive* drive = driveAt(spare);
+        HardDrive* drive = hardDriveAt(*this, spare);
         if (!drive) continue;
         if (drive->getState() != driveFailed) drive->setStateProperty(driveHotSpare);
         drive->setSpareTypeProperty(spareGlobal);
     }
     for (LogicalDrive* logicalDrive : logicalDrives)
         for (const RIR_STORAGE_DEVICE& spare : sparesOf(static_cast<QorBasicLogicalDrive*>(logicalDrive)->getContainer()))
-            if (HardDrive* drive = driveAt(spare)) drive->addAssignedLogical(logicalDrive);
+            if (HardDrive* drive = hardDriveAt(*this, spare)) drive->addAssignedLogical(logicalDrive);
     numberOfSpares =
         static_cast<std::int32_t>(std::ranges::count_if(hardDrives, [](const HardDrive* d) { return d->getSpareType() != spareNone; }));
 }

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <bit>
 #include <cstdio>
-#include <cstring>
 #include <initializer_list>
 
 #include "Command/Qor/common/link/entry.h"
@@ -163,28 +162,10 @@ void readBattery(QorAdapter& a) {
 }
 
 void readExtendedLimits(AdapterData& a, const std::uint8_t (&data)[46]) {
-    using D = AdapterData;
-    static constexpr std::uint16_t D::*limits[] = {
-        &D::maxRaid0PerAdapter,
-        &D::maxRaid1PerAdapter,
-        &D::maxRaid10PerAdapter,
-        &D::maxRaid1EPerAdapter,
-        &D::maxRaid5PerAdapter,
-        &D::maxRaid50PerAdapter,
-        &D::maxRaid6PerAdapter,
-        &D::maxRaid60PerAdapter,
-        &D::maxRaidCapableDrivesPerAdapter,
-        &D::maxDrivesPerAdapter,
-        &D::maxRaidConnectorDrives,
-        &D::maxHbaConnectorDrives,
-        &D::maxExpanders,
-        &D::maxSpares,
-        &D::maxDedicatedSpares,
-        &D::maxPooledSpares,
-        &D::maxArraysPerDrive,
-    };
     a.extendedLimitVersion = take<std::uint16_t>(data) == 1;
-    for (std::size_t i = 0; a.extendedLimitVersion && i < std::size(limits); ++i) a.*limits[i] = take<std::uint16_t>(data, 2 * i + 2);
+    if (!a.extendedLimitVersion) return;
+    std::size_t at = 0;
+    for (const ExtendedLimit& limit : kExtendedLimits) a.*limit.field = take<std::uint16_t>(data, at += 2);
 }
 
 // The levels that a controller has, and which of them it can expand or change into one another.

@@ -1,6 +1,6 @@
 // The logs that a controller keeps, as documents, and the download of controller firmware.
 #include <algorithm>
-#include <cstdio>
+#include <ctime>
 #include <string_view>
 
 #include "Command/Qor/common/rir_api.h"
@@ -41,6 +41,16 @@ std::string characterData(std::string text) {
 }
 
 } // namespace
+
+ReportElement QorAdapter::reportRoot(const char* name, std::optional<EnumLogTypeRequest> type) const {
+    ReportElement root(name);
+    root.add("controllerID", getAdapterID());
+    if (type) root.add("type", static_cast<std::int32_t>(*type));
+    root.add("time", static_cast<std::int64_t>(std::time(nullptr)));
+    root.add("deviceVendor", std::string(getDeviceVendor())).add("deviceName", std::string(getDeviceName()));
+    root.add("serialNumber", std::string(getSerialNumString()));
+    return root;
+}
 
 void QorAdapter::addDriveErrors(ReportElement& root) const {
     std::uint32_t count = 0;

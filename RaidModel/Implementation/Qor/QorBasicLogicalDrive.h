@@ -22,7 +22,7 @@ public:
     QorBasicLogicalDrive(QorAdapter* adapter, QorBasicLogicalDrive* other, QorLogicalDriveInfo* record);
     ~QorBasicLogicalDrive() override;
 
-    void writeTo(Writer* writer) const override;
+    void describe(Attributes& visit) override;
 
     EnumLogicalDriveCacheMode getReadCacheMode() const override { return readCacheSetting; }
     void getSecondLevelVectorInfo(std::vector<QorLogicalDriveInfo*>& out) override { out = memberRecords; }

@@ -5,8 +5,8 @@
 #include "RaidModel/Implementation/Qor/QorFrame.h"
 #include "RaidModel/Implementation/Qor/QorHardDrive.h"
 #include "RaidModel/Implementation/Qor/QorSES2EnclosureDevice.h"
+#include "RaidModel/Interface/Attributes.h"
 #include "RaidModel/Interface/FilterCollection.h"
-#include "storlib/util/Writer.h"
 
 namespace {
 
@@ -59,20 +59,19 @@ Ret QorChannelAttach::identifyDevice(bool on) {
     });
 }
 
-void QorChannelAttach::writeTo(Writer* writer) const {
-    Serializable::writeTo(writer);
-    writer->writeBool("isPaused", isPaused);
-    writer->writeBool("isClustered", isClustered);
-    writer->writeUInt("numPortsMapped", rirInfo.numPortsMapped);
-    writer->writeUInt("rirChannelNumber", rirInfo.rirChannelNumber);
-    writer->writeUInt("rirAdapterScsiID", rirInfo.rirAdapterScsiID);
-    writer->writeUInt("rirTargetsAvailable", rirInfo.rirTargetsAvailable);
-    writer->writeInt("rirPhysicalType", static_cast<int>(rirInfo.rirPhysicalType));
-    writer->writeInt("rirMaxUsageType", static_cast<int>(rirInfo.rirMaxUsageType));
-    writer->writeUInt("rirPartnerChanNum", rirInfo.rirPartnerChanNum);
-    writer->writeUInt("rirPartnerScsiID", rirInfo.rirPartnerScsiID);
-    writer->writeInt("rirChannelStatus", static_cast<int>(rirInfo.rirChannelStatus));
-    writer->writeUInt("rirMaxSpeedInMbps", rirInfo.rirMaxSpeedInMbps);
+void QorChannelAttach::describe(Attributes& visit) {
+    visit("isPaused", isPaused, Full);
+    visit("isClustered", isClustered, Full);
+    visit("numPortsMapped", rirInfo.numPortsMapped, Full);
+    visit("rirChannelNumber", rirInfo.rirChannelNumber, Full);
+    visit("rirAdapterScsiID", rirInfo.rirAdapterScsiID, Full);
+    visit("rirTargetsAvailable", rirInfo.rirTargetsAvailable, Full);
+    visit("rirPhysicalType", int(rirInfo.rirPhysicalType), Full);
+    visit("rirMaxUsageType", int(rirInfo.rirMaxUsageType), Full);
+    visit("rirPartnerChanNum", rirInfo.rirPartnerChanNum, Full);
+    visit("rirPartnerScsiID", rirInfo.rirPartnerScsiID, Full);
+    visit("rirChannelStatus", int(rirInfo.rirChannelStatus), Full);
+    visit("rirMaxSpeedInMbps", rirInfo.rirMaxSpeedInMbps, Full);
 }
 
 template <class Base>

@@ -17,8 +17,7 @@ public:
     QorChannelAttach(Channel* channel, const QorChannelAttach& other);
     ~QorChannelAttach() override;
 
-    void writeTo(Writer* writer) const override;
-    void writeToXML(Writer*) const override {}
+    void describe(Attributes& visit) override;
     void setRirInfo(const _tagRIR_CHANNEL_ENUM_INFO* info);
     Ret identifyDevice(bool on);
 

@@ -3,7 +3,7 @@
 
 #include "RaidModel/Implementation/Qor/QorBasicLogicalDrive.h"
 #include "RaidModel/Implementation/Qor/QorHardDrive.h"
-#include "storlib/util/Writer.h"
+#include "RaidModel/Interface/Attributes.h"
 
 QorChunk::QorChunk(const RIR_PARTITION_INFO* partition, RaidObject* from, LogicalDrive* to, std::uint64_t start, std::uint64_t count,
                    EnumChunkType type, std::uint32_t groupNumber, EnumChunkState state, std::uint32_t position, std::uint32_t size)
@@ -23,16 +23,10 @@ QorChunk::QorChunk(const RIR_PARTITION_INFO* partition, RaidObject* from, Logica
     }
 }
 
-QorChunk::QorChunk(QorAdapter*, QorChunk* other, QorBasicLogicalDrive* to, QorHardDrive* from) : partitionInfo(other->partitionInfo) {
+QorChunk::QorChunk(QorAdapter*, QorChunk* other, QorBasicLogicalDrive* to, QorHardDrive* from)
+    : Chunk(*other), partitionInfo(other->partitionInfo) {
     getAddr().setChannelID(other->getChannelID());
     getAddr().setDeviceID(other->getDeviceID());
-    startSector = other->startSector;
-    numSector = other->numSector;
-    group = other->group;
-    groupPosition = other->groupPosition;
-    groupSize = other->groupSize;
-    chunkType = other->chunkType;
-    chunkState = other->chunkState;
     enclosureID = other->enclosureID;
     slotID = other->slotID;
     setProvider(from);
@@ -41,14 +35,14 @@ QorChunk::QorChunk(QorAdapter*, QorChunk* other, QorBasicLogicalDrive* to, QorHa
 
 QorChunk::~QorChunk() = default;
 
-void QorChunk::writeTo(Writer* writer) const {
-    Chunk::writeTo(writer);
-    writer->writeInt("rirPartitionType", partitionInfo.rirPartitionType);
-    writer->writeInt("rirPrimaryContainerType", partitionInfo.rirPrimaryContainerType);
-    writer->writeUInt("rirPrimaryContainerNum", partitionInfo.rirPrimaryContainerNum);
-    writer->writeInt("rirSecondaryContainerType", partitionInfo.rirSecondaryContainerType);
-    writer->writeUInt("rirSecondaryContainerNum", partitionInfo.rirSecondaryContainerNum);
-    writer->writeBool("rirReadOnly", partitionInfo.rirReadOnly);
-    writer->writeBool("rirMirrorSlaveSpace", partitionInfo.rirMirrorSlaveSpace);
-    writer->writeUInt("rirBadBlockCount", partitionInfo.rirBadBlockCount);
+void QorChunk::describe(Attributes& visit) {
+    Chunk::describe(visit);
+    visit("rirPartitionType", int(partitionInfo.rirPartitionType), Full);
+    visit("rirPrimaryContainerType", int(partitionInfo.rirPrimaryContainerType), Full);
+    visit("rirPrimaryContainerNum", partitionInfo.rirPrimaryContainerNum, Full);
+    visit("rirSecondaryContainerType", int(partitionInfo.rirSecondaryContainerType), Full);
+    visit("rirSecondaryContainerNum", partitionInfo.rirSecondaryContainerNum, Full);
+    visit("rirReadOnly", bool(partitionInfo.rirReadOnly), Full);
+    visit("rirMirrorSlaveSpace", bool(partitionInfo.rirMirrorSlaveSpace), Full);
+    visit("rirBadBlockCount", partitionInfo.rirBadBlockCount, Full);
 }

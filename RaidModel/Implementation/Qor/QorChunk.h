@@ -22,7 +22,7 @@ public:
     QorChunk(QorAdapter* adapter, QorChunk* other, QorBasicLogicalDrive* consumer, QorHardDrive* provider);
     ~QorChunk() override;
 
-    void writeTo(Writer* writer) const override;
+    void describe(Attributes& visit) override;
     RIR_PARTITION_INFO* getPartitionInfo() { return &partitionInfo; }
 
 private:

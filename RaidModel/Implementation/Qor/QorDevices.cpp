@@ -4,7 +4,7 @@
 #include "RaidModel/Implementation/Qor/QorAdapter.h"
 #include "RaidModel/Implementation/Qor/QorFrame.h"
 #include "RaidModel/Implementation/Qor/QorPhysicalDeviceAttach.h"
-#include "storlib/util/Writer.h"
+#include "RaidModel/Interface/Attributes.h"
 
 namespace {
 
@@ -26,11 +26,9 @@ constexpr Names names<OtherDevice>{"QorOtherDevice::scsiPassThruCommand()", "Qor
 } // namespace
 
 template <class Base>
-void QorDevice<Base>::writeTo(Writer* writer) const {
-    Base::writeTo(writer);
-    writer->writeULong("scsiID", this->scsiID);
-    writer->writeULong("scsiLUN", this->scsiLUN);
-    writer->writeULong("scsiDeviceType", this->scsiDeviceType);
+void QorDevice<Base>::describe(Attributes& visit) {
+    Base::describe(visit);
+    this->describeScsiAddress(visit);
 }
 
 template <class Base>

@@ -10,7 +10,8 @@ class QorAdapter;
 template <class Base>
 class QorDevice : public Base {
 public:
-    void writeTo(Writer* writer) const override;
+    bool isLive() const override { return true; }
+    void describe(Attributes& visit) override;
     Ret scsiPassThruCommand(SCSICommand& command) override;
     Ret identifyDevice(bool on) override;
 

@@ -12,8 +12,8 @@
 #include "RaidModel/Implementation/Qor/QorFrame.h"
 #include "RaidModel/Implementation/Qor/QorHelpers.h"
 #include "RaidModel/Implementation/Qor/QorPhysicalDeviceAttach.h"
+#include "RaidModel/Interface/Attributes.h"
 #include "storlib/util/SCSICommand.h"
-#include "storlib/util/Writer.h"
 
 namespace {
 
@@ -65,17 +65,15 @@ QorEnclosure::QorEnclosure(RirEnclosureInfo* info, QorAdapter* adapter, Channel*
 
 QorEnclosure::~QorEnclosure() { const StorDebugTracer trace(storLibQor, 0x8020, "QorEnclosure::~QorEnclosure()"); }
 
-void QorEnclosure::writeTo(Writer* writer) const {
-    Enclosure::writeTo(writer);
-    writer->writeULong("scsiID", scsiID);
-    writer->writeULong("scsiLUN", scsiLUN);
-    writer->writeULong("scsiDeviceType", scsiDeviceType);
-    writer->writeBool("bTempOutOfRange", tempOutOfRange);
-    writer->writeBool("tempOutOfRange", tempOutOfRange);
-    writer->writeBool("doorLockPresent", doorLockPresent);
-    writer->writeBool("speakerPresent", speakerPresent);
-    writer->writeInt("doorLockStatus", static_cast<int>(doorLockStatus));
-    writer->writeInt("speakerStatus", static_cast<int>(speakerStatus));
+void QorEnclosure::describe(Attributes& visit) {
+    Enclosure::describe(visit);
+    describeScsiAddress(visit);
+    visit("bTempOutOfRange", tempOutOfRange, Full);
+    visit("tempOutOfRange", tempOutOfRange, Full);
+    visit("doorLockPresent", doorLockPresent, Full);
+    visit("speakerPresent", speakerPresent, Full);
+    visit("doorLockStatus", int(doorLockStatus), Full);
+    visit("speakerStatus", int(speakerStatus), Full);
 }
 
 Ret QorEnclosure::scsiPassThruCommand(SCSICommand& command) {

@@ -43,7 +43,8 @@ public:
     QorEnclosure(RirEnclosureInfo* info, QorAdapter* adapter, Channel* channel, std::uint32_t deviceID); // takes the record over
     ~QorEnclosure() override;
 
-    void writeTo(Writer* writer) const override;
+    bool isLive() const override { return true; }
+    void describe(Attributes& visit) override;
     Ret scsiPassThruCommand(SCSICommand& command) override;
     Ret identifyDevice(bool on) override;
     Ret setAlarmState(EnumAlarmState state) override;

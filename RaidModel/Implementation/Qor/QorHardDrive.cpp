@@ -2,12 +2,7 @@
 #include "RaidModel/Implementation/Qor/QorHardDrive.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <cstring>
-#include <ctime>
-#include <optional>
-#include <stdexcept>
-#include <string>
 #include <vector>
 
 #include "Command/Qor/common/rir_api.h"
@@ -20,8 +15,6 @@
 #include "RaidModel/Interface/Channel.h"
 #include "storlib/util/Blocks.h"
 #include "storlib/util/SCSICommand.h"
-#include "storlib/util/SimpleXmlParser.h"
-#include "storlib/util/XMLWriter.h"
 
 namespace {
 
@@ -241,11 +234,7 @@ Ret QorHardDrive::getDiskDiagnosticResults(DISK_DIAGNOSTIC_STATE& state) {
 Ret QorHardDrive::getProgress(Progress& progress) {
     return guarded("QorHardDrive::getProgress(Progress&)", [&] {
         const RIR_STORAGE_DEVICE* device = needAttachment(*this, "pAttach==NULL").getStorageDevice();
-        Addr address(qorAdapter->getAdapterID());
-        address.setChannelID(getChannelID());
-        address.setDeviceID(getDeviceID());
-        progress.setDeviceAddr(address);
-
+        progress.setDeviceAddr(getAddr());
         void* const handle = qorAdapter->getAdapterHandle();
         std::vector<RIR_TASK_DESCRIPTOR> tasks;
         mustSucceed("RirGetTaskList()", readTasks(handle, device, nullptr, tasks));
@@ -276,69 +265,6 @@ Ret QorHardDrive::setATASecurePassword(const char* password) {
 
 Ret QorHardDrive::clearATASecurePassword(const char* password) {
     return changePassword(*this, "QorHardDrive::clearATASecurePassword()", password, false);
-}
-
-// Copies one attribute of this drive out of the controller's report.
-Ret QorHardDrive::getSmartInfoById(char* attributeId, char* buffer, std::uint32_t& size) try {
-    if (!size) badParam("Buffer must be greater than zero in size", 0);
-    std::string report(qorAdapter->getCachedSmartStatXmlSize(), '\0');
-    if (!report.empty()) qorAdapter->getCachedSmartStatXml(report.data());
-    report.resize(std::strlen(report.c_str()));
-    char wanted[16];
-    std::snprintf(wanted, sizeof wanted, "0x%02X", parseNumber<std::uint32_t>(attributeId, 16));
-
-    char* text = nullptr;
-    XMLWriter writer(&text);
-    writer.append("<SmartStats");
-    writer.writeULong("controllerID", getAdapterID());
-    writer.writeI64("time", std::time(nullptr));
-    writer.writeString("deviceVendor", qorAdapter->getDeviceVendor());
-    writer.writeString("deviceName", qorAdapter->getDeviceName());
-    writer.writeString("serialNumber", qorAdapter->getSerialNumString());
-    writer.append(">\n<PhysicalDriveSmartStats");
-    writer.writeInt("channel", static_cast<int>(getChannelID()));
-    writer.writeInt("id", static_cast<int>(getDeviceID()));
-    writer.writeBool("nonSpinning", nonSpinning);
-    writer.append(" >\n<Attribute");
-
-    SimpleXmlParser parser(report.data(), static_cast<std::uint32_t>(report.size()));
-    std::optional<std::uint32_t> channelID, deviceID; // of the drive that the report speaks of
-    bool copying = false, found = false;
-    while (!found && parser.parseNext()) {
-        const bool mine = channelID == getChannelID() && deviceID == getDeviceID();
-        if (parser.tagIs("SmartStats")) {
-            if (parser.foundEndTag()) break;
-        } else if (parser.tagIs("PhysicalDriveSmartStats")) {
-            if (parser.foundEndTag() && mine) break;
-            if (parser.nameIs("channel")) channelID = parser.getULONG();
-            if (parser.nameIs("id")) deviceID = parser.getULONG();
-        } else if (mine && parser.tagIs("Attribute") && parser.getValue()) {
-            if (!copying) {
-                copying = parser.nameIs("id") && !std::strcmp(parser.getValue(), wanted);
-                if (copying) writer.writeString("id", wanted);
-            } else if (parser.nameIs("name")) {
-                writer.writeString("name", parser.getValue());
-            } else if (parser.nameIs("rawValue")) {
-                writer.writeDouble("rawValue", parser.getDOUBLE());
-                found = true;
-            } else {
-                for (const char* number : {"normalizedCurrent", "normalizedWorst", "threshold"})
-                    if (parser.nameIs(number)) writer.writeLong(number, parser.getLONG());
-            }
-        }
-    }
-    if (!found) {
-        size = 0;
-        *buffer = '\0';
-        return Ret(retObjectNotFound);
-    }
-    writer.append(" />\n</PhysicalDriveSmartStats>\n</SmartStats>\n");
-    if (writer.getStrSize() >= size) throw std::length_error("the attribute does not fit");
-    size = writer.getStrSize();
-    std::copy_n(text, size + 1, buffer);
-    return Ret();
-} catch (...) {
-    return caughtResult(std::source_location::current());
 }
 
 Ret QorHardDrive::SetWearOutParams(std::uint32_t first, std::uint32_t second, std::uint32_t third) {

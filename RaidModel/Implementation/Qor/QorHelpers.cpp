@@ -1,10 +1,9 @@
-// Conversions between the controller's codes and those of the model, tasks, placeholders for missing drives, SMART names.
+// Conversions between the controller's codes and those of the model, tasks, and placeholders for missing drives.
 #include "RaidModel/Implementation/Qor/QorHelpers.h"
 
 #include <algorithm>
 #include <array>
 #include <cstring>
-#include <string_view>
 
 #include "RaidModel/Implementation/Qor/QorAdapter.h"
 #include "RaidModel/Implementation/Qor/QorFrame.h"
@@ -62,6 +61,8 @@ HardDrive* hardDriveAt(Adapter& adapter, std::uint32_t channelID, std::uint32_t 
     const std::vector<HardDrive*> found = adapter.drivesAt(channelID, deviceID);
     return found.empty() ? nullptr : found.front();
 }
+
+HardDrive* hardDriveAt(Adapter& adapter, const RIR_STORAGE_DEVICE& device) { return hardDriveAt(adapter, device.bus, deviceIdOf(device)); }
 
 bool askEnclosure(QorAdapter& adapter, RIR_STATUS status) {
     return adapter.ask(
@@ -187,63 +188,9 @@ HardDrive* addDeadHardDrive(Adapter* adapter, Addr& address) {
     return drive;
 }
 
-namespace {
-
-enum DriveKind { anyDrive, rotating, solidState };
-
-struct SmartAttribute {
-    std::uint32_t id;
-    const char* name;
-    DriveKind kind = anyDrive;
-};
-
-// clang-format off
-constexpr SmartAttribute smartAttributes[] = {
-    {1, "Raw_Read_Error_Rate"}, {2, "Throughput_Performance"}, {3, "Spin_Up_Time"}, {4, "Start_Stop_Count"},
-    {5, "Reallocated_Sector_Ct"}, {6, "Read_Channel_Margin", rotating}, {7, "Seek_Error_Rate", rotating},
-    {8, "Seek_Time_Performance", rotating}, {9, "Power_On_Hours"}, {10, "Spin_Retry_Count", rotating},
-    {11, "Calibration_Retry_Count", rotating}, {12, "Power_Cycle_Count"}, {13, "Read_Soft_Error_Rate"},
-    {175, "Program_Fail_Count_Chip", solidState}, {176, "Erase_Fail_Count_Chip", solidState}, {177, "Wear_Leveling_Count", solidState},
-    {178, "Used_Rsvd_Blk_Cnt_Chip", solidState}, {179, "Used_Rsvd_Blk_Cnt_Tot", solidState},
-    {180, "Unused_Rsvd_Blk_Cnt_Tot", solidState}, {181, "Program_Fail_Cnt_Total"}, {182, "Erase_Fail_Count_Total", solidState},
-    {183, "Runtime_Bad_Block"}, {184, "End-to-End_Error"}, {187, "Reported_Uncorrect"}, {188, "Command_Timeout"},
-    {189, "High_Fly_Writes", rotating}, {190, "Airflow_Temperature_Cel"}, {191, "G-Sense_Error_Rate", rotating},
-    {192, "Power-Off_Retract_Count"}, {193, "Load_Cycle_Count", rotating}, {194, "Temperature_Celsius"},
-    {195, "Hardware_ECC_Recovered"}, {196, "Reallocated_Event_Count"}, {197, "Current_Pending_Sector"}, {198, "Offline_Uncorrectable"},
-    {199, "UDMA_CRC_Error_Count"}, {200, "Multi_Zone_Error_Rate", rotating}, {201, "Soft_Read_Error_Rate", rotating},
-    {202, "Data_Address_Mark_Errs", rotating}, {203, "Run_Out_Cancel"}, {204, "Soft_ECC_Correction"}, {205, "Thermal_Asperity_Rate"},
-    {206, "Flying_Height", rotating}, {207, "Spin_High_Current", rotating}, {208, "Spin_Buzz", rotating},
-    {209, "Offline_Seek_Performnce", rotating}, {220, "Disk_Shift", rotating}, {221, "G-Sense_Error_Rate", rotating},
-    {222, "Loaded_Hours", rotating}, {223, "Load_Retry_Count", rotating}, {224, "Load_Friction", rotating},
-    {225, "Load_Cycle_Count", rotating}, {226, "Load-in_Time", rotating}, {227, "Torq-amp_Count", rotating},
-    {228, "Power-off_Retract_Count"}, {230, "Head_Amplitude", rotating}, {231, "Temperature_Celsius"}, {232, "Available_Reservd_Space"},
-    {233, "Media_Wearout_Indicator", solidState}, {240, "Head_Flying_Hours", rotating}, {241, "Total_LBAs_Written"},
-    {242, "Total_LBAs_Read"}, {250, "Read_Error_Retry_Rate"}, {254, "Free_Fall_Sensor", rotating},
-};
-// clang-format on
-
-// What stands between the opening and the closing tag of the root element.
-std::string_view content(std::string_view document, std::string_view root) {
-    const std::size_t opening = document.find('<' + std::string(root));
-    if (opening == document.npos) return {};
-    const std::size_t start = document.find('>', opening), end = document.rfind("</" + std::string(root) + '>');
-    return start == document.npos || end == document.npos || end < start ? std::string_view() : document.substr(start + 1, end - start - 1);
-}
-
-} // namespace
-
-const char* smartAttributeName(std::uint32_t id, bool nonSpinning) {
-    const auto found = std::ranges::find(smartAttributes, id, &SmartAttribute::id);
-    if (found == std::end(smartAttributes)) return "Unknown_Attribute";
-    if (found->kind == rotating && nonSpinning) return "Unknown_SSD_Attribute";
-    if (found->kind == solidState && !nonSpinning) return "Unknown_HDD_Attribute";
-    return found->name;
-}
-
-std::string mergeSmartStats(const char* sata, const char* sas) {
-    constexpr std::string_view closingTag = "</SmartStats>";
-    std::string merged = sata && *sata ? sata : "<SmartStats>";
-    merged.erase(std::min(merged.size(), merged.rfind(closingTag)));
-    merged += content(sas ? sas : "", "SASSmartStats");
-    return merged += closingTag;
+HardDrive* addDeadHardDrive(Adapter& adapter, const RIR_STORAGE_DEVICE& device) {
+    Addr address(adapter.getAdapterID());
+    address.setChannelID(device.bus);
+    address.setDeviceID(deviceIdOf(device));
+    return addDeadHardDrive(&adapter, address);
 }

@@ -25,6 +25,7 @@ EnumPhysicalDeviceType GetDeviceTypeFromRir(std::uint32_t type);
 // The model's number for one of the controller's device addresses.
 std::uint32_t deviceIdOf(const auto& device) { return device.lun << 16 | device.target; }
 HardDrive* hardDriveAt(Adapter& adapter, std::uint32_t channelID, std::uint32_t deviceID); // null: none
+HardDrive* hardDriveAt(Adapter& adapter, const RIR_STORAGE_DEVICE& device);
 
 // QorAdapter::ask for a request to an enclosure. One that is away, or a controller that manages none, leaves nothing unread.
 bool askEnclosure(QorAdapter& adapter, RIR_STATUS status);
@@ -51,7 +52,4 @@ std::string narrow(const wchar_t* text); // the controller API's names and texts
 // A failed drive in the place of a missing member. The address gets channel 0 when it has none, and no device; null when there can
 // be none.
 HardDrive* addDeadHardDrive(Adapter* adapter, Addr& address);
-
-const char* smartAttributeName(std::uint32_t id, bool nonSpinning);
-// One SMART document from the two of a controller; either may be null or empty.
-std::string mergeSmartStats(const char* sata, const char* sas);
+HardDrive* addDeadHardDrive(Adapter& adapter, const RIR_STORAGE_DEVICE& device);

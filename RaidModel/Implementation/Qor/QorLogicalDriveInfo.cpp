@@ -6,7 +6,7 @@
 
 #include "RaidModel/Implementation/Qor/QorAdapter.h"
 #include "RaidModel/Implementation/Qor/QorBasicLogicalDrive.h"
-#include "storlib/util/Writer.h"
+#include "RaidModel/Interface/Attributes.h"
 
 QorLogicalDriveInfo::QorLogicalDriveInfo(const RIR_CONTAINER_INFO_EXTND* info, const tag_RIR_CONTAINER_PARAMS* cacheParams,
                                          const tag_RIR_CONTAINER_PARAMS* cacheMode) {
@@ -57,54 +57,54 @@ EnumPriorityLevel QorLogicalDriveInfo::GetTaskPriority() const {
     return record->taskPriority > 79 ? priorityLow : record->taskPriority > 29 ? priorityMedium : priorityHigh;
 }
 
-void QorLogicalDriveInfo::writeTo(Writer* writer) const {
+void QorLogicalDriveInfo::describe(Attributes& visit) const {
     if (!record) return;
     const RIR_CONTAINER_INFO_EXTND& info = *record;
     const char letter[2] = {static_cast<char>(info.driveLetter)};
-    writer->writeUInt("rirUID", info.id.uid);
-    writer->writeUInt("rirContainerNum", info.id.number);
-    writer->writeInt("rirContainerType", info.type);
-    writer->writeInt("rirExtendedContainerType", info.extendedType);
-    writer->writeInt("rirMirrorStatus", info.mirrorState);
-    writer->writeInt("rirContainerUsage", info.usage);
-    writer->writeBool("rirNotConfigured", info.notConfigured);
-    writer->writeBool("rirReadOnly", info.readOnly);
-    writer->writeBool("rirLocked", info.locked);
-    writer->writeString("rirDriveLetter", *letter ? letter : *info.deviceFile ? info.deviceFile : "none");
-    writer->writeInt("rirDiskNumber", info.diskNumber);
-    writer->writeUInt("rirContainerDelay", info.taskPriority);
-    writer->writeUInt("rirCreationSerialNumber0", info.creationSerial[0]);
-    writer->writeUInt("rirCreationSerialNumber1", info.creationSerial[1]);
-    writer->writeUInt("rirCreationMonth", info.creationMonth);
-    writer->writeUInt("rirCreationDay", info.creationDay);
-    writer->writeUInt("rirCreationYear", info.creationYear);
-    writer->writeUInt("rirCreationHour", info.creationHour);
-    writer->writeUInt("rirCreationMinute", info.creationMinute);
-    writer->writeUInt("rirCreationSecond", info.creationSecond);
-    writer->writeUInt("rirCreationMethod", info.creationMethod);
-    writer->writeUInt("rirChunkSize", info.stripeSize);
-    writer->writeInt("rirMorphStatus", info.morphStatus);
-    writer->writeUInt("rirSpecialFlagMask", info.flags1);
-    writer->writeBool("rirSlaveHalfOfMirror", info.slaveHalfOfMirror);
-    writer->writeBool("rirTaskInProgress", info.taskRunning);
-    writer->writeUInt("rirCreationBuildNumber", info.creationBuild);
-    writer->writeBool("rirRaid5IsNotRedundant", info.notRedundant);
-    writer->writeBool("rirUsedAsBootContainer", info.usedAsBoot);
-    writer->writeBool("rirFileSysCanBeExpanded", info.expandableFileSystem);
-    writer->writeBool("rirPartitionNotTakeUpFullDisk", info.partOfDisk);
-    writer->writeBool("rirRaid5InitiallyRedundant", info.initiallyRedundant);
-    writer->writeBool("rirOrphanMorph", info.orphanMorph);
-    writer->writeBool("rirUsedAsSystemContainer", info.usedAsSystem);
-    writer->writeBool("rirContainerIsQuickInit", info.quickInit);
-    writer->writeBool("rirContainerIsSkipInit", info.skipInit);
-    writer->writeBool("rirContainerIsUnconfig", info.unconfigured);
-    writer->writeUInt("rirContainerFlags", info.stateBits);
-    writer->writeUInt("rirBadStripeCount", info.badUnitCount);
-    writer->writeUInt("rirNumberOfElements", info.memberCount);
+    visit("rirUID", info.id.uid, Full);
+    visit("rirContainerNum", info.id.number, Full);
+    visit("rirContainerType", int(info.type), Full);
+    visit("rirExtendedContainerType", int(info.extendedType), Full);
+    visit("rirMirrorStatus", int(info.mirrorState), Full);
+    visit("rirContainerUsage", int(info.usage), Full);
+    visit("rirNotConfigured", bool(info.notConfigured), Full);
+    visit("rirReadOnly", bool(info.readOnly), Full);
+    visit("rirLocked", bool(info.locked), Full);
+    visit("rirDriveLetter", *letter ? letter : *info.deviceFile ? info.deviceFile : "none", Full);
+    visit("rirDiskNumber", int(info.diskNumber), Full);
+    visit("rirContainerDelay", info.taskPriority, Full);
+    visit("rirCreationSerialNumber0", info.creationSerial[0], Full);
+    visit("rirCreationSerialNumber1", info.creationSerial[1], Full);
+    visit("rirCreationMonth", info.creationMonth, Full);
+    visit("rirCreationDay", info.creationDay, Full);
+    visit("rirCreationYear", info.creationYear, Full);
+    visit("rirCreationHour", info.creationHour, Full);
+    visit("rirCreationMinute", info.creationMinute, Full);
+    visit("rirCreationSecond", info.creationSecond, Full);
+    visit("rirCreationMethod", info.creationMethod, Full);
+    visit("rirChunkSize", info.stripeSize, Full);
+    visit("rirMorphStatus", int(info.morphStatus), Full);
+    visit("rirSpecialFlagMask", info.flags1, Full);
+    visit("rirSlaveHalfOfMirror", bool(info.slaveHalfOfMirror), Full);
+    visit("rirTaskInProgress", bool(info.taskRunning), Full);
+    visit("rirCreationBuildNumber", info.creationBuild, Full);
+    visit("rirRaid5IsNotRedundant", bool(info.notRedundant), Full);
+    visit("rirUsedAsBootContainer", bool(info.usedAsBoot), Full);
+    visit("rirFileSysCanBeExpanded", bool(info.expandableFileSystem), Full);
+    visit("rirPartitionNotTakeUpFullDisk", bool(info.partOfDisk), Full);
+    visit("rirRaid5InitiallyRedundant", bool(info.initiallyRedundant), Full);
+    visit("rirOrphanMorph", bool(info.orphanMorph), Full);
+    visit("rirUsedAsSystemContainer", bool(info.usedAsSystem), Full);
+    visit("rirContainerIsQuickInit", bool(info.quickInit), Full);
+    visit("rirContainerIsSkipInit", bool(info.skipInit), Full);
+    visit("rirContainerIsUnconfig", bool(info.unconfigured), Full);
+    visit("rirContainerFlags", info.stateBits, Full);
+    visit("rirBadStripeCount", info.badUnitCount, Full);
+    visit("rirNumberOfElements", info.memberCount, Full);
     const auto has = [&](FeatureEnum capability) { return logicalDrive && logicalDrive->getQorAdapter()->getFeature(capability); };
-    if (has(featCopyBack)) writer->writeBool("copybackInProgress", info.stateBits & copyingBack);
+    if (has(featCopyBack)) visit("copybackInProgress", bool(info.stateBits & copyingBack), Full);
     const bool compacts = has(featRaid5EE) && logicalDrive->getRaidLevel() == raidLevel5EE;
-    writer->writeInt("Raid5EEState", compacts ? logicalDrive->getRaid5EEState() : static_cast<std::int32_t>(kUnset));
-    writer->writeUInt("rirReadCacheFlags", cacheParameters.read);
-    writer->writeUInt("rirWriteCacheFlags", cacheParameters.write);
+    visit("Raid5EEState", int(compacts ? logicalDrive->getRaid5EEState() : static_cast<std::int32_t>(kUnset)), Full);
+    visit("rirReadCacheFlags", cacheParameters.read, Full);
+    visit("rirWriteCacheFlags", cacheParameters.write, Full);
 }

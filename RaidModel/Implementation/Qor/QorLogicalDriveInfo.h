@@ -8,8 +8,8 @@
 #include "storlib/util/Blocks.h"
 #include "storlib/util/ModelEnums.h"
 
+class Attributes;
 class QorBasicLogicalDrive;
-class Writer;
 
 class QorLogicalDriveInfo {
 public:
@@ -60,8 +60,7 @@ public:
     std::uint32_t getScsiID(std::uint32_t i) const { return record->members[i].device.target; }
     std::uint32_t getScsiLun(std::uint32_t i) const { return record->members[i].device.lun; }
 
-    void writeTo(Writer* writer) const;
-    void writeToXML(Writer*) const {}
+    void describe(Attributes& visit) const;
 
 private:
     QorBasicLogicalDrive* logicalDrive = nullptr;

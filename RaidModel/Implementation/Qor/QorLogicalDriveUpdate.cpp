@@ -93,8 +93,29 @@ EnumStripeSize stripeSizeOf(const Info& info, const std::vector<QorLogicalDriveI
     return usual ? EnumStripeSize(size) : stripeSizeDefault;
 }
 
+// A volume shows its member's name and time of creation.
+void adoptMember(Info& volume, const Info& member) {
+    std::copy(std::begin(member.name), std::end(member.name), volume.name);
+    volume.creationMonth = member.creationMonth;
+    volume.creationDay = member.creationDay;
+    volume.creationYear = member.creationYear;
+    volume.creationHour = member.creationHour;
+    volume.creationMinute = member.creationMinute;
+    volume.creationSecond = member.creationSecond;
+    volume.stateBits |= member.stateBits;
+}
+
+enum PowerFlags : std::uint32_t { isManaged = 0x1, stateIsValid = 0x2 };
+
+void setPower(const Info& info, LogicalDrive& drive) {
+    drive.pmEnabled = info.power.flags & isManaged;
+    drive.pmStandbyTimer = info.power.standbyTimer;
+    drive.pmOffTimer = info.power.offTimer;
+    drive.pmVerifyTimer = info.power.verifyTimer;
+    if (info.power.flags & stateIsValid) drive.setPMState(EnumLogicalDevicePMState(info.power.state));
+}
+
 bool savesPower(const Info& info, const LogicalDrive& drive) {
-    constexpr std::uint32_t stateIsValid = 0x2;
     const std::uint32_t state = info.power.state;
     if (info.power.flags & stateIsValid) return state != 0 && state != pmActive && state != pmStayAwake;
     return std::ranges::any_of(drive.hardDrives, [](const HardDrive* member) { return member->getPMState() > driveFullSpeed; });
@@ -209,19 +230,10 @@ void QorLogicalDriveInfo::UpdateLogicalDrive() {
     if (!logicalDrive || !record) return;
     QorBasicLogicalDrive& drive = *logicalDrive;
     Info& info = *record;
+    const auto has = [own = info.stateBits](StateBit bit) { return (own & bit) != 0; }; // before it adopts those of a member
     std::vector<QorLogicalDriveInfo*> members;
     drive.getSecondLevelVectorInfo(members);
-    if (!members.empty() && isVolumeOfMembers(info)) { // it shows its member's name and time of creation
-        const Info& first = *members.front()->record;
-        std::copy(std::begin(first.name), std::end(first.name), info.name);
-        info.creationMonth = first.creationMonth;
-        info.creationDay = first.creationDay;
-        info.creationYear = first.creationYear;
-        info.creationHour = first.creationHour;
-        info.creationMinute = first.creationMinute;
-        info.creationSecond = first.creationSecond;
-        info.stateBits |= first.stateBits;
-    }
+    if (!members.empty() && isVolumeOfMembers(info)) adoptMember(info, *members.front()->record);
 
     std::string name(info.name, sizeof info.name);
     name.erase(name.find_last_not_of(' ') + 1);
@@ -235,13 +247,17 @@ void QorLogicalDriveInfo::UpdateLogicalDrive() {
     drive.bootDrive = info.usedAsBoot != 0;
     drive.blockSize = info.blockSize;
     drive.stripeSize = stripeSizeOf(info, members);
-    const std::uint32_t powerFlags = info.power.flags; // bit 0 management is on, bit 1 the state is valid
-    drive.pmEnabled = powerFlags & 1;
-    drive.pmStandbyTimer = info.power.standbyTimer;
-    drive.pmOffTimer = info.power.offTimer;
-    drive.pmVerifyTimer = info.power.verifyTimer;
-    if (powerFlags & 2) drive.setPMState(EnumLogicalDevicePMState(info.power.state));
+    drive.forcedOnline = has(forcedOnline);
+    drive.createdWithNoBuild = has(createdWithNoBuild);
+    drive.createdWithNoInit = has(createdWithNoInit);
+    drive.forceOnlineFlags = info.forceOnlineFlags;
+    if (drive.raidLevel == raidLevel5EE)
+        drive.raid5EEState = has(compacted)    ? raid5EECompacted
+                             : has(compacting) ? raid5EECompacting
+                             : has(expanding)  ? raid5EEExpanding
+                                               : raid5EEExpanded;
 
+    setPower(info, drive);
     setHostView(info, *drive.getQorAdapter(), drive);
     setCaches(cacheParameters, cacheModes, *drive.getQorAdapter(), drive);
     setSsdCache(info, *drive.getQorAdapter(), drive);

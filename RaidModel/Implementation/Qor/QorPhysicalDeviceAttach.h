@@ -30,8 +30,7 @@ public:
     QorPhysicalDeviceAttach(Channel* channel, PhysicalDevice* device, const RIR_STORAGE_DEVICE_INFO* info, const RIR_SMART_DATA* smart);
     ~QorPhysicalDeviceAttach() override;
 
-    void writeTo(Writer* writer) const override;
-    void writeToXML(Writer*) const override {}
+    void describe(Attributes& visit) override;
 
     void setRirInfo(const RIR_STORAGE_DEVICE_INFO* info, const RIR_SMART_DATA* smart);
     void setSmartInfo(const RIR_SMART_DATA* smart);

@@ -3,41 +3,47 @@
 
 #include <array>
 #include <cstring>
-#include <string>
 
 #include "Command/Qor/common/rir_api.h"
 #include "RaidModel/Implementation/Qor/QorAdapter.h"
 #include "RaidModel/Implementation/Qor/QorFrame.h"
 #include "storlib/util/StringUtils.h"
 
-namespace {
-
-std::string text(const std::uint8_t (&address)[8]) {
-    char digits[17];
-    StringUtils::sasAddrToStr(address, digits, sizeof address);
-    return digits;
+// What both records tell: the two ends of the link.
+template <class Record>
+static void setEnds(SASPhy& phy, const Record& info) {
+    phy.getAddr().setSASPhyID(info.phyIdentifier);
+    phy.SASaddress = StringUtils::sasAddressText(info.sasAddress).c_str();
+    phy.attachedSASaddress = StringUtils::sasAddressText(info.attachedSasAddress).c_str();
+    phy.attachedPhyID = info.attachedPhyIdentifier;
+    phy.attachedInitiatorProtocols = info.attachedInitiatorProtocols;
+    phy.attachedTargetProtocols = info.attachedTargetProtocols;
 }
 
-} // namespace
-
-QorSASPhy::QorSASPhy(const _RIR_SAS_PHY_ENTITY* info)
-    : SASPhy(info->phyIdentifier, text(info->sasAddress).c_str(), info->initiatorProtocols, info->targetProtocols,
-             info->attachedPhyIdentifier, text(info->attachedSasAddress).c_str(), info->attachedInitiatorProtocols,
-             info->attachedTargetProtocols, EnumSASDeviceType{info->attachedDeviceType},
-             EnumSASNegotiatedLinkRate{info->negotiatedLinkRate}, EnumSASProgrammedLinkRate{8}, EnumSASProgrammedLinkRate{9},
-             EnumSASHardwareLinkRate{info->hardwareMinLinkRate}, EnumSASHardwareLinkRate{info->hardwareMaxLinkRate}, info->phyChangeCount,
-             false, 0, EnumSASRoutingType{}, 0, 0, 0, 0, 0) {
+QorSASPhy::QorSASPhy(const _RIR_SAS_PHY_ENTITY* info) {
     const StorDebugTracer trace(storLibQor, 0x8020, "QorSASPhy::QorSASPhy(const RIR_SAS_ADAPTER_PHY_INFO *pSasInfoIN)");
+    setEnds(*this, *info);
+    initiatorProtocols = info->initiatorProtocols;
+    targetProtocols = info->targetProtocols;
+    attachedDeviceType = EnumSASDeviceType{info->attachedDeviceType};
+    negPhyLinkRate = EnumSASNegotiatedLinkRate{info->negotiatedLinkRate};
+    progMinPhyLinkRate = EnumSASProgrammedLinkRate{8}; // it tells no programmed rates
+    progMaxPhyLinkRate = EnumSASProgrammedLinkRate{9};
+    hwMinPhyLinkRate = EnumSASHardwareLinkRate{info->hardwareMinLinkRate};
+    hwMaxPhyLinkRate = EnumSASHardwareLinkRate{info->hardwareMaxLinkRate};
+    phyChangeCount = info->phyChangeCount;
     updateSASPhyErrorLogs(info);
 }
 
-QorSASPhy::QorSASPhy(const _RIR_SAS_DISK_PHY_INFO* info)
-    : SASPhy(info->phyIdentifier, text(info->sasAddress).c_str(), 0, 0, info->attachedPhyIdentifier, text(info->attachedSasAddress).c_str(),
-             info->attachedInitiatorProtocols, info->attachedTargetProtocols, EnumSASDeviceType{info->attachedDeviceType >> 4 & 7},
-             EnumSASNegotiatedLinkRate{info->negotiatedLinkRate & 15}, EnumSASProgrammedLinkRate{info->minLinkRates >> 4},
-             EnumSASProgrammedLinkRate{info->maxLinkRates >> 4}, EnumSASHardwareLinkRate{info->minLinkRates & 15},
-             EnumSASHardwareLinkRate{info->maxLinkRates & 15}, 0, false, 0, EnumSASRoutingType{}, 0, 0, 0, 0, 0) {
+QorSASPhy::QorSASPhy(const _RIR_SAS_DISK_PHY_INFO* info) {
     const StorDebugTracer trace(storLibQor, 0x8020, "QorSASPhy::QorSASPhy(const RIR_SAS_DISK_PHY_INFO *pSasInfoIN)");
+    setEnds(*this, *info);
+    attachedDeviceType = EnumSASDeviceType{info->attachedDeviceType >> 4 & 7};
+    negPhyLinkRate = EnumSASNegotiatedLinkRate{info->negotiatedLinkRate & 15};
+    progMinPhyLinkRate = EnumSASProgrammedLinkRate{info->minLinkRates >> 4};
+    progMaxPhyLinkRate = EnumSASProgrammedLinkRate{info->maxLinkRates >> 4};
+    hwMinPhyLinkRate = EnumSASHardwareLinkRate{info->minLinkRates & 15};
+    hwMaxPhyLinkRate = EnumSASHardwareLinkRate{info->maxLinkRates & 15};
 }
 
 QorSASPhy::~QorSASPhy() { const StorDebugTracer trace(storLibQor, 0x8020, "QorSASPhy::~QorSASPhy()"); }
@@ -55,7 +61,7 @@ Ret QorSASPhy::getPhySASDfeInfo(_DFE_RESP_STRUCT& response) {
         if (!getParent() || !getParent()->isInstanceOf(QorAdapter::kClass.name))
             refused("Could not find the adapter object", RIR_STS_BAD_PARAMETER);
         const auto& adapter = static_cast<const QorAdapter&>(*getParent());
-        if (adapter.getFeature(featSerdesDfeInfoCommand) != 1) refused("Controller does not support this feature.", RIR_STS_NOT_SUPPORTED);
+        if (adapter.getFeature(featSerdesDfeInfoCommand) != 1) refused(noCapability, RIR_STS_NOT_SUPPORTED);
 
         response = {};
         std::array<std::uint8_t, 120> reply{};
