@@ -71,7 +71,7 @@ struct Identify : ZentFunction {
             if (adapter.getFeature(featFWRawBlink) == 0) print("Only devices managed by an enclosure processor may be identified\n");
         }
         if (!start) identifyAll(identifyStop);
-        return drives.empty() ? cmdCompleted : cmdLibraryResult;
+        return drives.empty() ? done(run.unread) : cmdLibraryResult;
     }
 
 private:
@@ -90,6 +90,7 @@ private:
     void findDrives(Adapter& adapter) {
         if (target == all) {
             for (const HardDrive* drive : each<HardDrive>(&adapter, true)) add(drive);
+            done(run.unread); // an unread drive need not be among them
         } else if (target == logical) {
             const LogicalDrive& drive = logicalDrive(adapter, logicalNumber, Bound::ByMode);
             if (drive.getState() == logicalFailed)
@@ -108,7 +109,10 @@ private:
     }
 
     void add(const HardDrive* drive) {
-        if (drive && !drive->isMissing()) drives.addAddr(drive->getAddr());
+        if (drive && !drive->isMissing())
+            drives.addAddr(drive->getAddr());
+        else if (!drive || isUnread(*drive))
+            done(run.unread);
     }
 
     bool identifyAll(EnumIdentifyOption option) {

@@ -71,5 +71,5 @@ extern const CommandRow setFunctionalModeRow{
     "                      : 2  - HBA Mode\n"
     "                      : 3  - RAID: Hide RAW\n"
     "                      : 4  - Simple Volume Mode\n",
-    NeedsLogicalDrives,
+    NeedsAll, // drives and spares stand in the way of some modes
 };

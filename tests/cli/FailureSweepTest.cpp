@@ -221,6 +221,10 @@ TEST_F(SickController, IsNotToldToHaveASettingThatWasNotRead) {
         {"500/2/248", "GETSMARTSTATS 1"},
         {"500/2/248", "PHYERRORLOG 1 DEVICE ALL"},
         {"500/2/248", "SETCONNECTORMODE 1 0 1"},
+        {"500/2/247", "SETCONTROLLERMODE 1 1"}, // spares stand in the way
+        {"500/2/234", "SETPRIORITY 1 low current"},
+        {"500/2/248", "IDENTIFY 1 LOGICALDRIVE 1 START"},
+        {"500/2/247", "IDENTIFY 1 ALL START"},
     };
     for (const auto& row : cases) {
         does({"override", row.request, "times=1000", row.request[0] == '7' ? "w0=1" : "errno=5"});

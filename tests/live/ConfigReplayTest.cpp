@@ -138,6 +138,7 @@ TEST_F(ConfigReplay, WhatDoesNotFitChangesNothing) {
         {"a member that is not there", with(whole, "deviceID=\"12\"", "deviceID=\"77\""), -1,
          "Unable to locate the hard drive. DeviceID = 77. \n"},
         {"blocks of another size", with(whole, "blockSize=\"512\" pmState", "blockSize=\"4096\" pmState"), -1, "Use FORCE option"},
+        {"a level that is no number", with(whole, "raidLevel=\"1\"", "raidLevel=\"R1\""), -1, "Insufficient drive space to create"},
         {"too large", with(whole, "size=\"512000\"", "size=\"5120000\""), -1, "Insufficient drive space to create"},
         {"a size beyond 64 bits", with(whole, "size=\"512000\"", "size=\"99999999999999999999999\""), -1,
          "Insufficient drive space to create"},

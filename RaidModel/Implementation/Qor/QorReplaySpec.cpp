@@ -1,5 +1,6 @@
 // Turns saved logical drives into requests for the drives that are present.
 #include <algorithm>
+#include <cctype>
 #include <limits>
 #include <set>
 
@@ -36,7 +37,9 @@ std::vector<LogicalDrive*> partsOf(const LogicalDrive& saved) {
 
 layout::Request requestFor(Adapter& controller, const LogicalDrive& saved) {
     layout::Request request;
-    request.level = saved.getRaidLevel();
+    // Read from a document without a legible level, a mirror would come back as the default, RAID 0.
+    const bool legible = std::isdigit(static_cast<unsigned char>(*saved.attributes.GetValue("raidLevel")));
+    request.level = legible ? saved.getRaidLevel() : raidLevelUnset;
     request.blocks = sizeInSectors(saved).value_or(0);
     request.stripe = static_cast<std::uint32_t>(saved.getStripeSize());
     for (const Chunk* member : dataMembers(saved)) {
