@@ -48,9 +48,11 @@ Ret release(StorLibPlugin& library, QorAdapter& adapter, HardDrive& drive) try {
 
 } // namespace
 
-Ret removeConfiguration(StorLibPlugin& library, const Addr& controller) try {
+Ret removeConfiguration(StorLibPlugin& library, Addr controller) try {
+    QorAdapter& present = readAnew(library, controller);
+    need(present.getReadResult()); // a drive that cannot be read would keep its role when its data is gone
     Ret passedOver;
-    for (const LogicalDrive* drive : each<LogicalDrive>(&readAnew(library, controller), false)) {
+    for (const LogicalDrive* drive : each<LogicalDrive>(&present, false)) {
         const Ret answer = library.deleteLogicalDrive(drive->getAddr());
         if (!isGone(answer)) need(answer);
         if (answer.getReturn() != retSuccess) passedOver = answer;
@@ -67,7 +69,7 @@ Ret removeConfiguration(StorLibPlugin& library, const Addr& controller) try {
     return failure;
 }
 
-Ret resetConfiguration(StorLibPlugin& library, const Addr& controller) {
+Ret resetConfiguration(StorLibPlugin& library, Addr controller) {
     const Ret power[] = {library.setPMControllerStayAwakePeriod(controller, 0, 0, 0, 0),
                          library.setPMControllerSpinupLimits(controller, 0, 0)};
     if (const Ret removed = removeConfiguration(library, controller); removed.getReturn() != retSuccess) return removed;

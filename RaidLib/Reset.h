@@ -1,5 +1,5 @@
-// Taking away what is configured on a controller. Each replaces the snapshot. A logical drive that the controller does not delete ends it;
-// a hard drive that keeps its role does not, but the result is its failure.
+// Taking away what is configured on a controller. Each replaces the snapshot. A controller that is not read whole keeps everything. A
+// logical drive that it does not delete ends it; a hard drive that keeps its role does not, but the result is its failure.
 #pragma once
 
 #include "storlib/util/Addr.h"
@@ -7,5 +7,5 @@
 
 class StorLibPlugin;
 
-Ret removeConfiguration(StorLibPlugin& library, const Addr& controller); // its logical drives, then all roles of its hard drives
-Ret resetConfiguration(StorLibPlugin& library, const Addr& controller);  // and the times of its power management
+Ret removeConfiguration(StorLibPlugin& library, Addr controller); // its logical drives, then all roles of its hard drives
+Ret resetConfiguration(StorLibPlugin& library, Addr controller);  // and the times of its power management

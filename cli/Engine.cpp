@@ -122,7 +122,7 @@ int executeOrShowHelp(Run& run) {
     }
     try {
         Words words(run);
-        const int code = run.command->make(run)->execute(words);
+        const int code = run.command->make(run)->start(words);
         const bool succeeds = code == cmdCompleted || (code == cmdLibraryResult && resultOf(run).getReturn() == retSuccess);
         if (!(run.command->traits & Reports) || !succeeds || run.unread.getReturn() == retSuccess) return code;
         run.returnCodes = run.unread;

@@ -81,6 +81,18 @@ void ZentFunction::needWholeSnapshot(const Adapter& adapter) {
     if (const Ret read = readResult(adapter); read.getReturn() != retSuccess) throw Stop{done(read)};
 }
 
+int ZentFunction::start(Words& words) {
+    if (!(run.command->traits & (RunsAlone | ControllerSecond | ControllerLater))) controllerNumber = words.number();
+    return execute(words);
+}
+
+Adapter& ZentFunction::controller() {
+    Adapter& adapter = controller(controllerNumber);
+    if (run.command->traits & NeedsRaidMode) needRaidMode(adapter);
+    if (run.command->feature) needFeature(adapter, *run.command->feature);
+    return adapter;
+}
+
 void ZentFunction::needRaidMode(Adapter& adapter) {
     if (adapter.getFeature(featHBAMode) == 1 && adapter.getFunctionalMode() == modeHBA)
         refuse("The operation is not allowed as the controller mode is set to HBA.\n");

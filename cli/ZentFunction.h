@@ -23,13 +23,16 @@ class ZentFunction {
 public:
     explicit ZentFunction(Run& run) : run(run) {}
     virtual ~ZentFunction() = default;
-    virtual int execute(Words&) { throw Stop{cmdInvalidArguments}; } // the whole command; returns a DispatchCode
+    int start(Words& words); // reads which controller the line is about, then executes
 
     // Of the controller that the line names, else of all. Objects of the snapshot before it stay alive.
     static Ret takeSnapshot(Run& run);
 
 protected:
+    virtual int execute(Words&) { throw Stop{cmdInvalidArguments}; } // the words behind the controller, and the work; a DispatchCode
+
     // Finding.
+    Adapter& controller();                       // the one that the line names; stops when it lacks what the command's row asks for
     Adapter& controller(std::uint32_t typed);    // counted from 1; stops without one, or when the command needs more than was read of it
     enum class Bound { None, TopLevel, ByMode }; // numbers from here on do not exist
     LogicalDrive& logicalDrive(Adapter& adapter, std::uint32_t number, Bound bound); // refuses when it does not exist
@@ -68,6 +71,7 @@ protected:
     int doneInPart() const;     // after a list that was not worked off: aborted without a call, else failed
 
     Run& run;
+    std::uint32_t controllerNumber = 0; // as typed
 
 private:
     RaidObject* object(const Addr& address) const;
@@ -89,14 +93,18 @@ T& ZentFunction::device(const Addr& address, const char* otherClass) {
 }
 
 enum Trait : unsigned {
+    Plain = 0,
     Hidden = 1,           // left out of the command list
     RunsAlone = 2,        // without words after the keyword; others show their usage then
-    ControllerSecond = 4, // the line names the controller in its second word, not in the first
+    ControllerSecond = 4, // the line names the controller in its second word; the command reads it
+    ControllerLater = 8,  // or behind other words, if at all
 
     // What the command needs of the snapshot. Without one of these it runs when the controller could be opened.
-    Reports = 8,             // it shows what could be read, and fails in the end when that was not all
-    NeedsLogicalDrives = 16, // all logical devices, as it takes drives without one for free
-    NeedsAll = 32            // everything, as it works out the new state from the present one
+    Reports = 16,            // it shows what could be read, and fails in the end when that was not all
+    NeedsLogicalDrives = 32, // all logical devices, as it takes drives without one for free
+    NeedsAll = 64,           // everything, as it works out the new state from the present one
+
+    NeedsRaidMode = 128 // refused in HBA mode
 };
 
 struct CommandRow {
@@ -105,6 +113,7 @@ struct CommandRow {
     const char* menuEntry;
     const char* usage;
     unsigned traits = 0;
+    std::optional<FeatureEnum> feature = {}; // refused without it
 };
 
 template <class Command>

@@ -7,12 +7,10 @@ struct BackupUnit : ZentFunction {
     using ZentFunction::ZentFunction;
 
     int execute(Words& words) override {
-        const std::uint32_t number = words.number();
         words.choice({"RESET"});
         words.end();
 
-        Adapter& adapter = controller(number);
-        needFeature(adapter, featGreenBackupCommand);
+        Adapter& adapter = controller();
         const Ret ret = adapter.invokeCPLDCommand(cpldGreenBackup, uartOn);
         if (ret.getReturn() == retSuccess) print("\nWARNING: You must restart the system for backup unit changes to take effect.\n");
         return done(ret);
@@ -29,4 +27,6 @@ extern const CommandRow backupUnitRow{
     " ===================================================================================\n"
     "\n"
     "  RESET:  Resets the backup unit.\n",
+    Plain,
+    featGreenBackupCommand,
 };

@@ -10,7 +10,7 @@ struct BootDevice : ZentFunction {
     using ZentFunction::ZentFunction;
 
     int execute(Words& words) override {
-        Adapter& adapter = controller(words.number());
+        Adapter& adapter = controller();
         switch (words.choice({"DISPLAYBOOTDEVICE", "LOGICALDRIVE", "DEVICE"})) {
             case 0:
                 return show(adapter);

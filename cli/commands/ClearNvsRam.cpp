@@ -7,9 +7,8 @@ struct ClearNvsRam : ZentFunction {
     using ZentFunction::ZentFunction;
 
     int execute(Words& words) override {
-        const std::uint32_t number = words.number();
         words.end();
-        return done(run.library->clearControllerNvsRam(controller(number).getAddr()));
+        return done(run.library->clearControllerNvsRam(controller().getAddr()));
     }
 };
 

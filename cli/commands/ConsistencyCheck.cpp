@@ -10,7 +10,6 @@ struct DataScrub : ZentFunction {
     using ZentFunction::ZentFunction;
 
     int execute(Words& words) override {
-        const std::uint32_t number = words.number();
         enum : std::size_t { switchOff, switchOn, period };
         const std::size_t what = words.choice({"off", "on", "period"});
         std::optional<std::uint32_t> days;
@@ -21,8 +20,7 @@ struct DataScrub : ZentFunction {
         }
         words.end();
 
-        Adapter& adapter = controller(number);
-        needRaidMode(adapter);
+        Adapter& adapter = controller();
         notPreserved(adapter, "Consistency check is not allowed because the controller is in the preserved state.\n");
         if (days) return setPeriod(adapter, *days);
         const bool on = what == switchOn;
@@ -58,4 +56,5 @@ extern const CommandRow dataScrubRow{
     "                    Minimum of 10 days (quick), maximum of 365 days (slow).\n"
     "                    Setting the period automatically turns on background consistency check.\n"
     "    noprompt      : Don't prompt for confirmation.\n",
+    NeedsRaidMode,
 };

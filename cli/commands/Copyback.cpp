@@ -7,12 +7,10 @@ struct Copyback : ZentFunction {
     using ZentFunction::ZentFunction;
 
     int execute(Words& words) override {
-        const std::uint32_t number = words.number();
         const bool on = words.choice({"off", "on"});
         words.end();
 
-        Adapter& adapter = controller(number);
-        needRaidMode(adapter);
+        Adapter& adapter = controller();
         if (adapter.getFeature(featCopyBack) != 1) refuse("Command not supported for this controller\n");
         needRaidConnector(adapter);
         if (adapter.IsCopyBackEnabled() == on) already("Copy back is already turned %s.\n", on ? "On" : "Off");
@@ -34,4 +32,5 @@ extern const CommandRow copybackRow{
     "\n"
     "    on  : Turns copyback mode on.\n"
     "    off : Turns copyback mode off.\n",
+    NeedsRaidMode,
 };

@@ -23,10 +23,9 @@ public:
     using LayoutFunction::LayoutFunction;
 
     int execute(Words& words) override {
-        number = words.number();
         enum : std::size_t { logicalForm, tesselForm, jbodForm };
         const std::size_t form = words.choice({"LOGICALDRIVE", "TESSEL", "JBOD"});
-        Adapter& adapter = controller(number);
+        Adapter& adapter = controller();
         limits = limitsOf(adapter);
         if (form == jbodForm) return executeJBOD(words, adapter);
         tessel = form == tesselForm;
@@ -111,7 +110,7 @@ private:
         constexpr const char* noTesselMode = "\nInvalid Tessel cache mode input.\n";
         const auto needTesselCache = [&](FeatureEnum feature, const char* cache) {
             if (!limits.has(feature) && !limits.has(featTessel3Supported))
-                invalid("Controller %u does not support Tessel %s.\n", number, cache);
+                invalid("Controller %u does not support Tessel %s.\n", controllerNumber, cache);
         };
         if (words.take("TESSELREADCACHE")) {
             needTesselCache(featTesselSupport, "read and write cache");
@@ -123,7 +122,7 @@ private:
         } else if (words.take("TESSELWRITEPOLICY")) {
             needTesselCache(featTesselWriteCacheSupport, "write cache");
             if (spec.tesselWriteCachePreferredSetting != tesselWriteCacheEnabled)
-                invalid("Controller %u does not support Tessel write cache.\n", number);
+                invalid("Controller %u does not support Tessel write cache.\n", controllerNumber);
             spec.tesselWriteCachePolicySetting =
                 EnumTesselWriteCachePolicySetting(tesselPolicyWriteBack + value(words, {"WB", "INSTWB", "WT", "WBWITHWT"}, noTesselMode));
         } else {
@@ -163,20 +162,12 @@ private:
     }
 
     bool isTessel3RAIDLevel() const {
-        switch (request.level) {
-            case raidLevel0:
-                return limits.has(featTessel3Raid0);
-            case raidLevel1:
-                return limits.has(featTessel3Raid1);
-            case raidLevel1E:
-                return limits.has(featTessel3Raid1E);
-            case raidLevel5:
-                return limits.has(featTessel3Raid5);
-            case raidLevelSimpleVolume:
-                return limits.has(featTessel3RaidSV);
-            default:
-                return false;
-        }
+        constexpr std::pair<EnumRaidLevel, FeatureEnum> levels[] = {{raidLevel0, featTessel3Raid0},
+                                                                    {raidLevel1, featTessel3Raid1},
+                                                                    {raidLevel1E, featTessel3Raid1E},
+                                                                    {raidLevel5, featTessel3Raid5},
+                                                                    {raidLevelSimpleVolume, featTessel3RaidSV}};
+        return std::ranges::any_of(levels, [&](const auto& row) { return row.first == request.level && limits.has(row.second); });
     }
 
     // ---- Checks ----
@@ -288,7 +279,51 @@ private:
         if (spec.writeCacheSetting == cacheNoChange) spec.writeCacheSetting = cacheOff;
     }
 
-    // ---- The four forms ----
+    // ---- Creation ----
+
+    int create(Adapter& adapter) {
+        const Addr address = adapter.getAddr();
+        if (blankName && !tessel) print("\nLogical device name cannot be blank. Default name %s will be assigned.\n", spec.getName());
+        print("\n");
+        confirm("Do you want to add a logical device to the configuration?\n");
+        if (tessel) {
+            print("Creating Tessel \n");
+        } else {
+            print("Creating logical device: %s\n", spec.getName());
+        }
+        if (run.debug && sync) print("sync set\n");
+        const Ret result = run.library->createLogicalDrive(address, spec, verifyWithOs);
+        if (sync && result.getReturn() == retSuccess && syncWait(address).getReturn() != retSuccess)
+            print("The logical device was created, but its initialization could not be followed. Check it by GETSTATUS.\n");
+        return done(result);
+    }
+
+    // Until no initialisation runs on the controller, or it has failed to tell several times in a row.
+    Ret syncWait(const Addr& address) {
+        constexpr std::int32_t pause = 15000, mostFailures = 4;
+        const auto isAwaited = [](EnumTaskType type) {
+            return type == taskClear || type == taskFormat || type == taskBuildVerify || type == taskVerify || type == taskFlush;
+        };
+        for (int failures = 0;;) {
+            bool runs = false;
+            run.library->getSystemConfigForSingleAdapter(address.getAdapterID());
+            Adapter* adapter = find<Adapter>(address);
+            if (run.debug && !adapter) print("no adapter?!?\n");
+            Ret read = adapter ? logicalDrivesReadResult(*adapter) : Ret(retFailure);
+            for (LogicalDrive* drive : each<LogicalDrive>(adapter, false)) {
+                Progress task;
+                if (const Ret asked = drive->getProgress(task); asked.getReturn() != retSuccess)
+                    read = asked;
+                else if (task.getStatus() == taskStateInProgress)
+                    runs |= isAwaited(task.getType());
+            }
+            failures = runs || read.getReturn() == retSuccess ? 0 : failures + 1;
+            if (!runs && (failures == 0 || failures == mostFailures)) return read;
+            MilliSleep(pause);
+        }
+    }
+
+    // ---- Logical devices and the SSD cache device ----
 
     layout::Plan buildLogicalDriveSpec(Adapter& adapter, const std::vector<DeviceId>& drives) {
         request.drives = drivesOf(adapter, drives);
@@ -348,47 +383,7 @@ private:
         return create(adapter);
     }
 
-    int create(Adapter& adapter) {
-        const Addr address = adapter.getAddr();
-        if (blankName && !tessel) print("\nLogical device name cannot be blank. Default name %s will be assigned.\n", spec.getName());
-        print("\n");
-        confirm("Do you want to add a logical device to the configuration?\n");
-        if (tessel) {
-            print("Creating Tessel \n");
-        } else {
-            print("Creating logical device: %s\n", spec.getName());
-        }
-        if (run.debug && sync) print("sync set\n");
-        const Ret result = run.library->createLogicalDrive(address, spec, verifyWithOs);
-        if (sync && result.getReturn() == retSuccess && syncWait(address).getReturn() != retSuccess)
-            print("The logical device was created, but its initialization could not be followed. Check it by GETSTATUS.\n");
-        return done(result);
-    }
-
-    // Until no initialisation runs on the controller, or it has failed to tell several times in a row.
-    Ret syncWait(const Addr& address) {
-        constexpr std::int32_t pause = 15000, mostFailures = 4;
-        const auto isAwaited = [](EnumTaskType type) {
-            return type == taskClear || type == taskFormat || type == taskBuildVerify || type == taskVerify || type == taskFlush;
-        };
-        for (int failures = 0;;) {
-            bool runs = false;
-            run.library->getSystemConfigForSingleAdapter(address.getAdapterID());
-            Adapter* adapter = find<Adapter>(address);
-            if (run.debug && !adapter) print("no adapter?!?\n");
-            Ret read = adapter ? logicalDrivesReadResult(*adapter) : Ret(retFailure);
-            for (LogicalDrive* drive : each<LogicalDrive>(adapter, false)) {
-                Progress task;
-                if (const Ret asked = drive->getProgress(task); asked.getReturn() != retSuccess)
-                    read = asked;
-                else if (task.getStatus() == taskStateInProgress)
-                    runs |= isAwaited(task.getType());
-            }
-            failures = runs || read.getReturn() == retSuccess ? 0 : failures + 1;
-            if (!runs && (failures == 0 || failures == mostFailures)) return read;
-            MilliSleep(pause);
-        }
-    }
+    // ---- RAID volumes ----
 
     int createRaidVolume(Words& words, Adapter& adapter) {
         if (!limits.has(featRaidVolume)) refuse("\nThe selected controller does not support raid volume creation.\n");
@@ -405,6 +400,26 @@ private:
         checkController(adapter);
         buildRaidVolumeSpec(adapter, members);
         return create(adapter);
+    }
+
+    // Whether one of them may be mounted.
+    bool searchRaidVolumeLogicalDrives(Adapter& adapter, const std::vector<std::uint32_t>& members) {
+        bool anyMayBeMounted = false;
+        EnumRaidLevel level = raidLevelUnset;
+        for (const std::uint32_t member : members) {
+            const LogicalDrive& drive = logicalDrive(adapter, member, Bound::None);
+            if (level == raidLevelUnset) level = drive.getRaidLevel();
+            if (level != raidLevel0 && level != raidLevel1 && level != raidLevel5)
+                refuse("Only RAID0, RAID1 or RAID5 levels allowed in a raid volume\n");
+            if (drive.getRaidLevel() != level) refuse("The logical devices specified have different raid levels.\n");
+            if (isReconfiguring(drive)) refuse("Reconfiguring logical devices cannot be altered.\n");
+            if (isMounted(drive)) refuse("Logical device #%u is mounted on %s and cannot be altered.\n", member, drive.getUnixMountPoint());
+            anyMayBeMounted |= mayBeMounted(drive);
+            if (const auto task = runningTask(drive.getAddr()))
+                refuse("\nCannot create a raid volume.  Logical device #%u has task %s running.\n", member,
+                       getTaskType(task->getType(), drive.getAddr()));
+        }
+        return anyMayBeMounted;
     }
 
     void buildRaidVolumeSpec(Adapter& adapter, const std::vector<std::uint32_t>& members) {
@@ -428,25 +443,7 @@ private:
         setName(adapter);
     }
 
-    // Whether one of them may be mounted.
-    bool searchRaidVolumeLogicalDrives(Adapter& adapter, const std::vector<std::uint32_t>& members) {
-        bool anyMayBeMounted = false;
-        EnumRaidLevel level = raidLevelUnset;
-        for (const std::uint32_t member : members) {
-            const LogicalDrive& drive = logicalDrive(adapter, member, Bound::None);
-            if (level == raidLevelUnset) level = drive.getRaidLevel();
-            if (level != raidLevel0 && level != raidLevel1 && level != raidLevel5)
-                refuse("Only RAID0, RAID1 or RAID5 levels allowed in a raid volume\n");
-            if (drive.getRaidLevel() != level) refuse("The logical devices specified have different raid levels.\n");
-            if (isReconfiguring(drive)) refuse("Reconfiguring logical devices cannot be altered.\n");
-            if (isMounted(drive)) refuse("Logical device #%u is mounted on %s and cannot be altered.\n", member, drive.getUnixMountPoint());
-            anyMayBeMounted |= mayBeMounted(drive);
-            if (const auto task = runningTask(drive.getAddr()))
-                refuse("\nCannot create a raid volume.  Logical device #%u has task %s running.\n", member,
-                       getTaskType(task->getType(), drive.getAddr()));
-        }
-        return anyMayBeMounted;
-    }
+    // ---- JBODs ----
 
     int executeJBOD(Words& words, Adapter& adapter) {
         needFeature(adapter, featJBOD);
@@ -457,7 +454,7 @@ private:
             const HardDrive* drive = find<HardDrive>(at(adapter, id));
             if (!drive || drive->getState() != driveReady) displayError(layout::kUnusableDrive);
         }
-        if (limits.has(featHBAMode)) refuse("JBOD creation is not supported on the controller %u.\n", number);
+        if (limits.has(featHBAMode)) refuse("JBOD creation is not supported on the controller %u.\n", controllerNumber);
         if (!limits.has(featJBODDriver))
             print(
                 "WARNING: The selected controller supports JBODs, but the currently\n"
@@ -478,7 +475,6 @@ private:
         return cmdLibraryResult;
     }
 
-    std::uint32_t number = 0; // of the controller, as typed
     layout::Limits limits;
     layout::Request request;
     LogicalDriveSpec spec;

@@ -13,7 +13,6 @@ public:
     using ZentFunction::ZentFunction;
 
     int execute(Words& words) override {
-        number = words.number();
         switch (words.choice({"LOGICALDRIVE", "JBOD", "TESSEL"})) {
             case 0:
                 return deleteLogicalDrives(words);
@@ -21,7 +20,7 @@ public:
                 return deleteJBODs(words);
             default:
                 words.end();
-                return deleteTessel(controller(number));
+                return deleteTessel(controller());
         }
     }
 
@@ -39,7 +38,7 @@ private:
         if (!all && ids.empty()) throw Stop{cmdInvalidArguments};
         const bool preserve = (all || ids.size() > 1) && words.take("PRESERVEPARTITION");
         words.end();
-        Adapter& adapter = controller(number);
+        Adapter& adapter = controller();
         const auto isKnown = [&](std::uint32_t id) { return find<LogicalDrive>(at(adapter, id)); };
         if (all || preserve || !std::ranges::all_of(ids, isKnown)) needAllLogicalDrives(adapter);
         return adapter.getFeature(featDeleteContainerAll) == 1 ? deleteSet(adapter, ids, all, preserve)
@@ -142,8 +141,8 @@ private:
             list = drives(words, "\nCannot use a drive multiple times in one logical device!\n");
             words.end();
         }
-        Adapter& adapter = controller(number);
-        if (adapter.getFeature(featHBAMode) > 0) refuse("JBOD deletion is not supported on the controller %u.\n", number);
+        Adapter& adapter = controller();
+        if (adapter.getFeature(featHBAMode) > 0) refuse("JBOD deletion is not supported on the controller %u.\n", controllerNumber);
         if (all)
             for (const HardDrive* drive : each<HardDrive>(&adapter, false))
                 if (drive->isJBOD()) list.push_back({drive->getChannelID(), drive->getDeviceID()});
@@ -200,7 +199,6 @@ private:
 
     int outcome() const { return passedOver || !run.returnCodes ? doneInPart() : cmdLibraryResult; }
 
-    std::uint32_t number = 0;    // of the controller, as typed
     std::size_t refusalsEnd = 0; // in the command's text
     bool passedOver = false;
 };

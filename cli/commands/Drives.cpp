@@ -14,7 +14,7 @@ struct Uninit : ZentFunction {
     using ZentFunction::ZentFunction;
 
     int execute(Words& words) override {
-        Adapter& adapter = controller(words.number());
+        Adapter& adapter = controller();
         if (!words.more()) throw Stop{cmdInvalidArguments};
         needFeature(adapter, featHBAMode);
         const bool all = words.take("ALL");
@@ -54,9 +54,8 @@ struct Identify : ZentFunction {
     using ZentFunction::ZentFunction;
 
     int execute(Words& words) override {
-        const std::uint32_t number = words.number();
         loadArguments(words);
-        Adapter& adapter = controller(number);
+        Adapter& adapter = controller();
         findDrives(adapter);
 
         if (!stop) {
@@ -147,13 +146,12 @@ struct Rescan : ZentFunction {
     using ZentFunction::ZentFunction;
 
     int execute(Words& words) override {
-        const std::uint32_t number = words.number();
         const std::string option = words.more() ? words.word() : "force"; // which is what happens without an option
         const bool status = option.starts_with("status");
         if (!status && !option.starts_with("force")) throw Stop{cmdInvalidArguments};
         words.end();
 
-        Adapter& adapter = controller(number);
+        Adapter& adapter = controller();
         if (status) {
             if (adapter.rescanMarker <= rescanRunning) print("Rescan is %sin progress.\n", adapter.rescanMarker ? "" : "not ");
             return done(run.unread);
@@ -168,7 +166,7 @@ struct AtaPassword : ZentFunction {
     using ZentFunction::ZentFunction;
 
     int execute(Words& words) override {
-        Addr address(words.number() - 1);
+        Addr address(controllerNumber - 1);
         const bool set = words.choice({"CLEAR", "SET"}) == 1;
         const std::string& password = words.word();
         address.setChannelID(words.number());

@@ -7,12 +7,10 @@ struct FailOver : ZentFunction {
     using ZentFunction::ZentFunction;
 
     int execute(Words& words) override {
-        const std::uint32_t number = words.number();
         const bool on = words.choice({"off", "on"});
         words.end();
 
-        Adapter& adapter = controller(number);
-        needRaidMode(adapter);
+        Adapter& adapter = controller();
         if (adapter.IsAutoFailoverEnabled() == on) already("Automatic Failover is already turned %s.\n", on ? "On" : "Off");
         return done(run.library->setAutoFailover(adapter.getAddr(), on));
     }
@@ -31,4 +29,5 @@ extern const CommandRow failOverRow{
     "\n"
     "    on  : Turns automatic failover on.\n"
     "    off : Turns automatic failover off.\n",
+    NeedsRaidMode,
 };

@@ -29,13 +29,12 @@ struct GetConfig : ZentFunction {
 
     int execute(Words& words) override {
         enum Section { controllerOnly, logical, physical, all, tessel, connectors };
-        const std::uint32_t typed = words.number();
         const Section section = words.more() ? static_cast<Section>(words.choice({"ad", "ld", "pd", "al", "mc", "cn"})) : all;
         std::optional<std::uint32_t> number;
         if (section == logical && words.more()) number = words.number();
         words.end();
 
-        Adapter& adapter = controller(typed);
+        Adapter& adapter = controller();
         const auto wants = [&](Section one) { return section == one || section == all; };
         if (wants(controllerOnly)) {
             printControllerSection(run, run.out, adapter);

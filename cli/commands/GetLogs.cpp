@@ -13,7 +13,7 @@ struct GetLogs : ZentFunction {
 
     int execute(Words& words) override {
         loadArguments(words);
-        Adapter& adapter = controller(number);
+        Adapter& adapter = controller();
         mayMissDevices(adapter);
         if (!ppi && type == logDriveCacheStatistics &&
             (adapter.isControllersOwn(logicalDrive) || !find<LogicalDrive>(at(adapter, logicalDrive))))
@@ -30,7 +30,6 @@ struct GetLogs : ZentFunction {
 private:
     void loadArguments(Words& words) {
         words.count(4);
-        number = words.number();
         constexpr EnumLogTypeRequest types[] = {logDeviceErrors, logDeadDrives,          logEvents, logUART, logMonitor,
                                                 logStatistics,   logDriveCacheStatistics};
         const std::size_t choice = words.choice({"device", "dead", "event", "uart", "monitor", "stats", "cache", "ppi"});
@@ -104,7 +103,7 @@ private:
     }
 
     EnumLogTypeRequest type = logDeviceErrors;
-    std::uint32_t number = 0, logicalDrive = 0, channel = kUnset, target = kUnset, counter = counterAll;
+    std::uint32_t logicalDrive = 0, channel = kUnset, target = kUnset, counter = counterAll;
     bool clear = false, ppi = false, tabular = false;
 };
 

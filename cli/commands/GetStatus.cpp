@@ -12,10 +12,9 @@ struct GetStatus : ZentFunction {
     using ZentFunction::ZentFunction;
 
     int execute(Words& words) override {
-        const std::uint32_t typed = words.number();
         words.end();
 
-        Adapter& adapter = controller(typed);
+        Adapter& adapter = controller();
         const bool any = hasTasks(run, adapter) && displayTasks(adapter);
         if (run.returnCodes) return cmdLibraryResult;
         if (!any && run.unread.getReturn() == retSuccess) Fields{run.out, 1, 35}("Current operation", "None");

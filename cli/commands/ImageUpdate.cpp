@@ -47,12 +47,11 @@ public:
 
     int execute(Words& words) override {
         words.count(8, 13);
-        const std::uint32_t number = words.number();
         words.choice({"DEVICE"});
         const DeviceId id{words.number(), words.number()};
         loadArguments(words);
 
-        Adapter& adapter = controller(number);
+        Adapter& adapter = controller();
         HardDrive* drive = find<HardDrive>(device<PhysicalDevice>(at(adapter, id), "").getAddr());
         if (!drive) return done(Ret(retNotSupported));
         checkChunk(adapter, chunk);
@@ -114,7 +113,6 @@ public:
     int execute(Words& words) override {
         constexpr std::uint32_t usualChunk = 65536;
         words.count(8, 11);
-        const std::uint32_t number = words.number();
         words.choice({"ENCLOSURE"});
         const DeviceId id{words.number(), words.number()};
         const std::uint32_t chunk = words.maybeNumber().value_or(usualChunk);
@@ -126,7 +124,7 @@ public:
         words.take("noprompt");
         words.end();
 
-        Adapter& adapter = controller(number);
+        Adapter& adapter = controller();
         auto& enclosure = device<SES2EnclosureDevice>(at(adapter, id), "The device specified is not an enclosure device.\n\n");
         checkChunk(adapter, chunk);
         if (same(enclosure.getModel(), "Virtual SGPIO")) refuse("Expander upgrade is not supported on a Virtual SGPIO enclosure device.\n");

@@ -20,7 +20,7 @@ public:
 
     int execute(Words& words) override {
         words.count(10);
-        Adapter& adapter = controller(words.number());
+        Adapter& adapter = controller();
         limits = limitsOf(adapter);
         words.choice({"FROM"});
         const std::uint32_t number = words.number();

@@ -59,7 +59,7 @@ struct Passthrough : ZentFunction {
 
     int execute(Words& words) override {
         words.count(7);
-        Adapter& adapter = controller(words.number());
+        Adapter& adapter = controller();
         const std::uint32_t channel = words.number();
         const std::vector<std::uint32_t> devices = words.numbers();
         loadCommand(words);

@@ -11,14 +11,12 @@ struct SetPbsiConfig : ZentFunction {
     using ZentFunction::ZentFunction;
 
     int execute(Words& words) override {
-        const std::uint32_t number = words.number();
         const std::size_t item = words.choice({"FREQUENCY", "CLOCKSTRETCH", "SLAVEADDRESS", "PBSI"});
         words.count(5, 5);
         const std::uint32_t value = loadValue(words, item);
         words.end();
 
-        Adapter& adapter = controller(number);
-        needFeature(adapter, featPBSISupport);
+        Adapter& adapter = controller();
         if (item != pbsi && !adapter.getPbsiEnable()) refuse("The requested feature is not enabled on this controller.\n");
         _PBSI_REQ_RESP_STRUCT request{1, adapter.getPbsiConfig(), adapter.getPbsiSlaveAddr(), {}};
         switch (item) {
@@ -63,10 +61,8 @@ struct GetPbsiConfig : ZentFunction {
     using ZentFunction::ZentFunction;
 
     int execute(Words& words) override {
-        const std::uint32_t number = words.number();
         words.end();
-        Adapter& adapter = controller(number);
-        needFeature(adapter, featPBSISupport);
+        Adapter& adapter = controller();
         _PBSI_REQ_RESP_STRUCT answer{};
         const Ret ret = run.library->getPbsiConfiguration(adapter.getAddr(), answer);
         if (ret.getReturn() != retSuccess) return done(ret);
@@ -100,6 +96,7 @@ extern const CommandRow setPbsiConfigRow{
     " SLAVEADDRESS       : SLAVE ADDRESS \n"
     " slave address      : decimal value\n",
     Hidden | NeedsAll,
+    featPBSISupport,
 };
 
 extern const CommandRow getPbsiConfigRow{
@@ -109,4 +106,5 @@ extern const CommandRow getPbsiConfigRow{
     "Usage:  GETPBSICONFIG <Controller#>\n"
     " ========================================================\n",
     Hidden,
+    featPBSISupport,
 };

@@ -90,9 +90,8 @@ struct GetPerform : PerformanceFunction {
     using PerformanceFunction::PerformanceFunction;
 
     int execute(Words& words) override {
-        const std::uint32_t number = words.number();
         const bool extended = words.take("ENABLE");
-        Adapter& adapter = controller(number);
+        Adapter& adapter = controller();
         EnumPerformanceMode mode = adapter.getPerformanceMode();
         if (const auto typed = words.maybeNumber())
             mode = modeOf(*typed, extended);
@@ -144,15 +143,14 @@ struct SetPerform : PerformanceFunction {
     using PerformanceFunction::PerformanceFunction;
 
     int execute(Words& words) override {
-        const std::uint32_t number = words.number();
         const EnumPerformanceMode mode = userModes[words.choice({"1", "2", "3", "4"})];
         words.end();
 
-        Adapter& adapter = controller(number);
-        needFeature(adapter, featPerformanceMode);
+        Adapter& adapter = controller();
         needModes(adapter.getSupportedPerformanceModes() >> mode & 1);
         notPreserved(adapter, "SetPerform operation is not allowed because the controller is in the preserved state.\n");
-        if (mode == adapter.getPerformanceMode()) already("Controller %d is already configured for %s.\n", number, getPerfModeString(mode));
+        if (mode == adapter.getPerformanceMode())
+            already("Controller %d is already configured for %s.\n", controllerNumber, getPerfModeString(mode));
         return done(run.library->setPerformanceMode(adapter.getAddr(), mode));
     }
 };
@@ -161,11 +159,9 @@ struct SetCustomMode : PerformanceFunction {
     using PerformanceFunction::PerformanceFunction;
 
     int execute(Words& words) override {
-        const std::uint32_t number = words.number();
         loadArguments(words);
 
-        Adapter& adapter = controller(number);
-        needFeature(adapter, featUserdefinedSPM);
+        Adapter& adapter = controller();
         needModes(adapter.getSupportedPerformanceModes() != 0);
         const PERF_MODE_PARAMS least = limits(adapter, performanceMinimum, "The minimum values are not available from firmware.\n");
         const PERF_MODE_PARAMS most = limits(adapter, performanceMaximum, "The maximum values are not available from firmware.\n");
@@ -296,6 +292,8 @@ extern const CommandRow setPerformRow{
     "                      : 2  - OLTP/Database\n"
     "                      : 3  - Big Block Bypass mode\n"
     "                      : 4  - User defined mode\n",
+    Plain,
+    featPerformanceMode,
 };
 
 extern const CommandRow setCustomModeRow{
@@ -341,4 +339,6 @@ extern const CommandRow setCustomModeRow{
     "                       R1SEQRDLOQDTHR (RAID1_SEQUENTIAL_READ_LOW_QD_THRESHOLD),\n"
     "                       R1SEQDETTHR (RAID1_SEQUENTIAL_DETECTION_THRESHOLD).\n"
     " nologs              : Logs are not generated for this command.\n",
+    Plain,
+    featUserdefinedSPM,
 };

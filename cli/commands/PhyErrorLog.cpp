@@ -39,15 +39,14 @@ struct PhyErrorLog : ZentFunction {
     using ZentFunction::ZentFunction;
 
     int execute(Words& words) override {
-        const std::uint32_t number = words.number();
         if (words.take("DEVICE")) {
-            if (!words.take("ALL")) return oneDrive(words, number);
+            if (!words.take("ALL")) return oneDrive(words);
             words.end();
-            return allDrives(controller(number));
+            return allDrives(controller());
         }
-        if (words.take("EXPANDER")) return expander(words, number);
+        if (words.take("EXPANDER")) return expander(words);
         words.end();
-        return ownPhys(controller(number));
+        return ownPhys(controller());
     }
 
 private:
@@ -65,13 +64,13 @@ private:
         return cmdCompleted;
     }
 
-    int expander(Words& words, std::uint32_t number) {
+    int expander(Words& words) {
         const std::uint32_t typed = words.number();
         const bool all = words.take("ALL");
         const auto phy = static_cast<unsigned char>(all ? 0 : words.number());
         words.end();
 
-        Adapter& adapter = controller(number);
+        Adapter& adapter = controller();
         const Ret found = findExpanders(adapter);
         if (found.getReturn() != retSuccess) return done(found);
         const auto id = expanderOf(adapter, typed);
@@ -80,11 +79,11 @@ private:
         return result.getReturn() == retSuccess ? cmdCompleted : result.getReturn() == retFailure ? cmdFailed : done(result);
     }
 
-    int oneDrive(Words& words, std::uint32_t number) {
+    int oneDrive(Words& words) {
         const DeviceId id{words.number(), words.number()};
         words.end();
 
-        HardDrive& drive = device<HardDrive>(at(controller(number), id), "Device is not a hard drive. Aborting.\n");
+        HardDrive& drive = device<HardDrive>(at(controller(), id), "Device is not a hard drive. Aborting.\n");
         if (drive.getState() == driveFailed) refuse(failedDrive, id.channel, id.device);
         askToSpinUp(drive, "\n", 0);
         if (!hasPhyLog(drive)) refuse("Interface type not supported.\n");
@@ -119,8 +118,8 @@ private:
 struct ExpanderList : ZentFunction {
     using ZentFunction::ZentFunction;
 
-    int execute(Words& words) override {
-        Adapter& adapter = controller(words.number());
+    int execute(Words&) override {
+        Adapter& adapter = controller();
         const Ret found = findExpanders(adapter);
         if (found.getReturn() != retSuccess) return done(found);
         auto expanders = adapter.getExpanderListInfo();
@@ -167,10 +166,11 @@ std::optional<std::uint32_t> expanderOf(const Adapter& adapter, std::uint32_t ty
 
 Ret printExpanderPhyLogs(Out& out, Adapter& adapter, std::uint32_t expander) {
     Buffer general;
-    const Ret result = ask(out, adapter, expander, smpReportGeneral, 0, general);
+    Ret result = ask(out, adapter, expander, smpReportGeneral, 0, general);
     if (result.getReturn() != retSuccess) return result;
     for (unsigned phy = 0; phy < general.getByte(9); ++phy) {
-        printExpanderPhyLog(out, adapter, expander, static_cast<unsigned char>(phy));
+        const Ret shown = printExpanderPhyLog(out, adapter, expander, static_cast<unsigned char>(phy));
+        if (shown.getReturn() != retFailure && result.getReturn() == retSuccess) result = shown; // an expander may have no log for a PHY
         out.write("\n" + std::string(97, '-') + "\n");
     }
     return result;

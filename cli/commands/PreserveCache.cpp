@@ -23,7 +23,6 @@ struct PreserveCache : ZentFunction {
     using ZentFunction::ZentFunction;
 
     int execute(Words& words) override {
-        const std::uint32_t controllerNumber = words.number();
         enum : std::size_t { disable, enable, list, discard };
         const std::size_t what = words.choice({"DISABLE", "ENABLE", "LD", "CLEAR"});
         std::optional<std::uint32_t> number; // none: all
@@ -34,7 +33,7 @@ struct PreserveCache : ZentFunction {
         }
         words.end();
 
-        Adapter& adapter = controller(controllerNumber);
+        Adapter& adapter = controller();
         if (adapter.getFeature(featDDRCachePreservation) != 1) refuse("Cache preservation feature is not supported.\n");
         return what == discard ? clear(adapter, number) : what == list ? show(adapter, number) : setPolicy(adapter, what == enable);
     }

@@ -22,7 +22,7 @@ public:
 
     int execute(Words& words) override {
         const bool all = words.take("All");
-        const std::uint32_t number = all ? 0 : words.number();
+        if (!all) controllerNumber = words.number();
         const std::string baseName = words.word();
         while (words.more()) {
             if (words.take("newversion")) {
@@ -44,15 +44,18 @@ public:
         for (std::uint32_t i = 0; all && i < run.library->getNumAdapters(); ++i)
             if (Adapter* adapter = find<Adapter>(Addr(i)); adapter && canFlash(*adapter)) candidates.push_back(i);
         if (!all) {
-            if (!canFlash(controller(number))) throw Stop{cmdAborted};
-            candidates.push_back(number - 1);
+            if (!canFlash(controller())) throw Stop{cmdAborted};
+            candidates.push_back(controllerNumber - 1);
         }
         if (candidates.empty()) refuse("No controllers have been selected for update.\n");
         const std::string image = findUfiFile(baseName);
         print("\n");
         confirm();
-        for (const std::uint32_t candidate : candidates)
-            if (Adapter* adapter = find<Adapter>(Addr(candidate))) update(*adapter, image);
+        for (const std::uint32_t candidate : candidates) {
+            Adapter* adapter = find<Adapter>(Addr(candidate));
+            adapter ? update(*adapter, image) : print("Controller %u does not answer any more.\n", candidate + 1);
+            failed |= !adapter;
+        }
         // A controller for which the image is not meant does not count as a failure beside one that took it.
         return failed ? cmdFlashFailed : updated ? cmdFlashed : notMeant ? cmdFlashUnfinished : cmdAborted;
     }
@@ -132,9 +135,8 @@ struct Reset : ZentFunction {
     using ZentFunction::ZentFunction;
 
     int execute(Words& words) override {
-        const std::uint32_t number = words.number();
         words.end();
-        return done(run.library->resetController(controller(number).getAddr()));
+        return done(run.library->resetController(controller().getAddr()));
     }
 };
 
@@ -142,11 +144,10 @@ struct Seeprom : ZentFunction {
     using ZentFunction::ZentFunction;
 
     int execute(Words& words) override {
-        const std::uint32_t number = words.number();
         words.choice({"UPDATE"});
         words.end();
 
-        Adapter& adapter = controller(number);
+        Adapter& adapter = controller();
         if (!adapter.getFeature(featSeepromUpdateFeature)) return done(Ret(retNotSupported));
         confirm("WARNING: SEEPROM on the controller will be updated !\nDo you wish to continue?\n");
         return adapter.invokeCPLDCommand(cpldSeeprom, uartOn).getReturn() == retSuccess ? cmdCompleted : cmdFailed;
@@ -157,11 +158,10 @@ struct Cpld : ZentFunction {
     using ZentFunction::ZentFunction;
 
     int execute(Words& words) override {
-        const std::uint32_t number = words.number();
         const EnumCpldCommand command = words.choice({"FLASHUPDATE", "FORCERELOAD"}) ? cpldForceReload : cpldFlashUpdate;
         words.end();
 
-        Adapter& adapter = controller(number);
+        Adapter& adapter = controller();
         if (!adapter.getFeature(featCpldUpdate)) return done(Ret(retNotSupported));
         if (command == cpldFlashUpdate) {
             print("WARNING: CPLD firmware will be updated on the controller from version %s to version %s !\n",
@@ -199,6 +199,7 @@ extern const CommandRow romUpdateRow{
     "\n"
     "    Examples    : ... romupdate 1 qorfw\n"
     "                  ... romupdate 1 qorfw newversion 12345 force noprompt\n",
+    ControllerLater,
 };
 
 extern const CommandRow resetRow{

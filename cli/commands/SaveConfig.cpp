@@ -228,4 +228,5 @@ extern const CommandRow playConfigRow{
     "                    (shrink or enlarge the size of logical according to target system) \n"
     "    SLOTID        : Option to apply the configuration based on SlotID instead of DeviceID \n"
     "\n",
+    ControllerLater,
 };

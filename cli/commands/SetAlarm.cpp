@@ -10,13 +10,12 @@ struct SetAlarm : ZentFunction {
     using ZentFunction::ZentFunction;
 
     int execute(Words& words) override {
-        const std::uint32_t number = words.number();
         std::optional<DeviceId> enclosure;
         if (const auto channel = words.maybeNumber()) enclosure = DeviceId{*channel, words.number()};
         const auto state = static_cast<EnumAlarmState>(alarmOn + words.choice({"on", "off", "silence", "test"}));
         words.end();
 
-        Adapter& adapter = controller(number);
+        Adapter& adapter = controller();
         if (adapter.getFeature(featAlarmSupport) != 1) refuse("The requested feature is not enabled on this controller.\n");
         if (enclosure) return setEnclosureAlarm(at(adapter, *enclosure), state);
         EnumAlarmState current = alarmNotAvailable;

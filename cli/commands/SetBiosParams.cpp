@@ -11,8 +11,7 @@ struct SetBiosParams : ZentFunction {
 
     int execute(Words& words) override {
         words.count(4);
-        const std::uint32_t controllerNumber = words.number();
-        Adapter& adapter = controller(controllerNumber);
+        Adapter& adapter = controller();
         const std::size_t parameter =
             words.choice({"RUNTIMEBIOS", "ARRAYBBSSUPPORT", "DISPLAYPDONPOST", "BACKPLANEMODE", "BIOSHALTONMISSINGDRIVECOUNT"});
         const bool on = parameter < biosBackplaneMode && words.choice({"Disable", "Enable"});

@@ -10,14 +10,13 @@ struct SetCache : ZentFunction {
     using ZentFunction::ZentFunction;
 
     int execute(Words& words) override {
-        const std::uint32_t number = words.number();
         switch (words.choice({"LOGICALDRIVE", "DEVICE", "DEVICEALL"})) {
             case 0:
-                return setLogicalDrive(number, words);
+                return setLogicalDrive(words);
             case 1:
-                return setDrives(number, words);
+                return setDrives(words);
             default:
-                return setPolicy(number, words);
+                return setPolicy(words);
         }
     }
 
@@ -30,7 +29,7 @@ private:
 
     EnumHardDriveCacheMode driveMode(Words& words) { return option(words, {"wb", "wt"}) == 0 ? driveWriteBack : driveWriteThrough; }
 
-    int setLogicalDrive(std::uint32_t controllerNumber, Words& words) {
+    int setLogicalDrive(Words& words) {
         words.count(6, 6);
         const std::uint32_t number = words.number();
         constexpr EnumLogicalDriveCacheMode modes[] = {cacheOn, cacheOff, cacheDiscard, cacheOff, cacheOn, cacheOnWhenProtected};
@@ -38,7 +37,7 @@ private:
         const EnumLogicalDriveCacheMode mode = modes[word];
         words.end();
 
-        Adapter& adapter = controller(controllerNumber);
+        Adapter& adapter = controller();
         if (!adapter.getFeature(featCacheSupport)) refuse("Command not supported for this controller\n");
         const LogicalDrive& target = logicalDrive(adapter, number, Bound::ByMode);
         const Addr& address = target.getAddr();
@@ -65,13 +64,13 @@ private:
         return done(run.library->setLogicalDriveCache(address, mode, cacheNoChange));
     }
 
-    int setPolicy(std::uint32_t number, Words& words) {
+    int setPolicy(Words& words) {
         words.count(5, 5);
         const auto policy = static_cast<EnumGlobalPhysicalDevicesWriteCachePolicy>(option(words, {"DISABLE", "ENABLE", "Drivespecific"}));
         words.end();
 
-        Adapter& adapter = controller(number);
-        needDriveCache(adapter, number);
+        Adapter& adapter = controller();
+        needDriveCache(adapter);
         needFeature(adapter, featGlobalPhysicalDevicesWriteCachePolicy);
         if (policy == adapter.getGlobalPhysicalDevicesWriteCachePolicy())
             already("\nController Global Physical Devices Cache policy is already %s\n",
@@ -84,11 +83,11 @@ private:
         return done(run.library->setGlobalPhysicalDevicesWriteCachePolicy(adapter.getAddr(), policy));
     }
 
-    void needDriveCache(Adapter& adapter, std::uint32_t number) {
-        if (!adapter.getFeature(featEnableHDDCache)) refuse("Controller #%d does not have Hard Drive Cache support.\n", number);
+    void needDriveCache(Adapter& adapter) {
+        if (!adapter.getFeature(featEnableHDDCache)) refuse("Controller #%d does not have Hard Drive Cache support.\n", controllerNumber);
     }
 
-    int setDrives(std::uint32_t number, Words& words) {
+    int setDrives(Words& words) {
         std::optional<EnumHardDriveCacheMode> sas, sata;
         while (words.more()) {
             if (!sas && words.take("SAS"))
@@ -98,20 +97,20 @@ private:
             else
                 break;
         }
-        if (!sas && !sata) return setDrive(number, words);
+        if (!sas && !sata) return setDrive(words);
 
-        Adapter& adapter = controller(number);
+        Adapter& adapter = controller();
         needWholeSnapshot(adapter); // the request carries the modes of both kinds
-        needDriveSpecific(adapter, number);
-        leaveOutKnown(sas, adapter.getSasHDCacheMode(), "SAS", number);
-        leaveOutKnown(sata, adapter.getSataHDCacheMode(), "SATA", number);
+        needDriveSpecific(adapter);
+        leaveOutKnown(sas, adapter.getSasHDCacheMode(), "SAS");
+        leaveOutKnown(sata, adapter.getSataHDCacheMode(), "SATA");
         if (!sas && !sata) refuse("No new supported cache settings have been specified.\n");
         return done(run.library->setControllerPhysicalDriveCache(adapter.getAddr(), sata.value_or(adapter.getSataHDCacheMode()),
                                                                  sas.value_or(adapter.getSasHDCacheMode())));
     }
 
-    void needDriveSpecific(Adapter& adapter, std::uint32_t number) {
-        needDriveCache(adapter, number);
+    void needDriveSpecific(Adapter& adapter) {
+        needDriveCache(adapter);
         if (adapter.getFeature(featGlobalPhysicalDevicesWriteCachePolicy) &&
             adapter.getGlobalPhysicalDevicesWriteCachePolicy() != globalWriteCacheDriveSpecific)
             refuse(
@@ -119,26 +118,25 @@ private:
                 "specific drive\n");
     }
 
-    void leaveOutKnown(std::optional<EnumHardDriveCacheMode>& wanted, EnumHardDriveCacheMode current, const char* kind,
-                       std::uint32_t number) {
+    void leaveOutKnown(std::optional<EnumHardDriveCacheMode>& wanted, EnumHardDriveCacheMode current, const char* kind) {
         if (!wanted || (current != driveCacheNotSupported && current != *wanted)) return;
         if (current == driveCacheNotSupported)
-            print("Controller #%d does not support setting global %s device cache.\n", number, kind);
+            print("Controller #%d does not support setting global %s device cache.\n", controllerNumber, kind);
         else
             print("Write Cache mode is already set to %s for %s devices.\n", current == driveWriteBack ? "wb" : "wt", kind);
         print("The selected parameter will be ignored.\n");
         wanted.reset();
     }
 
-    int setDrive(std::uint32_t number, Words& words) {
+    int setDrive(Words& words) {
         const DeviceId id{words.number(), words.number()};
         const EnumHardDriveCacheMode mode = driveMode(words);
 
-        Adapter& adapter = controller(number);
+        Adapter& adapter = controller();
         HardDrive& drive = device<HardDrive>(at(adapter, id), "The device specified is not a hard drive.\n");
         if (mode == driveWriteBack && (drive.getState() == driveRaw || drive.getState() == driveRawVantix))
             refuse("Write-back caching is not supported on RAW devices.");
-        needDriveSpecific(adapter, number);
+        needDriveSpecific(adapter);
         if (!drive.getWriteCacheEnableSupported()) refuse("Write cache not supported on this device.\n");
         if ((adapter.getFeature(featTesselSupport) || adapter.getFeature(featTessel3Supported)) && drive.IsTesselAssigned())
             refuse("Disk specified cannot be used as it is assigned to Tessel pool\n");

@@ -11,11 +11,9 @@ struct SetConnectorMode : ZentFunction {
     using ZentFunction::ZentFunction;
 
     int execute(Words& words) override {
-        const std::uint32_t number = words.number();
         loadModes(words);
 
-        Adapter& adapter = controller(number);
-        needFeature(adapter, featVantixSupport);
+        Adapter& adapter = controller();
         constexpr std::uint32_t described = 8; // connectors that the layout has room for
         const std::uint32_t count = std::min(static_cast<std::uint32_t>(adapter.getNumberOfConnectors()), described);
         for (const auto& [connector, mode] : modes)
@@ -32,7 +30,7 @@ struct SetConnectorMode : ZentFunction {
         layoutOf(adapter, count);
         print("\nConnector mode setting needs reboot of system for changes to take effect.\n");
         confirm("Do you want change the connector mode setting for the configuration?\n");
-        return done(run.library->setConnectorFunctionalMode(adapter.getAddr(), layoutOf(controller(number), count)));
+        return done(run.library->setConnectorFunctionalMode(adapter.getAddr(), layoutOf(controller(), count)));
     }
 
 private:
@@ -84,4 +82,5 @@ extern const CommandRow setConnectorModeRow{
     " Functional Mode  : 0 - RAID: Expose RAW\n"
     "                  : 1 - HBA mode\n",
     NeedsAll,
+    featVantixSupport,
 };

@@ -8,18 +8,18 @@ struct SetFunctionalMode : ZentFunction {
     using ZentFunction::ZentFunction;
 
     int execute(Words& words) override {
-        const std::uint32_t number = words.number(), typed = words.number();
+        const std::uint32_t typed = words.number();
         if (typed > modeSimpleVolume) throw Stop{cmdInvalidArguments};
         words.end();
         const auto mode = static_cast<EnumFunctionalMode>(typed);
         const std::string text = formatted("%s Mode", getStringForAdapterMode(mode));
         const char* name = text.c_str();
 
-        Adapter& adapter = controller(number);
+        Adapter& adapter = controller();
         if (adapter.getFeature(featVantixSupport) == 1) refuse("The requested feature is not enabled on this controller.\n");
         needFeature(adapter, featHBAMode);
         const int current = adapter.getFunctionalMode();
-        if (mode == current) already("Controller %d is already configured for %s.\n", number, name);
+        if (mode == current) already("Controller %d is already configured for %s.\n", controllerNumber, name);
         if (mode == modeSimpleVolume) needFeature(adapter, featSimpleVolumeMode);
         const bool fewer = adapter.getFeature(featSimpleVolumeMode) && (current == modeSimpleVolume || current == modeAutoVolume) &&
                            (mode == modeRaidExposeRaw || mode == modeRaidHideRaw);

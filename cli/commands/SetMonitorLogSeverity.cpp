@@ -8,14 +8,13 @@ struct SetMonitorLogSeverity : ZentFunction {
     using ZentFunction::ZentFunction;
 
     int execute(Words& words) override {
-        const std::uint32_t number = words.number(), typed = words.number();
+        const std::uint32_t typed = words.number();
         if (typed > historyLogLevelDebug)
             invalid("The monitor log severity cannot be greater than %s (%d) level.\n", getHistBufferSevLevelString(historyLogLevelDebug),
                     historyLogLevelDebug);
         const auto level = static_cast<EnumHistoryBufferLogSevLevel>(typed);
 
-        Adapter& adapter = controller(number);
-        needFeature(adapter, featSmartHistoryLog);
+        Adapter& adapter = controller();
         if (adapter.getMonitorLogSeverityLevel() == level)
             already("\nThe monitor log severity level is already in the %s (%d) level.\n", getHistBufferSevLevelString(level), level);
         const int most = adapter.getMaxCompiledMonitorLogSeverityLevel();
@@ -49,4 +48,5 @@ extern const CommandRow setMonitorLogSeverityRow{
     " Example: To set the severity level to ALERT use the following command:\n"
     "          QORCONF SETMONITORLOGSEVERITY <Controller#> 1\n",
     Hidden,
+    featSmartHistoryLog,
 };

@@ -7,13 +7,12 @@ struct SetNCQ : ZentFunction {
     using ZentFunction::ZentFunction;
 
     int execute(Words& words) override {
-        const std::uint32_t number = words.number();
         const bool on = words.choice({"DISABLE", "ENABLE"});
         words.end();
 
-        Adapter& adapter = controller(number);
-        needRaidMode(adapter);
-        if (adapter.isSataNCQEnabled() == on) already("NCQ is already %s for controller %d.\n", on ? "enabled" : "disabled", number);
+        Adapter& adapter = controller();
+        if (adapter.isSataNCQEnabled() == on)
+            already("NCQ is already %s for controller %d.\n", on ? "enabled" : "disabled", controllerNumber);
         print("\nWARNING : NCQ setting changes will be reflected only after next power cycle.\n");
         return done(run.library->setSataNCQ(adapter.getAddr(), on));
     }
@@ -32,4 +31,5 @@ extern const CommandRow setNCQRow{
     "\n"
     "    NCQ modes: Enable  - Enables NCQ\n"
     "               Disable - Disables NCQ\n",
+    NeedsRaidMode,
 };

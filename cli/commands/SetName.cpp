@@ -12,7 +12,6 @@ struct SetName : ZentFunction {
     using ZentFunction::ZentFunction;
 
     int execute(Words& words) override {
-        const std::uint32_t controllerNumber = words.number();
         words.choice({"LOGICALDRIVE"});
         const std::uint32_t number = words.number();
         const std::string& name = words.word();
@@ -21,7 +20,7 @@ struct SetName : ZentFunction {
         if (trim(name).empty()) invalid("\nLogical device name cannot be blank.\n");
         if (name.size() > longest) invalid("\nLogical device name must be no more than %d characters\n", longest);
 
-        Adapter& adapter = controller(controllerNumber);
+        Adapter& adapter = controller();
         for (const LogicalDrive* other : each<LogicalDrive>(&adapter, false))
             if (other->getLogicalDriveID() != number && same(trim(other->getName()), trim(name)))
                 invalid("\nThere exists another logical device with that name.\n");
@@ -42,14 +41,12 @@ struct SetPriority : ZentFunction {
     using ZentFunction::ZentFunction;
 
     int execute(Words& words) override {
-        const std::uint32_t number = words.number();
         const auto task = words.maybeNumber();
         const auto priority = static_cast<EnumPriorityLevel>(words.choice({"Low", "Medium", "High"}));
         const bool current = words.take("current");
         words.end();
 
-        Adapter& adapter = controller(number);
-        needRaidMode(adapter);
+        Adapter& adapter = controller();
         if (task) return setTask(adapter, static_cast<std::int32_t>(*task), priority);
         needFeature(adapter, featDefaultLDTaskPriority);
         if (adapter.getDefaultLDTaskPriority() == priority)
@@ -99,4 +96,5 @@ extern const CommandRow setPriorityRow{
     "    New Priority : The new priority ; LOW, MEDIUM, or HIGH\n"
     "    current      : Optional parameter to apply global priority setting to current tasks.\n"
     "                   Default behavior is to NOT apply global priority change to current tasks.\n",
+    NeedsRaidMode,
 };

@@ -7,13 +7,11 @@ struct SetPhy : ZentFunction {
     using ZentFunction::ZentFunction;
 
     int execute(Words& words) override {
-        const std::uint32_t number = words.number();
         words.choice({"MAXSASPHYLINKRATE"});
         const EnumGlobalMaxSASPhyLinkRate rate = words.choice({"6", "12"}) == 0 ? linkRate6Gbit : linkRate12Gbit;
         words.end();
 
-        Adapter& adapter = controller(number);
-        needFeature(adapter, featGlobalMaxSASPhyLinkRate);
+        Adapter& adapter = controller();
         if (adapter.getGlobalMaxSASPhyLinkRate() == rate) already("New max SAS Phy link rate is the same as old.\n");
         return done(run.library->setGlobalMaxSASPhyLinkRate(adapter.getAddr(), rate));
     }
@@ -31,4 +29,6 @@ extern const CommandRow setPhyRow{
     " Redefines the maximum connection speed for SAS devices .The value is 6 for 6GB/s and 12 for 12GB/s\n"
     "\n"
     "    MaxSASPhylinkrate# : connection speed to be set \n",
+    Plain,
+    featGlobalMaxSASPhyLinkRate,
 };

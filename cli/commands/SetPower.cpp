@@ -14,21 +14,20 @@ struct SetPower : ZentFunction {
     using ZentFunction::ZentFunction;
 
     int execute(Words& words) override {
-        const std::uint32_t number = words.number();
         switch (words.choice({"stayawake", "spinup", "ld"})) {
             case 0:
-                return setStayAwake(number, words);
+                return setStayAwake(words);
             case 1:
-                return setSpinupLimits(number, words);
+                return setSpinupLimits(words);
             default:
-                return setLogicalDrive(number, words);
+                return setLogicalDrive(words);
         }
     }
 
 private:
-    void needPowerManagement(Adapter& adapter, std::uint32_t number) {
+    void needPowerManagement(Adapter& adapter) {
         if (adapter.getFeature(featPowerManagement) > 0) return;
-        print("Controller %d does not support power management.\n", number);
+        print("Controller %d does not support power management.\n", controllerNumber);
         throw Stop{cmdNoPowerManagement};
     }
 
@@ -44,7 +43,7 @@ private:
         return clock / 100 * 60 + clock % 100;
     }
 
-    int setStayAwake(std::uint32_t number, Words& words) {
+    int setStayAwake(Words& words) {
         std::uint32_t start = 0, end = 0;
         unsigned char days = 0; // bit 0 is Sunday
         const bool on = !words.take("disable");
@@ -57,9 +56,8 @@ private:
         }
         words.end();
 
-        Adapter& adapter = controller(number);
-        needRaidMode(adapter);
-        needPowerManagement(adapter, number);
+        Adapter& adapter = controller();
+        needPowerManagement(adapter);
         print("\n");
         if (!on) {
             if (!adapter.isPMStayAwakeMainEnabled()) refuse("Already Disabled\n");
@@ -74,13 +72,12 @@ private:
         return done(run.library->setPMControllerStayAwakePeriod(adapter.getAddr(), start, end, 1, days));
     }
 
-    int setSpinupLimits(std::uint32_t number, Words& words) {
+    int setSpinupLimits(Words& words) {
         constexpr std::uint32_t most = 20;
         const std::uint32_t internal = words.number(), external = words.number();
         words.end();
 
-        Adapter& adapter = controller(number);
-        needRaidMode(adapter);
+        Adapter& adapter = controller();
         print("\n");
         if (internal > most && external > most) sayOutOfRange(internal);
         if (internal > most || external > most) outOfRange(external > most ? external : internal);
@@ -101,19 +98,18 @@ private:
         }
     }
 
-    int setLogicalDrive(std::uint32_t controllerNumber, Words& words) {
+    int setLogicalDrive(Words& words) {
         const std::uint32_t number = words.number();
         Timers timers;
         const bool off = words.take("disable");
         if (!off) readTimers(words, timers);
         words.end();
 
-        Adapter& adapter = controller(controllerNumber);
-        needRaidMode(adapter);
+        Adapter& adapter = controller();
         LogicalDrive& target = logicalDrive(adapter, number, Bound::ByMode);
         if (target.getState() == logicalFailed)
             refuse("Logical device is in failed state. Setpower operation cannot be performed on failed logical device.\n");
-        needPowerManagement(adapter, controllerNumber);
+        needPowerManagement(adapter);
         print("\n");
         if (!off) return setTimers(target, timers);
         if (!target.getPMEnabled()) refuse("Already Disabled\n");
@@ -188,4 +184,5 @@ extern const CommandRow setPowerRow{
     "                  ... setpower 1 spinup 5 11\n"
     "                  ... setpower 1 ld 1 slowdown 3 verify 8\n"
     "\n",
+    NeedsRaidMode,
 };

@@ -42,7 +42,7 @@ struct SetState : ZentFunction {
     using ZentFunction::ZentFunction;
 
     int execute(Words& words) override {
-        Adapter& adapter = controller(words.number());
+        Adapter& adapter = controller();
         if (words.choice({"LOGICALDRIVE", "DEVICE"}) == 0) return forceOnline(adapter, words);
         loadArguments(adapter, words);
 
@@ -85,8 +85,10 @@ private:
         constexpr EnumPhysicalDeviceState states[] = {driveReady, driveFailed, driveHotSpare};
         requested = states[words.choice({"RDY", "DDD", "HSP"})];
         if (requested != driveFailed && words.take("LOGICALDRIVE")) {
-            do protectedDrives.addAddr(logicalDrive(adapter, words.number(), Bound::TopLevel).getAddr());
-            while (words.more());
+            do {
+                const Addr& named = logicalDrive(adapter, words.number(), Bound::TopLevel).getAddr();
+                if (std::ranges::find(protectedDrives, named) == protectedDrives.end()) protectedDrives.addAddr(named);
+            } while (words.more());
         } else if (requested != driveFailed && words.take("TESSEL")) {
             needTessel(adapter);
             const LogicalDrive* tessel = GetTessel(adapter);
@@ -261,33 +263,35 @@ private:
 
     // Does nothing when the controller says that the logical device can be forced online.
     void explainRefusal(std::uint32_t flags) {
+        static constexpr struct {
+            std::uint32_t flags;
+            const char* reason;
+        } reasons[] = {
+            {0x20000000,
+             "This logical device cannot be forced online.\n"
+             "The controller cannot find enough disks that were part of this logical device.\n"},
+            {0x40000000,
+             "This logical device cannot be forced online.\n"
+             "The controller cannot find any disks that were part of this logical device.\n"
+             "Please ensure that your disks and disk enclosures are connected and powered on.\n"},
+            {0x08000002,
+             "The controller cannot find all of the disks of this logical device present when it failed.\n"
+             "Reinsert the disks that were present when this logical device went offline, and try again.\n\n"
+             "Expert users may rerun SETSTATE with advanced options.\n"},
+            {0x10000002,
+             "The controller cannot determine the order of the disk failures of this logical device.\n"
+             "Remove all disks that failed before this logical device went offline, then try again.\n\n"
+             "Expert users may rerun SETSTATE with advanced options.\n"},
+            {0x80000002,
+             "The controller has identified two independent halves of this logical device.\n"
+             "You should remove the disks that constitute one of these halves.\n"
+             "Then, perform a bus rescan on your controller and try this command again.\n\n"
+             "Expert users may rerun SETSTATE with advanced options.\n"},
+        };
         const auto set = [&](std::uint32_t bits) { return (flags & bits) == bits; };
         if (set(0x3)) return;
-        if (set(0x20000000))
-            refuse(
-                "This logical device cannot be forced online.\n"
-                "The controller cannot find enough disks that were part of this logical device.\n");
-        if (set(0x40000000))
-            refuse(
-                "This logical device cannot be forced online.\n"
-                "The controller cannot find any disks that were part of this logical device.\n"
-                "Please ensure that your disks and disk enclosures are connected and powered on.\n");
-        if (set(0x08000002))
-            refuse(
-                "The controller cannot find all of the disks of this logical device present when it failed.\n"
-                "Reinsert the disks that were present when this logical device went offline, and try again.\n\n"
-                "Expert users may rerun SETSTATE with advanced options.\n");
-        if (set(0x10000002))
-            refuse(
-                "The controller cannot determine the order of the disk failures of this logical device.\n"
-                "Remove all disks that failed before this logical device went offline, then try again.\n\n"
-                "Expert users may rerun SETSTATE with advanced options.\n");
-        if (set(0x80000002))
-            refuse(
-                "The controller has identified two independent halves of this logical device.\n"
-                "You should remove the disks that constitute one of these halves.\n"
-                "Then, perform a bus rescan on your controller and try this command again.\n\n"
-                "Expert users may rerun SETSTATE with advanced options.\n");
+        for (const auto& row : reasons)
+            if (set(row.flags)) refuse("%s", row.reason);
         refuse(
             "This logical device cannot be forced online.\n"
             "The controller reported an unsupported combination of force online flags 0x%x.\n",

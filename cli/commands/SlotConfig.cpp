@@ -13,15 +13,15 @@ struct SlotConfig : ZentFunction {
     using ZentFunction::ZentFunction;
 
     int execute(Words& words) override {
-        const std::uint32_t typed = words.number(), id = words.number();
+        const std::uint32_t id = words.number();
         const bool map = words.take("map");
         const std::uint32_t slot = map ? 0 : words.number();
         words.end();
 
-        Adapter& adapter = controller(typed);
+        Adapter& adapter = controller();
         std::vector<SES2EnclosureDevice*> enclosures = each<SES2EnclosureDevice>(&adapter, true);
         mayMissDevices(adapter);
-        if (enclosures.empty()) refuse("\nThere are no enclosures attached to controller# %d\n", typed);
+        if (enclosures.empty()) refuse("\nThere are no enclosures attached to controller# %d\n", controllerNumber);
         std::erase_if(enclosures, [&](const SES2EnclosureDevice* enclosure) { return enclosure->getEnclosureID() != id; });
         if (enclosures.empty()) refuse("\nThere is no enclosure with id %d.\n", id);
 

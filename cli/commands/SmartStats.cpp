@@ -23,7 +23,7 @@ struct GetSmartStats : ZentFunction {
 
     int execute(Words& words) override {
         words.count(3, 4);
-        Adapter& adapter = controller(words.number());
+        Adapter& adapter = controller();
         const bool tabular = words.take("tabular");
         for (const bool sas : {false, true}) {
             std::string text;
@@ -50,8 +50,8 @@ struct SmartStats : ZentFunction {
 
     int execute(Words& words) override {
         words.count(5, 5);
-        const std::uint32_t controllerNumber = words.number(), channel = words.number(), id = words.number();
-        Adapter& adapter = controller(controllerNumber);
+        const std::uint32_t channel = words.number(), id = words.number();
+        Adapter& adapter = controller();
         drive = &device<HardDrive>(at(adapter, {channel, id}), "The requested feature is not supported on this device.\n");
         if (!isSas(*drive) && !isSata(*drive)) refuse("Interface type not supported.\n");
         printControllerInfo(adapter);

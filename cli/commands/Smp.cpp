@@ -10,7 +10,7 @@ struct Smp : ZentFunction {
 
     int execute(Words& words) override {
         loadArguments(words);
-        Adapter& adapter = controller(number);
+        Adapter& adapter = controller();
         const Ret found = findExpanders(adapter);
         if (found.getReturn() != retSuccess) return done(found);
 
@@ -41,7 +41,6 @@ struct Smp : ZentFunction {
 private:
     void loadArguments(Words& words) {
         words.count(5, 9);
-        number = words.number();
         typedExpander = words.number();
         const std::size_t request = words.choice({"RGR", "RMR", "DR", "RPELR"});
         constexpr unsigned char functions[] = {smpReportGeneral, smpReportManufacturer, smpDiscover, smpReportPhyErrorLog};
@@ -55,7 +54,7 @@ private:
         rawhex = !ascii;
     }
 
-    std::uint32_t number = 0, typedExpander = 0, requestLength = 4;
+    std::uint32_t typedExpander = 0, requestLength = 4;
     unsigned char function = smpReportGeneral;
     std::vector<std::uint32_t> phys{0};
     bool rawhex = false, ascii = false;

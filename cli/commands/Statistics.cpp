@@ -7,15 +7,12 @@ struct SetStatisticDataCollection : ZentFunction {
     using ZentFunction::ZentFunction;
 
     int execute(Words& words) override {
-        const std::uint32_t number = words.number();
         const bool on = words.choice({"DISABLE", "ENABLE"});
         words.end();
 
-        Adapter& adapter = controller(number);
-        needRaidMode(adapter);
-        needFeature(adapter, featAdapterStatsDataCollectionMode);
+        Adapter& adapter = controller();
         if (adapter.isStatisticDataCollectionEnabled() == on)
-            already("Statistics data collection is already %s for controller %d.\n", on ? "enabled" : "disabled", number);
+            already("Statistics data collection is already %s for controller %d.\n", on ? "enabled" : "disabled", controllerNumber);
         print("\n");
         return done(run.library->setStatisticDataCollectionMode(adapter.getAddr(), on));
     }
@@ -26,8 +23,7 @@ struct ResetStatisticsCounters : ZentFunction {
 
     int execute(Words& words) override {
         words.count(3, 4); // a word after the controller has no meaning
-        Adapter& adapter = controller(words.number());
-        needFeature(adapter, featAdapterStatsResetCounters);
+        Adapter& adapter = controller();
         print("\n");
         return done(run.library->resetStatisticsCounters(adapter.getAddr()));
     }
@@ -47,6 +43,8 @@ extern const CommandRow setStatisticDataCollectionRow{
     " Controller Statistics data collection modes: \n"
     "  Enable  - Enables Controller Statistics data collection\n"
     "  Disable - Disables Controller Statistics data collection\n",
+    NeedsRaidMode,
+    featAdapterStatsDataCollectionMode,
 };
 
 extern const CommandRow resetStatisticsCountersRow{
@@ -58,4 +56,6 @@ extern const CommandRow resetStatisticsCountersRow{
     "\n"
     " Resets the Controller's statistics counters\n"
     "\n",
+    Plain,
+    featAdapterStatsResetCounters,
 };

@@ -13,6 +13,7 @@
 #include "cli/Engine.h"
 #include "cli/ZentFunction.h"
 #include "cli/display/Show.h"
+#include "storlib/os/rir_status.h"
 #include "storlib/util/HostFile.h"
 #include "storlib/util/HostPath.h"
 
@@ -84,7 +85,7 @@ struct SaveSupportArchive : ZentFunction {
         for (const std::string& keyword : keywords)
             if (!controllers.empty()) collect(keyword, controllers);
         print("The logs are saved in relevant folders in %s\n", archive.c_str());
-        return cmdCompleted;
+        return isComplete ? cmdCompleted : cmdFailed;
     }
 
 private:
@@ -125,14 +126,16 @@ private:
     void collect(const std::string& keyword, const std::vector<std::uint32_t>& controllers) {
         folder = archive + "/" + keyword + "/";
         section = keyword;
-        if (!makeFolder(archive + "/" + keyword)) return print("Cannot create/access the specified directory.\n");
+        if (!makeFolder(archive + "/" + keyword)) return tell("Cannot create/access the directory " + folder + "\n");
         const auto source = std::ranges::find(sources(), keyword, &Source::keyword);
         if (source != sources().end()) return copySource(*source);
         for (const std::uint32_t id : controllers) {
             Adapter* adapter = find<Adapter>(Addr(id));
-            if (!adapter) continue;
             title = formatted("Controller %u ", id + 1);
-            keyword == "Firmware" ? saveFirmwareLogs(*adapter) : saveBasecodeLogs(*adapter);
+            if (!adapter)
+                tellFailure(title);
+            else
+                keyword == "Firmware" ? saveFirmwareLogs(*adapter) : saveBasecodeLogs(*adapter);
         }
     }
 
@@ -150,13 +153,28 @@ private:
         }
     }
 
-    void tellFailure(const std::string& file) { print("There was an error in capturing %s %s log file.\n", file.c_str(), section.c_str()); }
+    // ---- What is missing from the archive: each has its line, and the command fails in the end ----
 
-    // Makes a file of the archive. One that a full disk cuts is told as a failure.
+    void tell(const std::string& line) {
+        run.out.write(line);
+        isComplete = false;
+    }
+    void tellFailure(const std::string& file) { tell("There was an error in capturing " + file + " " + section + " log file.\n"); }
+
+    // False when the controller did not hand the file out. One that does not keep it has no failure.
+    bool handedOut(const Ret& answer, const std::string& file) {
+        const bool isKept = answer.getReturn() != retNotSupported && answer.getAPIReturn() != RIR_STS_NOT_SUPPORTED;
+        if (answer.getReturn() != retSuccess && isKept) tellFailure(file);
+        return answer.getReturn() == retSuccess;
+    }
+
+    // ---- Files of the archive ----
+
+    // One that a full disk cuts is told as a failure.
     template <class Body>
     void save(const std::string& name, Body&& body) {
         FileOut file(folder + name);
-        if (!file.isOpen()) return print("File Pointer cannot be obtained for log File %s.\n", (folder + name).c_str());
+        if (!file.isOpen()) return tell("File Pointer cannot be obtained for log File " + folder + name + ".\n");
         body(file);
         if (!file.close()) tellFailure(name);
     }
@@ -191,10 +209,7 @@ private:
         };
         for (const auto& [type, name] : logs) {
             std::string text;
-            if (fetchLog(run, adapter.getAddr(), type, text).getReturn() == retSuccess)
-                saveLog(adapter, type, text, title + name);
-            else
-                tellFailure(title + name);
+            if (handedOut(fetchLog(run, adapter.getAddr(), type, text), title + name)) saveLog(adapter, type, text, title + name);
         }
         saveSmartStats(adapter);
         save(title + "Config.txt", [&](Out& out) { reportConfiguration(out, adapter); });
@@ -220,11 +235,11 @@ private:
     }
 
     void saveSmartStats(const Adapter& adapter) {
+        const std::string name = title + "SmartStats.xml";
         std::string sata, sas;
-        fetchSmartStats(run, adapter.getAddr(), false, sata);
-        fetchSmartStats(run, adapter.getAddr(), true, sas);
-        if (sata.empty() && sas.empty()) return;
-        saveText(title + "SmartStats.xml", sata.empty() ? sas : sas.empty() ? sata : mergeSmartStats(sata.c_str(), sas.c_str()));
+        const bool hasSata = handedOut(fetchSmartStats(run, adapter.getAddr(), false, sata), name);
+        const bool hasSas = handedOut(fetchSmartStats(run, adapter.getAddr(), true, sas), name);
+        if (hasSata || hasSas) saveText(name, !hasSata ? sas : !hasSas ? sata : mergeSmartStats(sata.c_str(), sas.c_str()));
     }
 
     void reportConfiguration(Out& out, Adapter& adapter) {
@@ -236,8 +251,8 @@ private:
     }
 
     void reportPhys(Out& out, Adapter& adapter) {
-        const std::string rule = "\n" + std::string(97, '#') + "\n", line = std::string(17, '-') + "\n";
-        adapter.updateControllerSASPhyErrorLogInfo();
+        const std::string rule = "\n" + std::string(97, '#') + "\n", line = std::string(17, '-') + "\n", name = title + "Phy_log.txt";
+        handedOut(adapter.updateControllerSASPhyErrorLogInfo(), name);
         const auto phys = adapter.getControllerSASPhyInfo();
         if (phys.empty()) {
             out.print("No PHY logs reported by controller %u\n", adapter.getAdapterID() + 1);
@@ -247,7 +262,7 @@ private:
             for (SASPhy* phy : phys) displayControllerPHYInfo(out, *phy);
         }
         out.write("\n" + rule + "Expander Logs" + rule);
-        findExpanders(adapter); // none is known when it fails
+        handedOut(findExpanders(adapter), name); // none is known when it fails
         for (const _Expander_Info* expander : adapter.getExpanderListInfo()) {
             out.print("%sExpander ID : %u\n%s", line.c_str(), expander->expanderID, line.c_str());
             printExpanderPhyLogs(out, adapter, expander->expanderID);
@@ -261,10 +276,12 @@ private:
 
     void savePerformanceMode(const Adapter& adapter) {
         if (adapter.getFeature(featUserdefinedSPM) != 1 || adapter.getFeature(featPerformanceMode) != 1) return;
+        const std::string name = title + "PerformanceMode.cfg";
         PERF_MODE_PARAMS parameters{};
         const EnumPerformanceMode mode = adapter.getPerformanceMode();
-        if (run.library->GetPerfModeParameters(adapter.getAddr(), mode, parameters).getReturn() == retSuccess)
-            writePerformanceFile(run, mode, parameters, folder + title + "PerformanceMode.cfg");
+        if (handedOut(run.library->GetPerfModeParameters(adapter.getAddr(), mode, parameters), name) &&
+            !writePerformanceFile(run, mode, parameters, folder + name))
+            tellFailure(name);
     }
 
     void saveBasecodeLogs(const Adapter& adapter) {
@@ -288,6 +305,7 @@ private:
     std::string archive;
     std::string section, folder; // of the source in work
     std::string title;           // how the names of the files of the controller in work begin
+    bool isComplete = true;
 };
 
 } // namespace

@@ -41,7 +41,7 @@ public:
 
     int execute(Words& words) override {
         starts = words.choice({"STOP", "START"}) == 1;
-        number = words.number();
+        controllerNumber = words.number();
         switch (words.choice({"LOGICALDRIVE", "DEVICE", "TESSEL"})) {
             case 0:
                 return onLogicalDrive(words);
@@ -77,7 +77,7 @@ private:
 
     int onLogicalDrive(Words& words) {
         const std::uint32_t id = words.number();
-        Adapter& adapter = controller(number);
+        Adapter& adapter = controller();
         loadName(words);
         words.end();
         LogicalDrive& drive = logicalDrive(adapter, id, Bound::ByMode);
@@ -154,8 +154,8 @@ private:
         const std::string* password = same(name, "secureerase") && words.more() ? &words.word() : nullptr;
         words.end();
 
-        if (!find<Adapter>(Addr(number - 1))) refuse("The device specified does not exist.\n");
-        Adapter& adapter = controller(number);
+        if (!find<Adapter>(Addr(controllerNumber - 1))) refuse("The device specified does not exist.\n");
+        Adapter& adapter = controller();
         const auto task = std::ranges::find_if(driveTasks, [&](const DriveTask& row) { return same(name, row.word); });
         if (prepares && adapter.getFeature(featVantixSupport) == 1 && !initializeInVantixEnable(adapter))
             refuse("%s task is not allowed for more than 32 drives on a vantix device.\n", task->title);
@@ -220,7 +220,7 @@ private:
         if (!back) {
             needRaidMode(adapter);
         } else if (adapter.getFeature(featHBAMode) < 1) {
-            refuse("Uninitialize operation is not supported on controller %u.\n", number);
+            refuse("Uninitialize operation is not supported on controller %u.\n", controllerNumber);
         }
     }
 
@@ -287,35 +287,22 @@ private:
         return code;
     }
 
-    // Takes the drives that are in use from their logical devices. What cannot be taken moves to the list that is returned.
-    AddrCollection release(AddrCollection& drives) {
-        AddrCollection kept;
-        std::erase_if(drives, [&](const Addr& address) {
-            const HardDrive* drive = find<HardDrive>(address);
-            if (!drive || drive->getState() == driveReady || drive->getState() == driveRaw) return false;
-            const Ret result = run.library->initializeHardDrive(address);
-            done(result);
-            if (result.getReturn() != retSuccess) kept.addAddr(address);
-            return result.getReturn() != retSuccess;
-        });
-        return kept;
-    }
-
-    // Leaves in the list what failed.
+    // Leaves in the list what failed. A drive that is initialised alone is taken from its logical devices, also from one that has lost it
+    // and where it looks ready.
     int prepare(const Adapter& adapter, AddrCollection& drives, bool back, bool force) {
-        const AddrCollection kept = force ? release(drives) : AddrCollection();
-        const int code = drives.empty() ? int{cmdLibraryResult} : prepare(adapter, drives, back);
-        for (const Addr& drive : kept) drives.addAddr(drive);
-        return code;
-    }
-    int prepare(const Adapter& adapter, AddrCollection& drives, bool back) {
-        if (back) return done(run.library->uninitializeHardDriveSet(adapter.getAddr(), drives));
-        if (adapter.getFeature(featMultiInit) > 0) return done(run.library->initializeHardDriveSet(adapter.getAddr(), drives, false));
-        std::erase_if(drives, [&](const Addr& drive) {
-            const Ret result = run.library->initializeHardDrive(drive);
-            done(result);
-            return result.getReturn() == retSuccess;
-        });
+        const bool together = !force && (back || adapter.getFeature(featMultiInit) > 0);
+        AddrCollection failed;
+        if (!together)
+            std::erase_if(drives, [&](const Addr& drive) {
+                const Ret result = run.library->initializeHardDrive(drive);
+                done(result);
+                if (result.getReturn() != retSuccess) failed.addAddr(drive);
+                return !back || result.getReturn() != retSuccess;
+            });
+        if (!drives.empty())
+            done(back ? run.library->uninitializeHardDriveSet(adapter.getAddr(), drives)
+                      : run.library->initializeHardDriveSet(adapter.getAddr(), drives, false));
+        for (const Addr& drive : failed) drives.addAddr(drive);
         return cmdLibraryResult;
     }
 
@@ -329,7 +316,7 @@ private:
     // ---- The SSD cache device ----
 
     int onTessel(Words& words) {
-        Adapter& adapter = controller(number);
+        Adapter& adapter = controller();
         loadName(words);
         const bool coherency = same(name, "coherencycheck");
         const bool once = coherency && words.choice({"always", "once"}) == 1;
@@ -369,8 +356,7 @@ private:
     }
 
     bool starts = false;
-    std::uint32_t number = 0; // of the controller, as typed
-    std::string name;         // of the task, as typed
+    std::string name; // of the task, as typed
 };
 
 } // namespace

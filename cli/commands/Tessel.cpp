@@ -59,7 +59,6 @@ struct SetTessel : ZentFunction {
     using ZentFunction::ZentFunction;
 
     int execute(Words& words) override {
-        number = words.number();
         enum : std::size_t { addToPool, removeFromPool, logical, clear, rate, threshold, balance };
         switch (words.choice({"ADDTOPOOL", "REMOVEFROMPOOL", "LOGICALDRIVE", "CLEAR", "FLUSHANDFETCHRATE", "DIRTYPAGETHRESHOLD",
                               "RWBALANCE", "NONREDUNDANTWC"})) {
@@ -84,18 +83,16 @@ struct SetTessel : ZentFunction {
     }
 
 private:
-    std::uint32_t number = 0; // of the controller, as typed
-
     Adapter& cachingController(bool writes = false) {
-        Adapter& adapter = controller(number);
+        Adapter& adapter = controller();
         if (adapter.getFeature(featVantixSupport) == 1) refuse("The requested feature is not enabled on this controller.\n");
         const bool canWrite = adapter.getFeature(featTesselWriteCacheSupport) >= 1 || adapter.getFeature(featTessel3Supported) >= 1;
         if (!canWrite && adapter.getFeature(featTesselSupport) < 1) {
-            print("Controller %d does not support Tessel read and write cache.\n", number);
+            print("Controller %d does not support Tessel read and write cache.\n", controllerNumber);
             throw Stop{cmdNoTessel};
         }
         if (!canWrite && writes) {
-            print("Controller %d does not support Tessel write cache.\n", number);
+            print("Controller %d does not support Tessel write cache.\n", controllerNumber);
             throw Stop{cmdNoTessel};
         }
         return adapter;
@@ -335,10 +332,9 @@ struct TesselWrite : ZentFunction {
     using ZentFunction::ZentFunction;
 
     int execute(Words& words) override {
-        const std::uint32_t number = words.number();
         const bool on = words.choice({"Off", "On"});
         words.end();
-        const Ret ret = run.library->setTesselWrite(controller(number).getAddr(), on);
+        const Ret ret = run.library->setTesselWrite(controller().getAddr(), on);
         if (ret.getAPIReturn() == RIR_STS_WRITE_CACHE_UNCHANGED) refuse("Tessel is already turned %s.\n", on ? "On" : "Off");
         return done(ret);
     }

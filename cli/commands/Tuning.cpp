@@ -16,7 +16,6 @@ struct ErrorTunable : ZentFunction {
     using ZentFunction::ZentFunction;
 
     int execute(Words& words) override {
-        number = words.number();
         switch (words.choice({"SETPROFILE", "GETPARAMS", "CONFIGPARAMS"})) {
             case 0:
                 return setProfile(words);
@@ -28,12 +27,12 @@ struct ErrorTunable : ZentFunction {
     }
 
 private:
-    std::uint32_t number = 0; // of the controller, as typed
     ERROR_TUNABLE_PARAM_STRUCT params{};
 
     Adapter& tunableController() {
-        Adapter& adapter = controller(number);
-        if (adapter.getFeature(featErrorTunable) != 1) refuse("Error Tunable command is not supported on controller %d.\n", number);
+        Adapter& adapter = controller();
+        if (adapter.getFeature(featErrorTunable) != 1)
+            refuse("Error Tunable command is not supported on controller %d.\n", controllerNumber);
         return adapter;
     }
 
@@ -142,15 +141,15 @@ struct Fairness : ZentFunction {
     using ZentFunction::ZentFunction;
 
     int execute(Words& words) override {
-        const std::uint32_t number = words.number();
         enum : std::size_t { show, setMode, setWeights };
         const std::size_t what = words.choice({"GETPARAMS", "SETMODE", "SETPARAMS"});
         const auto mode = static_cast<EnumFairnessMode>(what == setMode ? words.number() : 0);
         FairnessParamDetails weights; // those that are not named keep their values
         if (what == setWeights) loadWeights(words, weights);
 
-        Adapter& adapter = controller(number);
-        if (adapter.getFeature(featFairnessParamSupport) != 1) refuse("Fairness operations are not supported on controller %d.\n", number);
+        Adapter& adapter = controller();
+        if (adapter.getFeature(featFairnessParamSupport) != 1)
+            refuse("Fairness operations are not supported on controller %d.\n", controllerNumber);
         if (what != show) return done(what == setMode ? adapter.setFairnessMode(mode) : adapter.setFairnessParameters(weights));
         displayFairnessParameters(run, run.out, adapter);
         return cmdCompleted;

@@ -7,14 +7,12 @@ struct UART : ZentFunction {
     using ZentFunction::ZentFunction;
 
     int execute(Words& words) override {
-        const std::uint32_t number = words.number();
         const EnumCpldCommand command = words.choice({"PERM", "TEMP"}) == 0 ? cpldUARTPermanent : cpldUARTTemporary;
         EnumUARTControlSubCommand control = words.choice({"ON", "OFF"}) == 0 ? uartOn : uartOff;
         if (control == uartOn && words.take("DUMP")) control = uartDump;
         words.end();
 
-        Adapter& adapter = controller(number);
-        needFeature(adapter, featUARTControlSupport);
+        Adapter& adapter = controller();
         confirm(
             "WARNING: UART logs control setting on the controller will be changed !\n"
             "Do you wish to continue?\n");
@@ -41,4 +39,5 @@ extern const CommandRow uartRow{
     "           dump    : UART logs will be dumped \n"
     "          noprompt : Don't prompt for confirmation.\n",
     Hidden,
+    featUARTControlSupport,
 };

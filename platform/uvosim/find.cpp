@@ -30,8 +30,11 @@ std::vector<Segment*> membersOf(Controller& c, u32 number) {
 }
 
 std::vector<Segment*> shownMembers(Controller& c, const LogDev& ld) {
+    std::vector<Segment*> list = membersOf(c, numberOf(c, ld));
     const LogDev* original = ld.original ? logDev(c, ld.original) : nullptr;
-    return membersOf(c, numberOf(c, original ? *original : ld));
+    if (original) std::ranges::copy(membersOf(c, numberOf(c, *original)), std::back_inserter(list));
+    std::ranges::stable_sort(list, {}, &Segment::member);
+    return list;
 }
 
 std::vector<Segment*> membersOnDrives(Controller& c, u32 number) {

@@ -116,7 +116,7 @@ LogDev* logDevOfNumber(Controller& c, u32 number);
 u32 numberOf(const Controller& c, const LogDev& ld);
 std::vector<LogDev*> withLegs(Controller& c, u32 number);            // the drive first
 std::vector<Segment*> membersOf(Controller& c, u32 number);          // in their order; of a drive with legs these
-std::vector<Segment*> shownMembers(Controller& c, const LogDev& ld); // its own, or those of the drive whose old form it is
+std::vector<Segment*> shownMembers(Controller& c, const LogDev& ld); // its own, and those of the drive whose old form it is
 std::vector<Segment*> membersOnDrives(Controller& c, u32 number);    // leg by leg
 Segment* freeSegment(Controller& c);
 u32 freeLeg(const Controller& c); // number for a hidden drive, from the top down; none when all are taken

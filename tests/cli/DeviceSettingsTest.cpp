@@ -11,7 +11,7 @@ TEST_F(DeviceSettingsTest, ChangesTheStateOfDrives) {
         {"SETSTATE 1 DEVICE 0 14 RDY", "The physical device is already in the Ready state.\n"},
         {"SETSTATE 1 DEVICE 0 15 HSP LOGICALDRIVE 0", "The device is already a Dedicated Spare.\n"},
         {"SETSTATE 1 DEVICE 0,15 HSP LOGICALDRIVE 0 1", "The device is already a Dedicated Spare.\n"},
-        {"SETSTATE 1 DEVICE 0 15 RDY LOGICALDRIVE 0 1", "Cannot change device state from Ready to Ready\n"},
+        {"SETSTATE 1 DEVICE 0 15 RDY LOGICALDRIVE 0 1 1", "Cannot change device state from Ready to Ready\n"},
         {"SETSTATE 1 DEVICE 0 14 DDD", "The physical device is already in the Failed state.\n"},
         {"SETSTATE 1 DEVICE 0 14 RDY", "The physical device is already in the Ready state.\n"},
     });

@@ -50,6 +50,9 @@ TEST_F(DriveCommands, AWipedDriveLeavesItsLogicalDeviceAndIsFreeAgain) {
         EXPECT_EQ(stateOfDrive(one.target) + ", " + stateOfLogical(one.logical), "Ready, Degraded");
         EXPECT_EQ(line("CREATE 1 LOGICALDRIVE MAX volume " + drive).value, 0);
     }
+    for (const char* step : {"SETSTATE 1 DEVICE 0 9 DDD", "SETSTATE 1 DEVICE 0 9 RDY", "TASK START 1 DEVICE 0 9 initialize force",
+                             "SETSTATE 1 DEVICE 0 9 HSP"}) // it looks ready while the controller still counts it as a member
+        EXPECT_EQ(line(step).value, 0) << step;
 }
 
 TEST_F(DriveCommands, APasswordErasesAndStaysSecret) {

@@ -168,18 +168,10 @@ TEST_F(CommandBase, FindsOnlyObjectsOfTheClassThatWasAskedFor) {
 }
 
 TEST_F(CommandBase, RefusesADriveThatIsNamedTwice) {
-    EXPECT_EQ(runs([](Probe& command, Words& words) {
-                  words.number();
-                  return static_cast<int>(command.drives(words, "twice\n").size());
-              }),
-              3);
+    EXPECT_EQ(runs([](Probe& command, Words& words) { return static_cast<int>(command.drives(words, "twice\n").size()); }), 3);
     EXPECT_TRUE(out.text.starts_with("twice\nInvalid arguments.\n\n  | ZENT |")) << out.text; // the command is hidden
     run.words.pop_back();
-    EXPECT_EQ(runs([](Probe& command, Words& words) {
-                  words.number();
-                  return static_cast<int>(command.drives(words, "").size());
-              }),
-              2);
+    EXPECT_EQ(runs([](Probe& command, Words& words) { return static_cast<int>(command.drives(words, "").size()); }), 2);
 }
 
 } // namespace

@@ -99,7 +99,7 @@ TEST_P(OnEitherBlockSize, OneIsCreatedExpandedMigratedAndDeleted) {
     does({"time", "61"});
     expectDrive(0, raid5, 2000, 256);
     expectDone("MODIFY 1 FROM 0 TO 2000 6 0 8 0 9 0 10 0 11", "Reconfiguring logical device: Data\n");
-    expectRefusals({{"SETSTATE 1 DEVICE 0 11 HSP", 1, "active logical devices currently using that disk.\n"},
+    expectRefusals({{"SETSTATE 1 DEVICE 0 11 HSP", 2, "Cannot change device state from Online to Hot Spare\n"},
                     {"MODIFY 1 FROM 0 TO 3000 6 0 8 0 9 0 10 0 11", 2, "is being reconfigured already.\n"}});
     does({"time", "61"});
     expectDrive(0, raid6ReedSolomon, 2000, 256);

@@ -142,6 +142,13 @@ TEST_F(SasCommands, KeepTheCountersBeforeAFailedOrSleepingDrive) {
     EXPECT_NE(broken.text.find(": SN10\n"), std::string::npos);
 
     answersAgain();
+    line("PHYERRORLOG 1 EXPANDER 1 ALL");
+    does({"override", "500/2/1000", "skip=" + std::to_string(sent(500, 1000).size() - 1), "errno=5"}); // the last PHY
+    const Answer expander = line("PHYERRORLOG 1 EXPANDER 1 ALL");
+    EXPECT_EQ(expander.value, 1);
+    EXPECT_NE(expander.text.find(": 10\n"), std::string::npos) << expander.text;
+
+    answersAgain();
     uvosim::driveByTarget(uvosim::controller(), 10)->info.powerState = 3;
     const Answer question = line("PHYERRORLOG 1 DEVICE ALL", true);
     EXPECT_EQ(question.warningType, 1);

@@ -114,6 +114,11 @@ TEST_F(SettingsTest, ShowsAndClearsPreservedCaches) {
     EXPECT_EQ(line("PRESERVECACHE 1 ENABLE").value, 0);
 }
 
+TEST_F(SettingsTest, ResetsNothingOfAControllerThatIsReadInPart) {
+    answers("500/2/248", "errno=5"); // the records of drives
+    expectRefusals({{"SETCONFIG 1 DEFAULT", 1, "could not execute the requested IOCTL.\n\nCommand failed.\n"}});
+}
+
 TEST_F(SettingsTest, ResetsTheConfiguration) {
     does({"preserve", "1", "30"});
     line("SETSTATE 1 DEVICE 0 14 HSP LOGICALDRIVE 0");

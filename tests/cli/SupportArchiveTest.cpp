@@ -100,9 +100,10 @@ TEST_F(SupportArchive, GoesOnWithoutWhatCannotBeRead) {
     fs::permissions(folder + "/data/Support/Agent", fs::perms::all); // another user could exchange what is in it
     write("/usr/Halbrun/RaidEvtA.log", "");
     const Answer answer = line("SAVESUPPORTARCHIVE /data CIM Firmware Agent");
-    EXPECT_EQ(answer.value, 0);
-    EXPECT_NE(answer.text.find("There was an error in capturing Controller 1 Device_log.txt Firmware log file.\n"), std::string::npos)
-        << answer.text;
+    EXPECT_EQ(answer.value, 1);
+    for (const char* missing : {"There was an error in capturing Controller 1 Device_log.txt Firmware log file.\n",
+                                "Cannot create/access the directory /data/Support/CIM/\n"})
+        EXPECT_NE(answer.text.find(missing), std::string::npos) << answer.text;
     EXPECT_FALSE(exists("/usr/messages") || exists("/data/Support/Agent/RaidEvtA.log"));
     EXPECT_EQ(fs::status(folder + "/data/Support/Firmware/Controller 1 Config.txt").permissions(),
               fs::perms::owner_read | fs::perms::owner_write);
