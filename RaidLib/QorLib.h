@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 
 #include "RaidLib/StorLibPlugin.h"
 
@@ -22,14 +23,10 @@ namespace qorSDK {
 
 class StorLibSDK {
 public:
-    StorLibSDK() : library(new QorLib) {}
-    ~StorLibSDK() { delete library; }
-    StorLibSDK(const StorLibSDK&) = delete;
-    StorLibSDK& operator=(const StorLibSDK&) = delete;
-    QorLib* getLibHandle() const { return library; }
+    QorLib* getLibHandle() const { return library.get(); }
 
 private:
-    QorLib* library;
+    const std::unique_ptr<QorLib> library = std::make_unique<QorLib>();
 };
 
 } // namespace qorSDK

@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <set>
-#include <sstream>
 #include <string>
 #include <string_view>
 #include <tuple>
@@ -11,6 +10,7 @@
 #include <vector>
 
 #include "Command/Qor/common/rir_api.h"
+#include "RaidLib/Targets.h"
 #include "RaidModel/Implementation/Qor/QorAdapter.h"
 #include "RaidModel/Implementation/Qor/QorHelpers.h"
 #include "RaidModel/Interface/FilterCollection.h"
@@ -22,26 +22,20 @@
 namespace {
 
 // What there is, and in which state; nothing that changes by itself, as temperatures and the progress of tasks do.
-using Outline = std::set<std::string>;
-
-Outline outline(QorAdapter& controller) {
-    Outline lines;
-    const auto add = [&](const auto&... facts) {
-        std::ostringstream line;
-        ((line << ' ' << facts), ...);
-        lines.insert(line.str());
-    };
+Facts outline(QorAdapter& controller) {
+    Facts facts;
     for (const HardDrive* drive : each<HardDrive>(&controller, false))
-        if (!isUnread(*drive)) add("hard drive", drive->getChannelID(), drive->getDeviceID(), drive->getSerialNumber(), drive->getState());
+        if (!isUnread(*drive))
+            facts.add("hard drive", drive->getChannelID(), drive->getDeviceID(), drive->getSerialNumber(), drive->getState());
     for (const LogicalDrive* drive : each<LogicalDrive>(&controller, false))
-        add("logical drive", drive->getLogicalDriveID(), drive->getUniqueID(), drive->getState());
-    return lines;
+        facts.add("logical drive", drive->getLogicalDriveID(), drive->getUniqueID(), drive->getState());
+    return facts;
 }
 
 // What the last read of a controller showed, where it left gaps.
 struct PartialView : Serializable {
-    explicit PartialView(Outline shown) : shown(std::move(shown)) {}
-    const Outline shown;
+    explicit PartialView(Facts shown) : shown(std::move(shown)) {}
+    const Facts shown;
 };
 
 // The snapshots from which this one has controllers.
@@ -128,7 +122,7 @@ Renewal renewSnapshot(StorLib& library) {
 
         if (known && !answers(*known)) known = nullptr;
         const auto* last = known ? static_cast<const PartialView*>(known->getAttachment()) : nullptr;
-        Outline shown = outline(*controller);
+        Facts shown = outline(*controller);
         const bool isNew = !last || last->shown != shown;
         if (isNew) renewal = Renewal::unsettled;
         const auto tellsNothing = [&] { return isReadWhole(*known) && std::ranges::includes(outline(*known), shown); };

@@ -16,22 +16,6 @@
 #include "storlib/util/StorDebug.h"
 #include "storlib/util/XMLWriter.h"
 
-namespace {
-
-// A new array with the text that `write` makes takes the place of the one that the pointer holds.
-template <class Write>
-void handOver(char** pXmlOUT, Write&& write) {
-    char* text = nullptr;
-    XMLWriter writer(&text);
-    write(writer);
-    char* copy = new char[std::max(writer.getBuffSize(), writer.getStrSize() + 1)]{};
-    std::copy_n(text, writer.getStrSize(), copy);
-    delete[] * pXmlOUT;
-    *pXmlOUT = copy;
-}
-
-} // namespace
-
 StorLib::StorLib(EnumStorLibType type) : storLibType(type) {
     try {
         doStorDebugInitialization(type);
@@ -85,6 +69,16 @@ Ret StorLib::takeSnapshot(std::optional<std::uint32_t> adapter) {
     adapter ? snapshot->buildChildrenForSingleAdapter(present, *adapter, result) : snapshot->buildChildren(present, result);
     curSystem = snapshot;
     return result;
+}
+
+void StorLib::handOver(char** to, const std::function<void(XMLWriter&)>& write) {
+    char* text = nullptr;
+    XMLWriter writer(&text);
+    write(writer);
+    char* copy = new char[writer.getStrSize() + 1]{};
+    std::copy_n(text, writer.getStrSize(), copy);
+    delete[] * to;
+    *to = copy;
 }
 
 Ret StorLib::getSystemConfig() {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string_view>
 
@@ -11,6 +12,7 @@
 #include "storlib/util/Ret.h"
 
 class Adapter;
+class XMLWriter;
 
 class StorLib {
 public:
@@ -52,6 +54,8 @@ public:
 protected:
     System* makeSystem();                                        // newSystem, or null when it throws
     Ret takeSnapshot(std::optional<std::uint32_t> adapter = {}); // without a number: of all controllers
+    // A new array with the text that `write` makes takes the place of the one that the pointer holds.
+    static void handOver(char** to, const std::function<void(XMLWriter&)>& write);
 
     const EnumStorLibType storLibType;
     RefSystem curSystem;

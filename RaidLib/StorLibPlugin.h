@@ -162,4 +162,7 @@ private:
     // Finds the object and runs the first callable whose parameter is a class that the object answers to.
     template <class... Call>
     Ret run(const Addr& addrIN, const char* scope, Call&&... calls);
+    // Likewise for an operation of one class, the one that declares it.
+    template <class Object, class... Parameter, class... Argument>
+    Ret call(const Addr& addrIN, const char* name, Ret (Object::*operation)(Parameter...), Argument&&... arguments);
 };

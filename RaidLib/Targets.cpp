@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstdint>
 #include <cstring>
-#include <initializer_list>
 #include <set>
 #include <string>
 
@@ -38,19 +37,15 @@ bool isSame(const HardDrive& known, const HardDrive& present) {
            std::ranges::includes(usersOf(known), usersOf(present));
 }
 
-std::set<std::string> arrangementOf(Adapter& controller) {
-    std::set<std::string> lines;
-    const auto add = [&](const char* kind, std::initializer_list<std::uint32_t> numbers, const std::string& name) {
-        std::string line = identityOf(controller) + kind;
-        for (const std::uint32_t number : numbers) line += std::to_string(number) + ",";
-        lines.insert(line + name);
-    };
-    add("", {}, "");
+Facts arrangementOf(Adapter& controller) {
+    const std::string identity = identityOf(controller);
+    Facts facts;
+    facts.add(identity);
     for (const LogicalDrive* drive : each<LogicalDrive>(&controller, false))
-        add(" logical ", {drive->getLogicalDriveID(), drive->getUniqueID()}, "");
+        facts.add(identity, "logical drive", drive->getLogicalDriveID(), drive->getUniqueID());
     for (const HardDrive* drive : each<HardDrive>(&controller, false)) {
-        add(" hard ", {drive->getChannelID(), drive->getDeviceID()}, drive->getSerialNumber());
-        for (const std::uint32_t user : usersOf(*drive)) add(" used ", {drive->getChannelID(), drive->getDeviceID(), user}, "");
+        facts.add(identity, "hard drive", drive->getChannelID(), drive->getDeviceID(), drive->getSerialNumber());
+        for (const std::uint32_t user : usersOf(*drive)) facts.add(identity, "used", drive->getChannelID(), drive->getDeviceID(), user);
     }
-    return lines;
+    return facts;
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <set>
+#include <sstream>
 #include <string>
 
 class Adapter;
@@ -16,5 +17,13 @@ bool isSame(const Adapter& known, const Adapter& present);
 bool isSame(const LogicalDrive& known, const LogicalDrive& present);
 bool isSame(const HardDrive& known, const HardDrive& present); // the same drive, with no further logical drive and no new JBOD on it
 
-// Which logical drives a controller has on which hard drives, to be compared. States and tasks don't matter.
-std::set<std::string> arrangementOf(Adapter& controller);
+// What was seen of a controller, a line for each fact, to be compared.
+struct Facts : std::set<std::string> {
+    void add(const auto&... words) {
+        std::ostringstream line;
+        ((line << ' ' << words), ...);
+        insert(line.str());
+    }
+};
+
+Facts arrangementOf(Adapter& controller); // which logical drives it has on which hard drives; states and tasks don't matter

@@ -151,11 +151,11 @@ int processReturnCode(Run& run, int code) {
 }
 
 void printBanner(Out& out) {
-    out.print("  | %s |  Velmora by WYX uniform command line interface\n", "ZENT");
-    out.print("  | %s |  Version %s.%s (B%d)\n", "ZENT", "1", "08", 21375);
-    out.print("  | %s |  (c) WYX\n", "ZENT");
-    out.print("  | %s |  All rights reserved.\n", "ZENT");
-    out.write("\n");
+    out.write(
+        "  | ZENT |  Velmora by WYX uniform command line interface\n"
+        "  | ZENT |  Version 1.08 (B21375)\n"
+        "  | ZENT |  (c) WYX\n"
+        "  | ZENT |  All rights reserved.\n\n");
 }
 
 void showCommandList(Run& run) {

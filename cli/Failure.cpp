@@ -26,7 +26,7 @@ std::string sentenceOf(const Ret& ret) {
 
 void logFailure(const Run& run, const std::string& sentence) {
     run.log.zentprintf(streamErrorLog,
-                       formatted("%s %s ERROR: %s", "QORCONF", run.words.size() > 1 ? run.words[1].c_str() : "", sentence.c_str()));
+                       formatted("QORCONF %s ERROR: %s", run.words.size() > 1 ? run.words[1].c_str() : "", sentence.c_str()));
 }
 
 } // namespace

@@ -6,23 +6,6 @@
 
 #include "storlib/util/HostFile.h"
 
-std::string formatted(const char* format, va_list arguments) {
-    va_list again;
-    va_copy(again, arguments);
-    std::string text(static_cast<std::size_t>(std::max(std::vsnprintf(nullptr, 0, format, again), 0)), '\0');
-    va_end(again);
-    std::vsnprintf(text.data(), text.size() + 1, format, arguments);
-    return text;
-}
-
-std::string formatted(const char* format, ...) {
-    va_list arguments;
-    va_start(arguments, format);
-    std::string text = formatted(format, arguments);
-    va_end(arguments);
-    return text;
-}
-
 void Out::print(const char* format, ...) {
     va_list arguments;
     va_start(arguments, format);
@@ -35,8 +18,9 @@ FileOut::FileOut(const std::string& path) : stream(HostFile::stream(path, "w")) 
 }
 
 void FileOut::write(std::string_view text) {
-    if (stream && std::fwrite(text.data(), 1, text.size(), stream) != text.size()) whole = false;
-    if (stream && !owned) std::fflush(stream); // a person waits for it
+    if (!stream) return;
+    if (std::fwrite(text.data(), 1, text.size(), stream) != text.size()) whole = false;
+    if (!owned && std::fflush(stream) != 0) whole = false; // a person waits for it
 }
 
 bool FileOut::close() {

@@ -1,14 +1,12 @@
 // Where the text of a command goes: into its result, a file or the terminal; and the label lines of the displays.
 #pragma once
 
-#include <cstdarg>
 #include <cstddef>
 #include <cstdio>
 #include <string>
 #include <string_view>
 
-std::string formatted(const char* format, va_list arguments) __attribute__((format(printf, 1, 0)));
-std::string formatted(const char* format, ...) __attribute__((format(printf, 1, 2)));
+#include "storlib/util/Formatted.h"
 
 class Out {
 public:

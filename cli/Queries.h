@@ -22,7 +22,6 @@ bool isSas(const PhysicalDevice& device);
 bool isAsleep(const HardDrive& drive); // slowed down or powered off
 bool isMounted(const LogicalDrive& logicalDrive);
 bool mayBeMounted(const LogicalDrive& logicalDrive); // the host has no device for it, so nobody can tell
-bool isOpen(const Adapter& adapter);                 // one that could not be opened shows nothing but its name and place
 bool isPreserved(const Adapter& adapter);            // it holds cached data of logical devices that are away
 
 bool hasTasks(Run& run, Adapter& adapter);                                  // asks once; else true when it does not tell
@@ -36,12 +35,3 @@ enum TesselWriteCaching { tesselMissing, tesselReady, tesselNotOptimal, tesselNo
 TesselWriteCaching TesselWBCValidation(Adapter& adapter);
 
 bool hasFaultTolerance(int raidLevel, std::uint64_t paritySpace);
-const char* getPMStateDisplayString(const LogicalDrive& logicalDrive, int pmState);
-const char* getCoherencyCheckStatus(LogicalDrive* logicalDrive);
-const char* getPfa(const HardDrive& drive);
-const char* getWriteCacheMode(const HardDrive& drive);
-const char* getWriteCacheMode(const LogicalDrive& logicalDrive);
-const char* getWriteCacheSetting(const LogicalDrive& logicalDrive);
-const char* getReadCacheMode(const LogicalDrive& logicalDrive);
-const char* getReadCacheSetting(const LogicalDrive& logicalDrive);
-const char* getAdapterChannelType(Adapter& adapter);

@@ -86,13 +86,16 @@ std::vector<std::string> maskedWords(std::vector<std::string> words) {
     const auto mask = [&](std::size_t i) {
         if (i < words.size()) words[i].assign(words[i].size(), '*');
     };
+    const auto maskBehind = [&](std::initializer_list<const char*> options) { // wherever it stands in a mistyped line
+        const auto isOption = [&](const std::string& word) {
+            return std::ranges::any_of(options, [&](const char* option) { return same(word, option); });
+        };
+        mask(static_cast<std::size_t>(std::ranges::find_if(words, isOption) - words.begin()) + 1);
+    };
     if (words.size() < 2) return words;
-    if (same(words[1], "ATAPASSWORD")) mask(4);
+    if (same(words[1], "ATAPASSWORD")) maskBehind({"SET", "CLEAR"});
     if (same(words[1], "SETVMCREDENTIAL")) mask(5);
-    if (same(words[1], "TASK")) {
-        const auto erase = std::ranges::find_if(words, [](const std::string& word) { return same(word, "secureerase"); });
-        mask(static_cast<std::size_t>(erase - words.begin()) + 1);
-    }
+    if (same(words[1], "TASK")) maskBehind({"SECUREERASE"});
     return words;
 }
 

@@ -28,9 +28,9 @@ Adapter& ZentFunction::controller(std::uint32_t typed) {
     }
     Adapter* adapter = typed ? find<Adapter>(Addr(typed - 1)) : nullptr;
     if (!adapter) throw Stop{cmdInvalidController};
-    if (run.unread.getReturn() == retSuccess) run.unread = readResult(*adapter);
+    noteUnread(readResult(*adapter));
     const unsigned needs = run.command->traits;
-    if (needs & NeedsAll || !(needs & Reports || isOpen(*adapter))) needWholeSnapshot(*adapter);
+    if (needs & NeedsAll || !(needs & Reports || answers(*adapter))) needWholeSnapshot(*adapter);
     if (needs & (NeedsLogicalDrives | NeedsAll)) {
         if (needs & Reports)
             mayMissDevices(*adapter);
@@ -40,9 +40,11 @@ Adapter& ZentFunction::controller(std::uint32_t typed) {
     return *adapter;
 }
 
-void ZentFunction::mayMissDevices(const Adapter& adapter) {
-    if (run.unread.getReturn() == retSuccess) run.unread = logicalDrivesReadResult(adapter);
+void ZentFunction::noteUnread(const Ret& read) {
+    if (run.unread.getReturn() == retSuccess) run.unread = read;
 }
+
+void ZentFunction::mayMissDevices(const Adapter& adapter) { noteUnread(logicalDrivesReadResult(adapter)); }
 
 LogicalDrive& ZentFunction::logicalDrive(Adapter& adapter, std::uint32_t number, Bound bound) {
     const bool beyond = bound == Bound::TopLevel ? number >= adapter.getMaxTopLevelLogicalDrives()
@@ -179,7 +181,7 @@ void ZentFunction::needSameArrangement() {
         if (arrangementOf(*known) != arrangementOf(*present))
             refuse("\nDrives or logical devices of controller %u have changed since the question was asked. Please check and repeat.\n",
                    present->getAdapterID() + 1);
-        if (run.unread.getReturn() == retSuccess) run.unread = readResult(*present);
+        noteUnread(readResult(*present));
     }
 }
 

@@ -88,7 +88,7 @@ private:
         const Fields line{run.out, 0, 40};
         const auto version = [&](const char* label, const char* text, std::uint32_t build) { line(label, "%s (%u)", text, build); };
         print("Controller #%d\n==============\n", adapter.getAdapterID() + 1);
-        if (!isOpen(adapter)) {
+        if (!answers(adapter)) {
             line("Controller Status", "%s", getAdapterStatus(adapter.getAdapterStatus()));
             return print("\n");
         }

@@ -69,6 +69,21 @@ std::string getNegotiatedLinkRateString(std::uint32_t code) {
 
 void separator(Out& out) { out.write(std::string(80, '-') + "\n"); }
 
+void printHardDriveInformation(Out& out, const HardDrive& drive) {
+    out.write("\nPhysical Device Information:\n----------------------------\n\n");
+    const Fields line{out, 0, 20};
+    line("Channel", "%u", drive.getChannelID());
+    line("Device", "%u", drive.getPhysicalDeviceID());
+    line("Vendor", "%s", drive.getVendor());
+    line("Model", "%s", drive.getModel());
+    printSerialNumber(line, drive);
+    line("Device Type", "%s",
+         drive.getInterfaceType() == channelSATA  ? "SATA"
+         : drive.getInterfaceType() == channelSAS ? "SAS"
+                                                  : "Unknown");
+    out.write("\n");
+}
+
 void printSATAPhyErrorLog(Out& out, HardDrive& drive, const Buffer& log, bool allDevices) {
     printHardDriveInformation(out, drive);
     out.write("SATA Phy Event Counters:\n------------------------\n\n");
@@ -162,21 +177,6 @@ void displayControllerPHYInfo(Out& out, SASPhy& phy) {
     count("Running Disparity Error Count", phy.getRunningDisparityErrorCount());
     count("Loss of DWORD Synchronization Count", phy.getLossOfDwordSyncCount());
     count("PHY Reset Problem Count", phy.getPhyResetProblemCount());
-    out.write("\n");
-}
-
-void printHardDriveInformation(Out& out, HardDrive& drive) {
-    out.write("\nPhysical Device Information:\n----------------------------\n\n");
-    const Fields line{out, 0, 20};
-    line("Channel", "%u", drive.getChannelID());
-    line("Device", "%u", drive.getPhysicalDeviceID());
-    line("Vendor", "%s", drive.getVendor());
-    line("Model", "%s", drive.getModel());
-    printSerialNumber(line, drive);
-    line("Device Type", "%s",
-         drive.getInterfaceType() == channelSATA  ? "SATA"
-         : drive.getInterfaceType() == channelSAS ? "SAS"
-                                                  : "Unknown");
     out.write("\n");
 }
 

@@ -30,9 +30,7 @@ void printSubsection(Out& out, const char* title);
 bool isInVolumeMode(const Adapter& adapter); // it makes simple volumes and has no SSD cache
 constexpr int fahrenheit(int celsius) { return celsius * 9 / 5 + 32; }
 void printAdapter(Run& run, Out& out, Adapter& adapter);
-void printVersions(Run& run, Out& out, Adapter& adapter);
 void printGreenBackup(Run& run, Out& out, Adapter& adapter);
-void printBLBU(Run& run, Out& out, Adapter& adapter);
 void printBattery(Run& run, Out& out, Adapter& adapter);
 void printConnectors(Run& run, Out& out, Adapter& adapter);
 void displayFairnessParameters(Run& run, Out& out, Adapter& adapter);
@@ -67,7 +65,6 @@ void displayControllerPHYLogBanner(Out& out, Adapter& adapter);
 void displayControllerPHYInfo(Out& out, SASPhy& phy);
 Ret getSATAPhyErrorLog(Out& out, HardDrive& drive, bool allDevices);
 Ret getSASPhyErrorLog(Out& out, HardDrive& drive, bool allDevices);
-void printHardDriveInformation(Out& out, HardDrive& drive);
 
 struct LogParameter { // of a SCSI log page
     std::uint32_t code;

@@ -1,7 +1,8 @@
 // Displays of a controller: its settings, versions, connectors and what protects its cache.
 #include <algorithm>
 
-#include "RaidModel/Implementation/Qor/QorAdapter.h"
+#include "RaidLib/Snapshots.h"
+#include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/HardDrive.h"
 #include "RaidModel/Interface/LogicalDrive.h"
 #include "cli/Queries.h"
@@ -159,6 +160,28 @@ void printSupercap(const Fields& line, const Adapter& adapter) {
     if (*adapter.getBuFuelSerialNumber()) line("Serial Number", "%.15s", adapter.getBuFuelSerialNumber());
 }
 
+void printVersions(const Fields& line, const Adapter& adapter) {
+    printSubsection(line.out, "Controller Version Information");
+    line("BIOS", "%s (%u)", adapter.getBiosVersion(), adapter.getBiosBuildNum());
+    line("Firmware", "%s (%u)", adapter.getFirmwareVersion(), adapter.getFwBuildNum());
+    line("Driver", "%s (%u)", adapter.getDeviceDriverVersion(), adapter.getDriverBuildNum());
+    line("Boot Flash", "%s (%u)", adapter.getFirmwareBootVersion(), adapter.getFwBootBuildNum());
+    if (adapter.getFeature(featCpldUpdate))
+        line("CPLD (Load version/ Flash version)", "%d/ %d", adapter.getCpldLoadVersion(), adapter.getCpldFlashVersion());
+    if (adapter.getFeature(featSeepromVersion)) {
+        const std::uint32_t flash = adapter.getSeepromFlashVersion();
+        line("SEEPROM (Load version/ Flash version)", "%d/ %s", adapter.getSeepromLoadVersion(),
+             flash == 255 ? "Not Supported" : std::to_string(flash).c_str());
+    }
+}
+
+void printBLBU(const Fields& line, const Adapter& adapter) {
+    constexpr const char* texts[] = {"YRN Status Unknown", "YRN Optimal", "YRN Charging / Not Ready", "YRN Failed", "YRN not installed"};
+    const int status = adapter.getBLBUStatus();
+    printSubsection(line.out, "Controller YRN Information");
+    if (status >= blbuUnknown && status <= blbuNotInstalled) line("Status", "%s", texts[status]);
+}
+
 } // namespace
 
 void printSubsection(Out& out, const char* title) {
@@ -172,42 +195,25 @@ bool isInVolumeMode(const Adapter& adapter) {
 
 void printAdapter(Run& run, Out& out, Adapter& adapter) {
     const Fields line{out};
-    const int status = adapter.getAdapterStatus();
-    if (adapter.getFeature(featDDRCachePreservation) && status == controllerOptimal && adapter.getDDRCacheState() == ddrCachePreserved) {
+    if (answers(adapter) && isPreserved(adapter)) {
         line("Controller Status", "Cache Preserved (%d percent)", adapter.getTotalDDRCachePreservedPercentage());
     } else {
-        line("Controller Status", "%s", getAdapterStatus(status));
+        line("Controller Status", "%s", getAdapterStatus(adapter.getAdapterStatus()));
     }
-    if (status != controllerOptimal) return;
+    if (!answers(adapter)) return;
 
     const bool hba = adapter.getFeature(featHBAMode) == 1 && adapter.getFunctionalMode() == modeHBA;
     printIdentity(run, line, adapter);
     printSettings(line, adapter, hba);
     printRaidProperties(line, adapter, hba);
     if (adapter.getFeature(featCtrlASettings)) printBiosSettings(line, adapter);
-    printVersions(run, out, adapter);
+    printVersions(line, adapter);
     if (adapter.IsBLBUPresent()) {
-        printBLBU(run, out, adapter);
+        printBLBU(line, adapter);
     } else if (adapter.getFeature(featSuperCapManager)) {
         printGreenBackup(run, out, adapter);
     } else if (adapter.getBatStatus() != batteryNoInformation) {
         printBattery(run, out, adapter);
-    }
-}
-
-void printVersions(Run&, Out& out, Adapter& adapter) {
-    const Fields line{out};
-    printSubsection(out, "Controller Version Information");
-    line("BIOS", "%s (%u)", adapter.getBiosVersion(), adapter.getBiosBuildNum());
-    line("Firmware", "%s (%u)", adapter.getFirmwareVersion(), adapter.getFwBuildNum());
-    line("Driver", "%s (%u)", adapter.getDeviceDriverVersion(), adapter.getDriverBuildNum());
-    line("Boot Flash", "%s (%u)", adapter.getFirmwareBootVersion(), adapter.getFwBootBuildNum());
-    if (adapter.getFeature(featCpldUpdate))
-        line("CPLD (Load version/ Flash version)", "%d/ %d", adapter.getCpldLoadVersion(), adapter.getCpldFlashVersion());
-    if (adapter.getFeature(featSeepromVersion)) {
-        const std::uint32_t flash = adapter.getSeepromFlashVersion();
-        line("SEEPROM (Load version/ Flash version)", "%d/ %s", adapter.getSeepromLoadVersion(),
-             flash == 255 ? "Not Supported" : std::to_string(flash).c_str());
     }
 }
 
@@ -231,13 +237,6 @@ void printGreenBackup(Run& run, Out& out, Adapter& adapter) {
         }
     }
     run.log.event(formatted("Backup Unit, Code: %d", adapter.getBuErrorCode()));
-}
-
-void printBLBU(Run&, Out& out, Adapter& adapter) {
-    constexpr const char* texts[] = {"YRN Status Unknown", "YRN Optimal", "YRN Charging / Not Ready", "YRN Failed", "YRN not installed"};
-    const int status = adapter.getBLBUStatus();
-    printSubsection(out, "Controller YRN Information");
-    if (status >= blbuUnknown && status <= blbuNotInstalled) Fields{out}("Status", "%s", texts[status]);
 }
 
 void printBattery(Run& run, Out& out, Adapter& adapter) {

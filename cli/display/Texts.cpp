@@ -3,9 +3,15 @@
 #include <algorithm>
 #include <initializer_list>
 
+#include "RaidModel/Interface/Adapter.h"
+#include "RaidModel/Interface/Channel.h"
+#include "RaidModel/Interface/FilterCollection.h"
+#include "RaidModel/Interface/HardDrive.h"
+#include "RaidModel/Interface/LogicalDrive.h"
 #include "cli/Out.h"
 #include "storlib/util/Blocks.h"
 #include "storlib/util/ModelEnums.h"
+#include "storlib/util/Progress.h"
 #include "storlib/util/StorTypes.h"
 
 namespace {
@@ -23,6 +29,8 @@ const char* pick(int value, std::initializer_list<Named> texts, const char* othe
     const auto found = std::ranges::find(texts, value, &Named::value);
     return found != texts.end() ? found->text : other;
 }
+
+const char* cacheMode(int value) { return pick(value, {"Not Supported", "Off", "On", "On"}, "Off"); }
 
 } // namespace
 
@@ -206,6 +214,59 @@ const char* getTaskType(int value, const Addr& address) {
                  "Copyback", "Compacting", "Expanding", "Backup Snapshot", "Secure Erase", "Unknown", "Unknown", "Flush", "Coherency check",
                  "ATA Secure Erase"},
                 "Unknown");
+}
+
+const char* getAdapterChannelType(Adapter& adapter) {
+    for (Channel* channel : each<Channel>(&adapter, false)) {
+        const int speed = channel->getTransferSpeed();
+        switch (channel->getChannelType()) {
+            case channelSCSI:
+                return "SCSI";
+            case channelSATA:
+                return "SATA";
+            case channelSAS:
+                return speed >= speedSataOnSas1_5 && speed <= speedSataOnSas6 ? "SATA" : "SAS/SATA";
+            default:
+                break;
+        }
+    }
+    return "Unknown";
+}
+
+const char* getPfa(const HardDrive& drive) { return yesNo(drive.getPfaError()); }
+
+const char* getWriteCacheMode(const HardDrive& drive) {
+    if (!drive.getWriteCacheEnableSupported()) return "Unknown";
+    return drive.getWriteCacheEnable() == driveWriteBack ? "Enabled (write-back)" : "Disabled (write-through)";
+}
+
+const char* getWriteCacheMode(const LogicalDrive& logicalDrive) { return cacheMode(logicalDrive.getWriteCacheMode()); }
+const char* getReadCacheMode(const LogicalDrive& logicalDrive) { return cacheMode(logicalDrive.getReadCacheMode()); }
+const char* getWriteCacheSetting(const LogicalDrive& logicalDrive) {
+    return pick(logicalDrive.getWriteCacheSetting(), {"Not Supported", "Disabled", "Enabled", "On when protected by battery/YRN"},
+                "Disabled");
+}
+const char* getReadCacheSetting(const LogicalDrive& logicalDrive) {
+    return pick(logicalDrive.getReadCacheSetting(), {"Not Supported", "Disabled", "Enabled", "Enabled"}, "Disabled");
+}
+
+const char* getCoherencyCheckStatus(LogicalDrive* logicalDrive) {
+    if (!logicalDrive || !logicalDrive->getAdapter()) return "Unknown";
+    if (logicalDrive->getAdapter()->isTesselBgCheckEnabled()) return "Active always";
+    ProgressCollection tasks;
+    if (logicalDrive->getProgress(tasks).getReturn() != retSuccess) return "Unknown";
+    if (tasks.getProgressCount() == 0) return "Inactive";
+    const Progress& task = tasks.getProgress(0);
+    return task.getType() == taskCoherencyCheck && task.getStatus() == taskStateInProgress ? "Active once" : "Inactive";
+}
+
+const char* getPMStateDisplayString(const LogicalDrive& logicalDrive, int pmState) {
+    const auto drives = logicalDrive.getHardDriveVector();
+    const auto any = [&](std::uint32_t state) { return std::ranges::find(drives, state, &HardDrive::getPMState) != drives.end(); };
+    return pick(pmState - pmActive, {"Active", "Standby", "Powered Off", "Verifying", "Stay Awake"},
+                any(driveFullSpeed)      ? "Active"
+                : any(driveReducedSpeed) ? "Standby"
+                                         : "Powered Off");
 }
 
 std::string getPowerMgtSupportedStatesString(std::uint32_t states, bool standby) {

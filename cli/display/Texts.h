@@ -6,6 +6,10 @@
 
 #include "storlib/util/Addr.h"
 
+class Adapter;
+class HardDrive;
+class LogicalDrive;
+
 inline const char* yesNo(bool value) { return value ? "Yes" : "No"; }
 inline const char* enabled(bool value) { return value ? "Enabled" : "Disabled"; }
 
@@ -42,6 +46,16 @@ const char* getAdapterAlarmStateString(int value);
 const char* getErrorTunableProfileString(int value);
 const char* getErrorTunableParamString(int value); // 0 to 12; also the keys of the file of error tunables
 const char* getFairnessModeString(int value);
+
+const char* getAdapterChannelType(Adapter& adapter);
+const char* getPfa(const HardDrive& drive);
+const char* getWriteCacheMode(const HardDrive& drive);
+const char* getWriteCacheMode(const LogicalDrive& logicalDrive);
+const char* getWriteCacheSetting(const LogicalDrive& logicalDrive);
+const char* getReadCacheMode(const LogicalDrive& logicalDrive);
+const char* getReadCacheSetting(const LogicalDrive& logicalDrive);
+const char* getCoherencyCheckStatus(LogicalDrive* logicalDrive);
+const char* getPMStateDisplayString(const LogicalDrive& logicalDrive, int pmState); // of another value: as its drives are
 
 std::string getPowerMgtSupportedStatesString(std::uint32_t states, bool standby); // joined by commas
 std::string stayawakeTimeString(std::uint32_t minutes);                           // HHMM

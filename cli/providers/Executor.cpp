@@ -1,6 +1,5 @@
 #include "cli/providers/Executor.h"
 
-#include <set>
 #include <utility>
 
 #include "RaidLib/Targets.h"
@@ -11,11 +10,11 @@ namespace {
 // The last question that a caller got back, and how everything was arranged then. The answer is the same line without a question.
 struct {
     std::vector<std::string> words; // without passwords
-    std::set<std::string> arrangement;
+    Facts arrangement;
 } question;
 
-std::set<std::string> arrangementNow(const Run& run) {
-    std::set<std::string> all;
+Facts arrangementNow(const Run& run) {
+    Facts all;
     if (System* system = run.library->getSystem())
         for (Adapter* controller : each<Adapter>(system, false)) all.merge(arrangementOf(*controller));
     return all;

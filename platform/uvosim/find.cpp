@@ -30,10 +30,9 @@ std::vector<Segment*> membersOf(Controller& c, u32 number) {
 }
 
 std::vector<Segment*> shownMembers(Controller& c, const LogDev& ld) {
-    std::vector<Segment*> list = membersOf(c, numberOf(c, ld));
     const LogDev* original = ld.original ? logDev(c, ld.original) : nullptr;
-    if (original) std::ranges::copy(membersOf(c, numberOf(c, *original)), std::back_inserter(list));
-    std::ranges::stable_sort(list, {}, &Segment::member);
+    auto list = original ? membersOf(c, numberOf(c, *original)) : std::vector<Segment*>();
+    std::ranges::copy(membersOf(c, numberOf(c, ld)), std::back_inserter(list));
     return list;
 }
 

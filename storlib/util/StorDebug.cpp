@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "storlib/util/Date.h"
+#include "storlib/util/Formatted.h"
 
 const char gStorDebugFilePath[] = "/var/log/";
 std::atomic<bool> disableDebugLog = false;
@@ -22,35 +23,18 @@ const char* const kFilePrefix[kTypes] = {"zero",  "one", "two", "zero",   "zero"
 constexpr std::uint64_t kMaxErrorLog = 0x100000, kMaxLog = 0xA00000;
 const std::string kSkipTime(19, ' '); // as wide as the thread number and the time of a line
 
-__attribute__((format(printf, 1, 0))) std::string formatted(const char* format, va_list args) {
-    va_list again;
-    va_copy(again, args);
-    std::string text(std::max(std::vsnprintf(nullptr, 0, format, again), 0), '\0');
-    va_end(again);
-    std::vsnprintf(text.data(), text.size() + 1, format, args);
-    return text;
-}
-
-__attribute__((format(printf, 1, 2))) std::string print(const char* format, ...) {
-    va_list args;
-    va_start(args, format);
-    std::string text = formatted(format, args);
-    va_end(args);
-    return text;
-}
-
 unsigned threadNumber() { return static_cast<unsigned>(pthread_self()); }
 const char* appName() { return &pStorLibAppName && pStorLibAppName ? pStorLibAppName : ""; }
 
 std::string dateOf(const StorTimeInfo& now) {
-    return print("%s %02d%s%04d (tz=%d)", now.DayOfWeekAbbrev(), now.DayOfMonth(), now.MonthAbbrev(), now.Year(), now.TimeZone());
+    return formatted("%s %02d%s%04d (tz=%d)", now.DayOfWeekAbbrev(), now.DayOfMonth(), now.MonthAbbrev(), now.Year(), now.TimeZone());
 }
 std::string timeOf(const StorTimeInfo& now) {
-    return print("%02d:%02d:%02d.%03d %8.8s: ", now.Hour(), now.Minute(), now.Second(), now.MSec(), appName());
+    return formatted("%02d:%02d:%02d.%03d %8.8s: ", now.Hour(), now.Minute(), now.Second(), now.MSec(), appName());
 }
 std::string linePrefix(bool dateLine) {
     StorTimeInfo now(false);
-    std::string thread = print("%04X | ", threadNumber());
+    std::string thread = formatted("%04X | ", threadNumber());
     return (dateLine ? thread + dateOf(now) + "\n" : "") + thread + timeOf(now);
 }
 

@@ -48,6 +48,14 @@ TEST(InstallTest, TheProgramOfTheReadmePrintsTheControllers) {
     EXPECT_EQ(output(folders + "LD_PRELOAD=" + runtime + host + "/libuvosim.so ./a.out"), "SIM12 100C0FFEE\nexit 0");
 }
 
+TEST(InstallTest, TheToolSaysWhenItsTextIsLostAndNeverSendsItToTheController) {
+    install("");
+    const std::string getConfig = "timeout 60 " + simulator + " run " + host + " " + usr + "/sbin/qorconf getconfig 1 ad";
+    EXPECT_TRUE(output(getConfig + " >/dev/full").ends_with("completely.\nexit 256"));
+    EXPECT_EQ(output(getConfig + " <&- >&- 2>&-"), "exit 0");
+    EXPECT_NE(output(getConfig).find(": Optimal\n"), std::string::npos);
+}
+
 TEST(InstallTest, AnObjectManagerFindsTheProviders) {
     install("");
     EXPECT_TRUE(std::filesystem::exists(hostFolder.path("/usr/lib/cim/velmora/RaidNLS.properties")));
