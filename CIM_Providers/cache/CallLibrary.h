@@ -8,12 +8,14 @@
 #include "storlib/util/Addr.h"
 #include "storlib/util/Ret.h"
 
+inline StorLibPlugin& library() { return QorRIRInterface::getInstance().getStorLibPlugin(); }
+
 // The call may throw a result code instead: the record then stays as it was.
 template <class Call>
 _FSAIF_Return callLibrary(const char* name, Ret& result, Call call) {
     const rirMethodTrace trace(name);
     try {
-        result = call(QorRIRInterface::getInstance().getStorLibPlugin());
+        result = call();
         return result.getReturn() == retSuccess ? FSAIF_SUCCESS : FSAIF_FW_FAILURE;
     } catch (_FSAIF_Return code) {
         return code;
@@ -21,9 +23,6 @@ _FSAIF_Return callLibrary(const char* name, Ret& result, Call call) {
         return FSAIF_UNKNOWN_ERROR;
     }
 }
-
-// Some functions do not tell a missing library from any other mishap.
-inline _FSAIF_Return hide21(_FSAIF_Return code) { return code == FSAIF_NO_LIBRARY ? FSAIF_UNKNOWN_ERROR : code; }
 
 inline Addr addressOf(const _pdiskIdf& d) { return {d.controller, kUnset, kUnset, d.channel, d.device, kUnset64, kUnset, kUnset}; }
 inline Addr addressOf(const _vdiskIdf& d) { return {d.controller, kUnset, d.drive, kUnset, kUnset, kUnset64, kUnset, kUnset}; }

@@ -13,8 +13,6 @@
 #include "storlib/util/LogicalDriveSpec.h"
 
 using std::string;
-using u16 = std::uint16_t;
-using u64 = std::uint64_t;
 
 namespace {
 
@@ -24,10 +22,7 @@ rirCIMInstanceWrapper addChunkDetails(const _pdiskIdf& disk, std::uint32_t block
                                       EnumChunkType type, const Chunk* chunk) {
     const u64 block = blockSizeOr512(blockSize);
     rirCIMInstanceWrapper v;
-    v.add<string>("SystemCreationClassName", "QOR_ControllerComputerSystem", Key::object);
-    v.add<string>("SystemName", controllerName(disk.controller), Key::object);
-    v.add<string>("CreationClassName", "QOR_StorageExtent", Key::object);
-    v.add<string>("DeviceID", disk.text() + "_" + std::to_string(start * block), Key::object);
+    addDeviceKeys(v, "", disk.controller, "QOR_StorageExtent", disk.text() + "_" + std::to_string(start * block), Key::object);
     v.add<u64>("StartAddress", start * block);
     v.add<u64>("EndAddress", (start + count) * block);
     if (consumer) v.add<std::vector<string>>("PoolId", {_vdiskIdf{disk.controller, consumer->getLogicalDriveID()}.text()});

@@ -22,16 +22,12 @@
 #include "storlib/util/Progress.h"
 
 using qor::cim::fwf::CIMInstance;
-using u8 = std::uint8_t;
-using u16 = std::uint16_t;
-using u32 = std::uint32_t;
-using u64 = std::uint64_t;
 using std::string;
 using std::vector;
 
 namespace {
 
-constexpr const char *maker = "Velmora", *systemClass = "QOR_ControllerComputerSystem";
+constexpr const char* maker = "Velmora";
 
 CimState stateOf(const Adapter* a) {
     if (!a) return {0, 0};
@@ -66,12 +62,8 @@ void setInfoFromRirEnum(u32 n, const Adapter* a, View& v) {
 }
 
 void updatePortControllerDetails(const Adapter& a, View& v) {
-    const string name = controllerName(a.getAdapterID());
     const CimState state = stateOf(&a);
-    v.add<string>("PCSystemCreationClassName", systemClass, Key::view);
-    v.add<string>("PCSystemName", name, Key::view);
-    v.add<string>("PCCreationClassName", "QOR_PortController", Key::view);
-    v.add<string>("PCDeviceID", name, Key::view);
+    addDeviceKeys(v, "PC", a.getAdapterID(), "QOR_PortController", controllerName(a.getAdapterID()), Key::view);
     v.add<u16>("PCControllerType", 1);
     v.add<string>("PCOtherControllerType", "SAS");
     v.add<vector<u16>>("PCOperationalStatus", {state.operational});
@@ -80,11 +72,7 @@ void updatePortControllerDetails(const Adapter& a, View& v) {
 }
 
 void updateAlarmDetails(const Adapter& a, View& v) {
-    const string name = controllerName(a.getAdapterID());
-    v.add<string>("ADSystemCreationClassName", systemClass, Key::view);
-    v.add<string>("ADSystemName", name, Key::view);
-    v.add<string>("ADCreationClassName", "QOR_AlarmDevice", Key::view);
-    v.add<string>("ADDeviceID", name, Key::view);
+    addDeviceKeys(v, "AD", a.getAdapterID(), "QOR_AlarmDevice", controllerName(a.getAdapterID()), Key::view);
     v.add<bool>("ADVisibleAlarm", false);
     v.add<bool>("ADAudibleAlarm", a.getAlarmState());
     v.add<u16>("ADAlarmState", a.getAlarmState());
@@ -111,7 +99,9 @@ void insertFeatInfo(const Adapter& a, View& v) {
 }
 
 // One element for each lane of a connector.
-void updateSasConnectorInformation(Adapter& a, View& v) {
+void updateSasConnectorInformation(QorAdapter& a, View& v) {
+    constexpr u32 connectorMap = 0x100;
+    if (!(a.rirSupportedOptions2 & connectorMap)) return void(WyxLogMsg(2, "[OXUIF] SAS connector map not supported!"));
     const auto lanes = each<QorSASConnector>(&a, false);
     const string n = std::to_string(a.getAdapterID());
     v.column<string>("SPSystemCreationClassName", lanes, systemClass);
@@ -141,7 +131,7 @@ void updateSasConnectorInformation(Adapter& a, View& v) {
 
 // The controller's own phys, then those of its SAS drives.
 void updateSASPhyInfo(Adapter& a, View& v) {
-    if (a.maxNumPhy == 0) return;
+    if (a.maxSasPorts == 0 || a.maxNumPhy == 0) return;
     const auto phys = each<QorSASPhy>(&a, false);
     const string n = std::to_string(a.getAdapterID());
     v.column<u16>("IPAttachedDeviceType", phys, &SASPhy::attachedDeviceType);
@@ -157,30 +147,34 @@ void updateSASPhyInfo(Adapter& a, View& v) {
     v.column<string>("IPAttachedSASAddress", phys, [](auto* phy) { return phy->attachedSASaddress.c_str(); });
 }
 
-// 1: checks run in the background; 2: one runs that somebody started.
-u8 coherencyCheckStatus(const Adapter& a, LogicalDrive& drive) {
-    if (a.isTesselBgCheckEnabled()) return 1;
-    ProgressCollection tasks;
-    if (drive.getProgress(tasks) != Ret() || tasks.getSize() == 0) return 0;
-    const Progress& first = tasks.getProgress(0);
-    return first.getType() == taskCoherencyCheck && first.getStatus() == taskStateInProgress ? 2 : 0;
+void updateTargetPort(const QorAdapter& a, View& v) {
+    addDeviceKeys(v, "DA", a.getAdapterID(), "QOR_DATargetPort", std::to_string(a.getPhysicalSlot()), Key::view);
+    v.add<u16>("DAUsageRestriction", 2);
+    v.add<u16>("DAPortType", 94);
+    v.add<u32>("DASlotNumber", a.getPhysicalSlot());
+    v.add<u32>("DAPCIDeviceID", a.pciDeviceID);
+    v.add<u32>("DAPCISubSysDeviceID", a.pciSubDeviceID);
+    v.add<u32>("DAPCISubSysVendorId", a.pciSubVendorID);
+    v.add<u32>("DAPCIVendorID", a.pciVendorID);
+}
+
+void updateProduct(const QorAdapter& a, View& v) {
+    const string product = string(a.getDeviceVendor()) + " " + a.getDeviceName();
+    v.add<string>("PRDElementName", "qor_" + std::to_string(a.getAdapterID()));
+    v.add<string>("PRDName", product, Key::view);
+    v.add<string>("CDModel", product);
+    v.add<string>("PRDIdentifyingNumber", a.getSerialNumString(), Key::view);
+    v.add<string>("CDSerialNumber", a.getSerialNumString());
+    v.add<string>("CDSKU", a.getSerialNumString());
+    v.add<string>("PRDVendor", maker, Key::view);
+    v.add<string>("PRDVersion", a.getFirmwareVersion(), Key::view);
+    v.add<bool>("CDCanBeFRUed", *a.getVpdFruPn() != 0);
 }
 
 void readRirGeneralInfo(QorAdapter& a, View& v) {
     const auto has = [&](FeatureEnum feature) { return a.getFeature(feature) != 0; };
     insertFeatInfo(a, v);
     v.add<u16>("CSPhysicalSlot", a.getPhysicalSlot());
-    v.add<string>("DASystemCreationClassName", systemClass, Key::view);
-    v.add<u16>("DAUsageRestriction", 2);
-    v.add<u16>("DAPortType", 94);
-    v.add<string>("DASystemName", controllerName(a.getAdapterID()), Key::view);
-    v.add<string>("DACreationClassName", "QOR_DATargetPort", Key::view);
-    v.add<u32>("DASlotNumber", a.getPhysicalSlot());
-    v.add<u32>("DAPCIDeviceID", a.pciDeviceID);
-    v.add<u32>("DAPCISubSysDeviceID", a.pciSubDeviceID);
-    v.add<u32>("DAPCISubSysVendorId", a.pciSubVendorID);
-    v.add<u32>("DAPCIVendorID", a.pciVendorID);
-    v.add<string>("DADeviceID", std::to_string(a.getPhysicalSlot()), Key::view);
     v.add<u64>("CSInstalledMemSize", a.getInstalledMemory());
     v.add<u64>("CSCacheMemSize", a.getCacheMemory());
     v.add<u32>("CSOemId", a.rirOemId);
@@ -197,6 +191,22 @@ void readRirGeneralInfo(QorAdapter& a, View& v) {
     v.add<u16>("CSPerfMode", a.getPerformanceMode());
     v.add<u16>("CSFuncMode", a.getFunctionalMode());
     v.add<u32>("CSSuppPerfMode", a.supportedPerformanceModes);
+    v.add<u16>("CSSASWriteCacheMode", a.sasHDCacheMode);
+    v.add<u16>("CSSATAWriteCacheMode", a.sataHDCacheMode);
+    v.add<bool>("CSAutomaticFailOver", a.IsAutoFailoverEnabled());
+    if (has(featCopyBack)) v.add<bool>("CSCopyBack", a.IsCopyBackEnabled());
+    v.add<bool>("CSStatsDataCollectionEnabled", a.isStatisticDataCollectionEnabled());
+    v.add<string>("CSControllerWWN", a.getControllerWWN());
+    if (has(featGlobalPhysicalDevicesWriteCachePolicy))
+        v.add<u8>("CSGlobalPhysicalDevicesWriteCachePolicy", a.getGlobalPhysicalDevicesWriteCachePolicy());
+    if (has(featGlobalMaxSASPhyLinkRate)) v.add<u8>("CSGlobalMaxSASPhyLinkRate", a.getGlobalMaxSASPhyLinkRate());
+    v.add<u16>("CSMaxSimpleVolume", a.getMaxSimpleVolumes());
+    v.add<u32>("CSTransitMode", a.transitModeWord);
+    v.add<u16>("CSExtendedLimitVersion", a.extendedLimitVersion);
+    v.add<u32>("CSMaxPassthroughBufferSize", a.getMaxPassthroughBufferSize());
+}
+
+void updatePowerManagement(const QorAdapter& a, View& v) {
     v.add<bool>("CSStayAwakeStatus", a.pmFlags & 4);
     v.add<u16>("CSStayAwakeStart", a.getPMStayAwakeStart());
     v.add<u16>("CSStayAwakeStop", a.getPMStayAwakeEnd());
@@ -204,6 +214,19 @@ void readRirGeneralInfo(QorAdapter& a, View& v) {
     v.add<u8>("CSStayAwakeEnabledDays", a.getPMStayAwakeDays());
     v.add<u32>("CSStayAwakeMainEnabled", a.isPMStayAwakeMainEnabled());
     v.add<u16>("CSInternalSpinUpLimit", a.getPMSpinupInternalLimit());
+    v.add<u16>("CSExtSpinUpLimit", a.getPMSpinupExternalLimit());
+}
+
+// 1: checks run in the background; 2: one runs that somebody started.
+u8 coherencyCheckStatus(const Adapter& a, LogicalDrive& drive) {
+    if (a.isTesselBgCheckEnabled()) return 1;
+    ProgressCollection tasks;
+    if (drive.getProgress(tasks) != Ret() || tasks.getSize() == 0) return 0;
+    const Progress& first = tasks.getProgress(0);
+    return first.getType() == taskCoherencyCheck && first.getStatus() == taskStateInProgress ? 2 : 0;
+}
+
+void updateSsdCache(Adapter& a, View& v) {
     v.add<u64>("CSMaxNumDrives", a.maxNumTesselAssignedDrives);
     v.add<u64>("CSNumDrives", a.numTesselAssignedDrives);
     if (a.getFeature(featTessel3Supported) > 0) {
@@ -212,44 +235,15 @@ void readRirGeneralInfo(QorAdapter& a, View& v) {
         const auto last = std::find_if(drives.rbegin(), drives.rend(), [](auto* drive) { return drive->getIsTessel(); });
         if (last != drives.rend()) v.add<u8>("CSTesselBgCoherencyCheckStatus", coherencyCheckStatus(a, **last));
     }
-    v.add<u16>("CSExtSpinUpLimit", a.getPMSpinupExternalLimit());
     v.add<bool>("CSPirelReadCachePoolSizeSupported", a.tesselReadCachePoolSizeSupported);
-    if (has(featTesselSupport)) {
+    if (a.getFeature(featTesselSupport) != 0) {
         v.add<u16>("CSNoOfPlirDrives", a.numTesselAssignedDrives);
         v.add<u16>("CSNoOfMaxPlirDrives", a.maxNumTesselAssignedDrives);
         v.add<string>("CSPirelReadCachePoolSize", std::to_string(a.tesselReadCachePoolSizeSupported ? a.tesselReadCachePoolSize : 0));
     }
-    v.add<u16>("CSSASWriteCacheMode", a.sasHDCacheMode);
-    v.add<u16>("CSSATAWriteCacheMode", a.sataHDCacheMode);
-    v.add<bool>("CSAutomaticFailOver", a.IsAutoFailoverEnabled());
-    if (has(featCopyBack)) v.add<bool>("CSCopyBack", a.IsCopyBackEnabled());
-    constexpr u32 connectorMap = 0x100;
-    if (a.rirSupportedOptions2 & connectorMap)
-        updateSasConnectorInformation(a, v);
-    else
-        WyxLogMsg(2, "[OXUIF] SAS connector map not supported!");
-    if (a.maxSasPorts != 0) updateSASPhyInfo(a, v);
-    const string product = string(a.getDeviceVendor()) + " " + a.getDeviceName();
-    v.add<string>("PRDElementName", "qor_" + std::to_string(a.getAdapterID()));
-    v.add<string>("PRDName", product, Key::view);
-    v.add<string>("CDModel", product);
-    v.add<string>("PRDIdentifyingNumber", a.getSerialNumString(), Key::view);
-    v.add<string>("CDSerialNumber", a.getSerialNumString());
-    v.add<string>("CDSKU", a.getSerialNumString());
-    v.add<string>("PRDVendor", maker, Key::view);
-    v.add<string>("PRDVersion", a.getFirmwareVersion(), Key::view);
-    v.add<bool>("CDCanBeFRUed", *a.getVpdFruPn() != 0);
-    if (has(featTesselFlushAndFetchRate) || has(featTessel3Supported)) v.add<u16>("CSPirelCacheFetchRate", a.getTesselFlushAndFetchRate());
-    v.add<bool>("CSStatsDataCollectionEnabled", a.isStatisticDataCollectionEnabled());
-    v.add<string>("CSControllerWWN", a.getControllerWWN());
-    if (has(featGlobalPhysicalDevicesWriteCachePolicy))
-        v.add<u8>("CSGlobalPhysicalDevicesWriteCachePolicy", a.getGlobalPhysicalDevicesWriteCachePolicy());
-    if (has(featGlobalMaxSASPhyLinkRate)) v.add<u8>("CSGlobalMaxSASPhyLinkRate", a.getGlobalMaxSASPhyLinkRate());
-    v.add<u16>("CSMaxSimpleVolume", a.getMaxSimpleVolumes());
+    if (a.getFeature(featTesselFlushAndFetchRate) != 0 || a.getFeature(featTessel3Supported) != 0)
+        v.add<u16>("CSPirelCacheFetchRate", a.getTesselFlushAndFetchRate());
     v.add<bool>("CSControllerModeSupportsTessel", a.controllerModeSupportsTessel);
-    v.add<u32>("CSTransitMode", a.transitModeWord);
-    v.add<u16>("CSExtendedLimitVersion", a.extendedLimitVersion);
-    v.add<u32>("CSMaxPassthroughBufferSize", a.getMaxPassthroughBufferSize());
 }
 
 vector<string> driveCounts(const Raid6Options& options, const Raid6Geometry (&entries)[32]) {
@@ -376,13 +370,10 @@ std::optional<BatteryState> batteryState(const Adapter& a) {
 void updateBatteryProperties(const Adapter& a, View& v) {
     const auto state = batteryState(a);
     if (!state) return;
-    v.add<string>("BSystemCreationClassName", systemClass, Key::view);
-    v.add<string>("BSystemName", controllerName(a.getAdapterID()), Key::view);
-    v.add<string>("BCreationClassName", "QOR_Battery", Key::view);
+    addDeviceKeys(v, "B", a.getAdapterID(), "QOR_Battery", std::to_string(a.getAdapterID()) + "_0", Key::view);
     v.add<u16>("BBatteryStatus", state->battery);
     v.add<vector<u16>>("BOperationalStatus", {state->state.operational});
     v.add<u16>("BHealthState", state->state.health);
-    v.add<string>("BDeviceID", std::to_string(a.getAdapterID()) + "_0", Key::view);
     v.add<bool>("BBatteryTwarn", a.batTempWarning);
     v.add<u16>("BBlbuStatus", a.blbuStatus);
     v.add<bool>("BBatReconditionRequired", a.batReconditionRequired);
@@ -432,6 +423,12 @@ void updateAdapterinfo(u32 controller, View& view, bool jobsOnly, bool refreshVa
     if (!jobsOnly) {
         updatePortControllerDetails(*adapter, view);
         readRirGeneralInfo(*adapter, view);
+        updatePowerManagement(*adapter, view);
+        updateSsdCache(*adapter, view);
+        updateTargetPort(*adapter, view);
+        updateSasConnectorInformation(*adapter, view);
+        updateSASPhyInfo(*adapter, view);
+        updateProduct(*adapter, view);
         updateAlarmDetails(*adapter, view);
         readAdapterOptions(*adapter, view);
         updateVersionInfo(*adapter, view);

@@ -16,15 +16,10 @@
 #include "RaidModel/Interface/SASPhy.h"
 #include "RaidModel/Interface/SES2EnclosureDevice.h"
 
-using u16 = std::uint16_t;
-using u32 = std::uint32_t;
-using u64 = std::uint64_t;
 using std::string;
 using std::vector;
 
 namespace {
-
-constexpr const char* systemClass = "QOR_ControllerComputerSystem";
 
 CimState getPhysicalDriveOperationalHealthState(EnumPhysicalDeviceState state) {
     switch (state) {
@@ -114,47 +109,28 @@ void insertHardDrive(const HardDrive& d, const vector<SES2EnclosureDevice*>& enc
     v.add<u32>("DDSlotNo", d.getSlotID());
 }
 
+// Of what only a hard drive has, a tape drive shows nothing.
 void insertTapeDrive(View& v) {
     WyxLogMsg(4, "Instance of Tapedrive");
     v.add<u16>("SEtype", 3);
-    v.add<u16>("DDWriteCacheMode", 0);
-    v.add<u16>("DDConfigurationStatus", 0);
-    v.add<bool>("DDIsJBOD", false);
-    v.add<u16>("DDSpareType", 0);
-    v.add<u32>("DDBlockSize", 0);
-    v.add<vector<u16>>("DDConnectorIDVec", {0});
-    v.add<bool>("DDMultiLUNDevice", false);
-    v.add<u32>("DDNumberOfLuns", 0);
-    v.add<bool>("DDPirelcapable", false);
-    v.add<bool>("DDPirelassigned", false);
-    v.add<u16>("DDPowerState", 0);
-    v.add<u16>("DDPowerStateSupported", 0);
-    v.add<bool>("DDTemperatureIsSupported", false);
-    v.add<u32>("DDRecentTemperature", 0);
-    v.add<bool>("DDNCQStatus", false);
-    v.add<bool>("DDAtaSecuritySupport", false);
-    v.add<u32>("DDEnclosureID", 0);
-    v.add<u32>("DDSlotNo", 0);
-    v.add<bool>("DDPfaSupported", false);
-    v.add<bool>("DDPfaEnabled", false);
-    v.add<bool>("DDSmarterrorFlag", false);
-    v.add<u32>("DDSmartWarnings", 0);
     v.add<u16>("PPPackageType", 15);
+    for (const char* name : {"DDWriteCacheMode", "DDConfigurationStatus", "DDSpareType", "DDPowerState", "DDPowerStateSupported"})
+        v.add<u16>(name, 0);
+    for (const char* name : {"DDBlockSize", "DDNumberOfLuns", "DDRecentTemperature", "DDEnclosureID", "DDSlotNo", "DDSmartWarnings"})
+        v.add<u32>(name, 0);
+    for (const char* name : {"DDIsJBOD", "DDMultiLUNDevice", "DDPirelcapable", "DDPirelassigned", "DDTemperatureIsSupported", "DDNCQStatus",
+                             "DDAtaSecuritySupport", "DDPfaSupported", "DDPfaEnabled", "DDSmarterrorFlag"})
+        v.add<bool>(name, false);
+    v.add<vector<u16>>("DDConnectorIDVec", {0});
 }
 
 void insertStorageDevInfoDetails(const PhysicalDevice& d, const vector<SES2EnclosureDevice*>& enclosures, View& v) {
-    const string id = idOf(d).text(), controller = controllerName(d.getAdapterID());
+    const string id = idOf(d).text();
     QorPhysicalDeviceAttach* const attachment = attachmentOf(d);
     const RIR_STORAGE_DEVICE_INFO info = attachment ? *attachment->getRirInfo() : RIR_STORAGE_DEVICE_INFO();
-    v.add<string>("DDSystemCreationClassName", systemClass, Key::object);
-    v.add<string>("SESystemCreationClassName", systemClass, Key::view);
+    addDeviceKeys(v, "DD", d.getAdapterID(), "QOR_DiskDrive", id, Key::object);
+    addDeviceKeys(v, "SE", d.getAdapterID(), "QOR_StorageExtent", id, Key::view);
     v.add<u32>("DDChannelID", d.getChannelID());
-    v.add<string>("DDSystemName", controller, Key::object);
-    v.add<string>("SESystemName", controller, Key::view);
-    v.add<string>("SECreationClassName", "QOR_StorageExtent", Key::view);
-    v.add<string>("DDCreationClassName", "QOR_DiskDrive", Key::object);
-    v.add<string>("DDDeviceID", id, Key::object);
-    v.add<string>("SEDeviceID", id, Key::view);
     v.add<string>("DDName", id);
     v.add<string>("SIInstanceID", id, Key::view);
     v.add<string>("PPInstanceID", id, Key::view);

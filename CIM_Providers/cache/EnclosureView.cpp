@@ -13,9 +13,6 @@
 #include "RaidModel/Interface/SES2EnclosureDevice.h"
 #include "RaidModel/Interface/SESElement.h"
 
-using u8 = std::uint8_t;
-using u16 = std::uint16_t;
-using u32 = std::uint32_t;
 using std::string;
 
 namespace {

@@ -51,7 +51,7 @@ void keepJobsAt(const Addr& address) {
 
 void addJobsAt(const Addr& address) {
     ProgressCollection tasks;
-    if (QorRIRInterface::getInstance().getStorLibPlugin().getTasks(address, tasks).getReturn() != retSuccess) return keepJobsAt(address);
+    if (library().getTasks(address, tasks).getReturn() != retSuccess) return keepJobsAt(address);
     for (const Progress& task : tasks.getCollection()) addJobDetails(task);
 }
 
@@ -88,7 +88,7 @@ void addJobDetails(const Progress& task) {
 void updateLrcInformation(Adapter& adapter) {
     ProgressCollection all;
     const std::uint32_t controller = adapter.getAdapterID();
-    const Ret idle = QorRIRInterface::getInstance().getStorLibPlugin().getTasks(Addr(controller), all);
+    const Ret idle = library().getTasks(Addr(controller), all);
     if (idle.getReturn() == retSuccess && all.getSize() == 0) return;
 
     for (const LogicalDrive* drive : each<LogicalDrive>(&adapter, false))

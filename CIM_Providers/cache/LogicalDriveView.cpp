@@ -14,9 +14,6 @@
 #include "RaidModel/Interface/LogicalDrive.h"
 #include "storlib/os/rir_status.h"
 
-using u16 = std::uint16_t;
-using u32 = std::uint32_t;
-using u64 = std::uint64_t;
 using std::string;
 using std::vector;
 
@@ -56,10 +53,7 @@ u16 cacheMode(EnumLogicalDriveCacheMode mode, u16 disabled, u16 enabled, u16 gua
 void insertVolumeDetails(const LogicalDrive& d, const string& id, const LogicalState& state) {
     const string name = d.getName();
     View v;
-    v.add<string>("SVSystemCreationClassName", "QOR_ControllerComputerSystem", Key::object);
-    v.add<string>("SVSystemName", controllerName(d.getAdapterID()), Key::object);
-    v.add<string>("SVCreationClassName", "QOR_StorageVolume", Key::object);
-    v.add<string>("SVDeviceID", id, Key::object);
+    addDeviceKeys(v, "SV", d.getAdapterID(), "QOR_StorageVolume", id, Key::object);
     v.add<string>("SVElementName", name.empty() ? "StorageVolume_" + id : name);
     v.add<bool>("SVIsBootDisk", d.isBootDrive());
     v.add<vector<u16>>("SVOperationalStatus", {state.cim.operational});

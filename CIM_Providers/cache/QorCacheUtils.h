@@ -1,4 +1,4 @@
-// Single objects in the instance cache.
+// Single objects in the instance cache. Nothing in the provider calls these.
 #pragma once
 
 #include <cstdint>

@@ -13,9 +13,6 @@
 
 using namespace qor::cim::fwf;
 using std::string;
-using u8 = std::uint8_t;
-using u16 = std::uint16_t;
-using u64 = std::uint64_t;
 
 namespace {
 

@@ -3,13 +3,28 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
 #include "CIM_Providers/values/Names.h"
 #include "RaidModel/Interface/RaidObject.h"
 
 using View = rirCIMInstanceWrapper;
+using u8 = std::uint8_t;
+using u16 = std::uint16_t;
+using u32 = std::uint32_t;
+using u64 = std::uint64_t;
 
 inline _pdiskIdf idOf(const RaidObject& device) { return {device.getAdapterID(), device.getChannelID(), device.getDeviceID()}; }
+
+inline constexpr const char* systemClass = "QOR_ControllerComputerSystem";
+
+// What names a controller's device to clients, under the prefix of its class.
+inline void addDeviceKeys(View& v, const std::string& prefix, std::uint32_t controller, const char* cls, const std::string& id, Key key) {
+    v.add<std::string>(prefix + "SystemCreationClassName", systemClass, key);
+    v.add<std::string>(prefix + "SystemName", controllerName(controller), key);
+    v.add<std::string>(prefix + "CreationClassName", cls, key);
+    v.add<std::string>(prefix + "DeviceID", id, key);
+}
 
 struct CimState {
     std::uint16_t operational, health;

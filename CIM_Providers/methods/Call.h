@@ -3,6 +3,7 @@
 #pragma once
 
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -34,6 +35,9 @@ struct routineInfo {
     const char* failure = nullptr;
     const char* missingKey = nullptr; // instead of the one made of its name
 };
+using RoutineRows = std::span<const routineInfo>;
+#define ROUTINE(method, routine, ...) \
+    { method, routine, #routine __VA_OPT__(, ) __VA_ARGS__ }
 
 // A result code that is thrown ends the routine with it, and without its line for success or failure.
 [[noreturn]] void refuse(_FSAIF_Return code, const char* format, ...) __attribute__((format(printf, 2, 3))); // logs at level 2

@@ -1,11 +1,10 @@
-// Methods about the configuration of the controllers as a whole, and the check of a client's login.
+// Methods about the configuration of the controllers as a whole.
 #include <cstdio>
 #include <cstring>
 #include <memory>
 #include <string>
 
 #include "CIM_Providers/methods/Call.h"
-#include "CIM_Providers/methods/HostLogin.h"
 #include "CIM_Providers/methods/Operations.h"
 #include "CIM_Providers/monitor/RirRaidMonitor.h"
 #include "RaidLib/Reset.h"
@@ -124,8 +123,6 @@ std::string heading() {
     return std::string("<?xml version=\"1.0\" encoding=\"UTF-8\" ?>\n") + date + time + banner;
 }
 
-} // namespace
-
 // As the monitor has last seen it.
 _FSAIF_Return FsaifExGetXmlConfig(Call& call) {
     WyxLogMsg(4, "Entering FsaifExGetXmlConfig");
@@ -136,14 +133,14 @@ _FSAIF_Return FsaifExGetXmlConfig(Call& call) {
 
 _FSAIF_Return FsaifExSaveConfig(Call& call) {
     string document = heading();
-    const _FSAIF_Return result = hide21(callLibrary("fsaifSaveConfig", call.ret, [&](StorLibPlugin& library) {
+    const _FSAIF_Return result = callLibrary("fsaifSaveConfig", call.ret, [&] {
         char* buffer = nullptr;
         Ret answer;
-        const bool believed = SnapshotTrial(library).take([&] { return answer = library.getUserConfig(&buffer); });
+        const bool believed = SnapshotTrial(library()).take([&] { return answer = library().getUserConfig(&buffer); });
         if (buffer) document += buffer;
-        library.freeBuffer(buffer);
+        library().freeBuffer(buffer);
         return believed || answer.getReturn() != retSuccess ? answer : Ret(retFailure);
-    }));
+    });
     if (result != FSAIF_SUCCESS) refuse(result, "fsaifSaveConfig failed");
     call.out<string>("SavedConfiguration", document);
     return FSAIF_SUCCESS;
@@ -151,11 +148,11 @@ _FSAIF_Return FsaifExSaveConfig(Call& call) {
 
 _FSAIF_Return FsaifExClearConfig(Call& call) {
     const std::uint16_t controller = call.controller();
-    return hide21(callLibrary("FsaifResetConfig", call.ret, [&](StorLibPlugin& library) {
+    return callLibrary("FsaifResetConfig", call.ret, [&] {
         if (!QorRIRInterface::getInstance().getAdapter(controller)) throw FSAIF_INVALID_OBJECT_REF;
         const CurrentController current(controller);
-        return resetConfiguration(library, Addr(controller));
-    }));
+        return resetConfiguration(library(), Addr(controller));
+    });
 }
 
 // The configuration begins with its first element; what a saved document has before it is for people.
@@ -167,23 +164,19 @@ _FSAIF_Return FsaifExRestoreConfig(Call& call) {
     if (start == string::npos) throw FSAIF_INVALID_PARAM;
     document.erase(0, start);
     char* text = document.data();
-    return hide21(callLibrary("fsaifPlayConfig", call.ret, [&](StorLibPlugin& library) {
-        const SnapshotTrial trial(library); // the replay leaves one of its own, however it ends
-        return library.playConfig(&text, static_cast<std::int32_t>(document.size()), force, "/var/log/RestoreConfig.log", slotIDs);
-    }));
+    return callLibrary("fsaifPlayConfig", call.ret, [&] {
+        const SnapshotTrial trial(library()); // the replay leaves one of its own, however it ends
+        return library().playConfig(&text, static_cast<std::int32_t>(document.size()), force, "/var/log/RestoreConfig.log", slotIDs);
+    });
 }
 
-_FSAIF_Return FsaifExVerifyUser(Call& call) {
-    WyxLogMsg(4, "FsaifExVerify Enter");
-    const auto text = [&](const char* name, const char* missing) {
-        std::vector<std::int8_t> characters = call.all<std::int8_t>(name, missing);
-        string joined(characters.begin(), characters.end());
-        if (!characters.empty()) explicit_bzero(characters.data(), characters.size());
-        return joined;
-    };
-    const string user = text("Username", "No valid user name");
-    string password = text("Password", "No valid password");
-    const bool valid = hostLoginValid(user, password);
-    explicit_bzero(password.data(), password.size());
-    return valid ? FSAIF_SUCCESS : FSAIF_NOT_ALLOWED;
-}
+constexpr routineInfo rows[] = {
+    ROUTINE("ClearConfig", FsaifExClearConfig, Renew | NeedsKey),
+    ROUTINE("GetXmlConfig", FsaifExGetXmlConfig, Success),
+    ROUTINE("RestoreConfig", FsaifExRestoreConfig, Renew, "Returning success from fsaifPlayConfig", "Failed to execute fsaifPlayConfig"),
+    ROUTINE("SaveConfig", FsaifExSaveConfig),
+};
+
+} // namespace
+
+extern const RoutineRows configMethods = rows;

@@ -1,4 +1,4 @@
-// Methods that act on a whole controller, its SSD cache pool, its enclosures and its tasks.
+// Methods about a whole controller, its settings, limits and firmware, and about its enclosures.
 #include <strings.h>
 
 #include <cstdlib>
@@ -14,98 +14,8 @@ using std::string;
 using u8 = std::uint8_t;
 using u16 = std::uint16_t;
 using u32 = std::uint32_t;
-using u64 = std::uint64_t;
-
-// ---- The SSD cache pool. Of several controllers in the path the last one counts. ----
-
-_FSAIF_Return FsaifExAddDrivetoTesselPool(Call& call) {
-    const _pdiskIdf disk = call.disk();
-    return changeAll("fsaifAddDriveToTesselPool", call.ret, disk.controller, {disk}, &StorLibPlugin::addDriveToTesselPool);
-}
-
-_FSAIF_Return FsaifExRemoveDrivetoTesselPool(Call& call) {
-    PdiskList disks;
-    for (const auto& key : call.path.keys()) {
-        const auto disk = key.name() == "DDDeviceID" ? _pdiskIdf::parse(key.text()) : std::nullopt;
-        if (!disk) continue;
-        WyxLogMsg(4, " %s for PD - %u_%u_%u", call.routine.name, disk->controller, disk->channel, disk->device);
-        disks.push_back(*disk);
-    }
-    if (disks.empty()) refuse(FSAIF_INVALID_PARAM, "[OXUIF] Pdisk list empty!");
-    return changeAll("fsaifRemoveDriveFromTesselPool", call.ret, disks[0].controller, disks, &StorLibPlugin::removeDriveFromTesselPool);
-}
-
-_FSAIF_Return FsaifExClearTesselPool(Call& call) {
-    return changeAsKnown("fsaifClearTesselPool", call.ret, call.controller(true), &StorLibPlugin::clearTesselPool);
-}
-_FSAIF_Return FsaifExStartTesselCoherencyCheck(Call& call) {
-    return changeAsKnown("fsaifStartTesselCoherencyCheck", call.ret, call.controller(true), &StorLibPlugin::startTesselCoherencyCheck);
-}
-_FSAIF_Return FsaifExSetTesselWriteDisableAll(Call& call) {
-    return changeAsKnown("fsaifSetTesselWriteDisableAll", call.ret, call.controller(true), &StorLibPlugin::setPreferredTesselWriteCache,
-                         tesselWriteCacheDisabled, tesselPolicyDefault);
-}
-
-// The controller gives either answer as an error.
-_FSAIF_Return FsaifExHasTesselDirtyData(Call& call) {
-    const Addr controller(call.controller(true));
-    _FSAIF_Return result = callLibrary("fsaifIsTesselHasDirtyData", call.ret,
-                                       [&](StorLibPlugin& library) { return library.isTesselHasDirtyData(controller); });
-    const int status = call.ret.getAPIReturn();
-    if (result == FSAIF_FW_FAILURE && (status == RIR_STS_TESSEL_DIRTY || status == RIR_STS_TESSEL_CLEAN)) result = FSAIF_SUCCESS;
-    if (result == FSAIF_SUCCESS) call.out<u32>("DirtyDataStatus", status);
-    return result;
-}
-
-_FSAIF_Return FsaifExSetTesselFetchRate(Call& call) {
-    const auto rate = static_cast<u32>(call.in<u64>("FetchRate", "No valid data for Fetch Rate"));
-    return changeAsKnown("fsaifSetTesselFlushAndFetchRate", call.ret, call.controller(true), &StorLibPlugin::setTesselFlushAndFetchRate,
-                         rate);
-}
-
-_FSAIF_Return FsaifExSetTesselDirtyPageThreshold(Call& call) {
-    const u32 threshold = call.in<u32>("Threshold");
-    return changeAsKnown("fsaifSetDirtyPageThresholdValue", call.ret, call.controller(true), &StorLibPlugin::setDirtyPageThresholdValue,
-                         threshold);
-}
-
-_FSAIF_Return FsaifExSetTesselWrite(Call& call) {
-    const bool enable = call.in<bool>("enableWriteTesselCaching", "No valid data for EnableWriteTesselCaching");
-    return changeAsKnown("fsaifSetTesselWrite", call.ret, call.controller(true), &StorLibPlugin::setTesselWrite, enable);
-}
-
-_FSAIF_Return FsaifExSetTesselBgCheck(Call& call) {
-    const bool enable = call.in<bool>("enableTesselBgCheck", "No valid data for EnableTesselBgCheck");
-    return changeAsKnown("fsaifSetTesselBgCheck", call.ret, call.controller(), &StorLibPlugin::enableTesselCoherencyCheck, enable);
-}
-
-_FSAIF_Return FsaifExSetTesselRWFactor(Call& call) {
-    const u32 read = call.in<u32>("readFactor", "No valid data for Read Factor");
-    const u32 write = call.in<u32>("writeFactor", "No valid data for Write Factor");
-    return changeAsKnown("fsaifSetTesselRWFactor", call.ret, call.controller(true), &StorLibPlugin::setTesselRWFactor, read, write);
-}
 
 namespace {
-
-// Of the last snapshot.
-_FSAIF_Return count(Call& call, const char* name, const char* output, u32 (Adapter::*drives)() const) {
-    const u16 controller = call.controller(true);
-    return callLibrary(name, call.ret, [&](StorLibPlugin&) {
-        const Adapter* adapter = QorRIRInterface::getInstance().getAdapter(controller);
-        if (!adapter) throw FSAIF_INVALID_OBJECT_REF;
-        call.out<u64>(output, (adapter->*drives)());
-        return Ret();
-    });
-}
-
-} // namespace
-
-_FSAIF_Return FsaifExGetMaxNumTesselAssignedDrives(Call& call) {
-    return count(call, "fsaifExGetMaxNumTesselAssignedDrives", "maxNumDrives", &Adapter::getMaxNumTesselAssignedDrives);
-}
-_FSAIF_Return FsaifExGetNumTesselAssignedDrives(Call& call) {
-    return count(call, "fsaifExGetNumTesselAssignedDrives", "numDrives", &Adapter::getNumTesselAssignedDrives);
-}
 
 // ---- Settings ----
 
@@ -142,25 +52,24 @@ _FSAIF_Return FsaifExSetAlarmState(Call& call) {
 
 _FSAIF_Return FsaifExSetFunctionalMode(Call& call) {
     const auto mode = EnumFunctionalMode(call.in<u32>("FunctionalModeType", "No valid data for Functional Mode"));
-    return hide21(change("fsaifSetFunctionalMode", call.ret, call.controller(), &StorLibPlugin::setFunctionalMode, mode));
+    return change("fsaifSetFunctionalMode", call.ret, call.controller(), &StorLibPlugin::setFunctionalMode, mode);
 }
 
 _FSAIF_Return FsaifExSetConnectorFunctionalMode(Call& call) {
     const u32 mode = call.in<u32>("ConnectorFunctionalMode", "No valid data for Connector Functional Mode");
-    return hide21(change("fsaifSetConnectorFunctionalMode", call.ret, call.controller(), &StorLibPlugin::setConnectorFunctionalMode, mode));
+    return change("fsaifSetConnectorFunctionalMode", call.ret, call.controller(), &StorLibPlugin::setConnectorFunctionalMode, mode);
 }
 
 _FSAIF_Return FsaifExSetGlobalPhysicalDevicesWriteCachePolicy(Call& call) {
     const auto policy = EnumGlobalPhysicalDevicesWriteCachePolicy(
         call.in<u8>("GlobalPhysicalDevicesWriteCachePolicy", "No valid data for Global Physical Devices Write Cache Policy"));
-    return hide21(change("fsaifSetGlobalPhysicalDevicesWriteCachePolicy", call.ret, call.controller(),
-                         &StorLibPlugin::setGlobalPhysicalDevicesWriteCachePolicy, policy));
+    return change("fsaifSetGlobalPhysicalDevicesWriteCachePolicy", call.ret, call.controller(),
+                  &StorLibPlugin::setGlobalPhysicalDevicesWriteCachePolicy, policy);
 }
 
 _FSAIF_Return FsaifExSetGlobalMaxSASPhyLinkRate(Call& call) {
     const auto rate = EnumGlobalMaxSASPhyLinkRate(call.in<u8>("GlobalMaxSASPhyLinkRate", "No valid data for Global Max SAS Phy Link Rate"));
-    return hide21(
-        changeAsKnown("fsaifSetGlobalMaxSASPhyLinkRate", call.ret, call.controller(), &StorLibPlugin::setGlobalMaxSASPhyLinkRate, rate));
+    return changeAsKnown("fsaifSetGlobalMaxSASPhyLinkRate", call.ret, call.controller(), &StorLibPlugin::setGlobalMaxSASPhyLinkRate, rate);
 }
 
 // The key is the controller's number and the mode: "0_7", "0_MIN". The outputs are the properties of the instance of that mode.
@@ -180,8 +89,8 @@ _FSAIF_Return FsaifExGetPerfModeParams(Call& call) {
                      : strcasecmp(name.c_str(), "MAX") == 0 ? performanceMaximum
                                                             : std::atoi(name.c_str());
     PERF_MODE_PARAMS found{};
-    const _FSAIF_Return result = callLibrary("fsaifGetPerfModeParams", call.ret, [&](StorLibPlugin& library) {
-        return library.GetPerfModeParameters(Addr(std::atoi(text(1).c_str())), EnumPerformanceMode(mode), found);
+    const _FSAIF_Return result = callLibrary("fsaifGetPerfModeParams", call.ret, [&] {
+        return library().GetPerfModeParameters(Addr(std::atoi(text(1).c_str())), EnumPerformanceMode(mode), found);
     });
     if (result != FSAIF_SUCCESS) return result;
 
@@ -268,39 +177,27 @@ _FSAIF_Return FsaifExInstallOrUpgradeFirmware(Call& call) {
     return result == FSAIF_FW_FAILURE && call.ret.getAPIReturn() == RIR_STS_FLASH_IMAGE_NOT_SUPPORTED ? FSAIF_IMAGE_REFUSED : result;
 }
 
-// ---- Tasks ----
-
-namespace {
-
-// A task has the number of its controller and its own: "0_17", which looks like a logical drive.
-_vdiskIdf taskOf(const Call& call) {
-    if (call.inputs.getArgumentByName("TimeoutPeriod")) refuse(FSAIF_INVALID_PARAM, "Use Of Timeout Parameter Not Supported");
-    const auto task = _vdiskIdf::parse(call.key("InstanceID").value_or(""));
-    if (!task) throw FSAIF_INVALID_PARAM;
-    return *task;
-}
-
-_FSAIF_Return setPriority(Call& call, const _vdiskIdf& task, int priority) {
-    const _FSAIF_Return result =
-        change("FsaifSetTaskPriority", call.ret, task.controller, &StorLibPlugin::setTaskPriority, task.drive, EnumPriorityLevel(priority));
-    if (result != FSAIF_SUCCESS) WyxLogMsg(2, "Failed to execute FsaifSetTaskPriority");
-    return result;
-}
+constexpr routineInfo rows[] = {
+    ROUTINE("GetFeatutreList", FsaifExGetFeatureList),
+    ROUTINE("GetPerformanceModeParams", FsaifExGetPerfModeParams),
+    ROUTINE("InstallOrUpgradeFirmware", FsaifExInstallOrUpgradeFirmware, Scope | NeedsKey),
+    ROUTINE("LocateEnclosure", FsaifExLocateEnclosure, Trace),
+    ROUTINE("ResetAdvStat", FsaifExResetAdvancedStats, Refresh | NeedsKey | Enter, nullptr, "FsaifExResetAdvancedStats exits with Failure"),
+    ROUTINE("SetAdvStat", FsaifExSetAdvancedStats, Refresh | NeedsKey | Enter, nullptr, "FsaifExSetAdvancedStats exits with Failure"),
+    ROUTINE("SetAlarmState", FsaifExSetAlarmState, Refresh | Trace | Success),
+    ROUTINE("SetConnectorFunctionalMode", FsaifExSetConnectorFunctionalMode, Refresh,
+            "Returning success from fsaifSetConnectorFunctionalMode", "Failed to execute fsaifSetConnectorFunctionalMode"),
+    ROUTINE("SetDefLDTaskPriority", FsaifExSetDefTaskPrio, Refresh | Enter | Success),
+    ROUTINE("SetFunctionalMode", FsaifExSetFunctionalMode, Refresh, "Returning success from fsaifSetFunctionalMode",
+            "Failed to execute fsaifSetFunctionalMode"),
+    ROUTINE("flashExpanderImage", FsaifExFlashExpanderImage, 0, "flashExpanderImage succeeded", "flashExpanderImage failed"),
+    ROUTINE("setGlobalMaxSASPhyLinkRate", FsaifExSetGlobalMaxSASPhyLinkRate, Refresh,
+            "Returning success from fsaifSetGlobalMaxSASPhyLinkRate", "Failed to execute fsaifSetGlobalMaxSASPhyLinkRate"),
+    ROUTINE("setGlobalPhysicalDevicesWriteCachePolicy", FsaifExSetGlobalPhysicalDevicesWriteCachePolicy, Refresh,
+            "Returning success from fsaifSetGlobalPhysicalDevicesWriteCachePolicy",
+            "Failed to execute fsaifSetGlobalPhysicalDevicesWriteCachePolicy"),
+};
 
 } // namespace
 
-_FSAIF_Return FsaifExJobRequestedStateChange(Call& call) {
-    constexpr u16 suspend = 3, kill = 5, lowPriority = 32768, highPriority = 32770;
-    const u16 state = call.in<u16>("RequestedState", "RequestedState is empty, it is a mandatory field", 2);
-    const _vdiskIdf task = taskOf(call);
-    if (state >= lowPriority && state <= highPriority) return setPriority(call, task, state - lowPriority);
-    if (state < suspend || state > kill) refuse(FSAIF_INVALID_PARAM, "Invalid RequestedState Parameter Value");
-    const _FSAIF_Return result = change("FsaifAbortTask", call.ret, task.controller, &StorLibPlugin::abortTask, task.drive);
-    if (result != FSAIF_SUCCESS) WyxLogMsg(2, "Failed to execute FsaifAbortTask");
-    return result;
-}
-
-_FSAIF_Return FsaifExJobTaskPriorityChange(Call& call) {
-    const u16 priority = call.in<u16>("PriorityLevel", "priorityLevel is empty, it is a mandatory field", 2);
-    return setPriority(call, taskOf(call), priority);
-}
+extern const RoutineRows controllerMethods = rows;

@@ -8,12 +8,6 @@
 #include "RaidModel/Interface/LogicalDrive.h"
 #include "RaidModel/Interface/System.h"
 
-namespace {
-
-StorLibPlugin& library() { return QorRIRInterface::getInstance().getStorLibPlugin(); }
-
-} // namespace
-
 template <class Object>
 void CurrentController::needSame(const Addr& address) const {
     const auto* known = m_trial.earlier() ? dynamic_cast<Object*>(m_trial.earlier()->getObject(address)) : nullptr;

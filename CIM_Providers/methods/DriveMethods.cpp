@@ -7,6 +7,7 @@
 #include "CIM_Providers/cache/QorCacheManager.h"
 #include "CIM_Providers/methods/Call.h"
 #include "CIM_Providers/methods/Operations.h"
+#include "RaidModel/Interface/HardDrive.h"
 
 using std::string;
 using u16 = std::uint16_t;
@@ -30,16 +31,27 @@ _FSAIF_Return flash(Call& call, const char* name, Flash operation) {
     return change(name, call.ret, disk, operation, image.c_str(), packetSize, mode);
 }
 
+// Erases the drive. On a member that would take the redundancy, or the data, of logical drives that go on showing as they were. A drive
+// that has failed serves none any more.
+template <class... Parameters>
+_FSAIF_Return erase(const char* name, Ret& result, const _pdiskIdf& disk, Ret (StorLibPlugin::*operation)(const Addr&, Parameters...),
+                    const std::type_identity_t<Parameters>&... arguments) {
+    return change(name, result, disk, [&](const CurrentController&) {
+        const auto* drive = objectAt<HardDrive>(disk);
+        if (drive && drive->getState() != driveFailed && !drive->getChunks().empty())
+            refuse(FSAIF_IN_USE, "[OXUIF] A logical drive uses drive %s", disk.text().c_str());
+        return (library().*operation)(addressOf(disk), arguments...);
+    });
+}
+
 // Initialising and uninitialising take the logical drives on a drive with them: these must be the ones that the client knows of.
 _FSAIF_Return uninitialize(Call& call, u16 controller, const PdiskList& disks) {
     constexpr const char* name = "fsaifUninitializeHardDriveSet";
     for (const _pdiskIdf& disk : disks) WyxLogMsg(4, " %s for PD - %s", name, disk.text().c_str());
-    const _FSAIF_Return result = hide21(changeAll(name, call.ret, controller, disks, &StorLibPlugin::uninitializeHardDriveSet));
+    const _FSAIF_Return result = changeAll(name, call.ret, controller, disks, &StorLibPlugin::uninitializeHardDriveSet);
     if (result == FSAIF_UNKNOWN_ERROR) WyxLogMsg(4, "Failed to execute %s %d", name, 0);
     return result;
 }
-
-} // namespace
 
 _FSAIF_Return FsaifExInitPD(Call& call) {
     const _pdiskIdf disk = call.disk();
@@ -48,7 +60,7 @@ _FSAIF_Return FsaifExInitPD(Call& call) {
 _FSAIF_Return FsaifExForceOffline(Call& call) {
     return change("fsaifDownHardDrive", call.ret, call.disk(), &StorLibPlugin::downHardDrive, true);
 }
-_FSAIF_Return FsaifExCreateJBOD(Call& call) { return change("fsaifCreateJBOD", call.ret, call.disk(), &StorLibPlugin::createJBOD); }
+_FSAIF_Return FsaifExCreateJBOD(Call& call) { return erase("fsaifCreateJBOD", call.ret, call.disk(), &StorLibPlugin::createJBOD); }
 _FSAIF_Return FsaifExDeleteJBOD(Call& call) { return change("fsaifDeleteJBOD", call.ret, call.disk(), &StorLibPlugin::deleteJBOD); }
 
 _FSAIF_Return FsaifExUninitializePD(Call& call) {
@@ -62,14 +74,17 @@ _FSAIF_Return FsaifExSecureErase(Call& call) {
     std::optional<string> password = call.find<string>("SecureErasePassword");
     if (!password) WyxLogMsg(4, "No valid data for secure erase password");
     char* const text = password ? password->data() : nullptr;
-    const _FSAIF_Return result = change("fsaifPDiskSecureErase", call.ret, disk, &StorLibPlugin::startTask, taskSecureErase, text);
+    const _FSAIF_Return result = erase("fsaifPDiskSecureErase", call.ret, disk, &StorLibPlugin::startTask, taskSecureErase, text);
     if (password) explicit_bzero(password->data(), password->size());
     return result;
 }
 
 _FSAIF_Return FsaifExStartPDTask(Call& call) {
     const auto task = EnumHardDriveTask(call.in<u16>("TaskID", "No valid data for Task ID"));
-    return change("fsaifStartHardDriveTask", call.ret, call.disk(), &StorLibPlugin::startHardDriveTask, task);
+    const _pdiskIdf disk = call.disk();
+    if (task == driveTaskVerify || task == driveTaskVerifyFix)
+        return change("fsaifStartHardDriveTask", call.ret, disk, &StorLibPlugin::startHardDriveTask, task);
+    return erase("fsaifStartHardDriveTask", call.ret, disk, &StorLibPlugin::startHardDriveTask, task);
 }
 
 _FSAIF_Return FsaifExSetPDWriteCacheMode(Call& call) {
@@ -114,5 +129,30 @@ _FSAIF_Return FsaifExFlashSATADriveMicrocode(Call& call) {
 _FSAIF_Return FsaifExRescan(Call& call) {
     const u16 controller = call.controller();
     WyxLogMsg(4, "FsaifExRescan for CtrlrID - %d", controller);
-    return callLibrary("RescanDeviceBus", call.ret, [&](StorLibPlugin& library) { return library.syncRescan(Addr(controller)); });
+    return callLibrary("RescanDeviceBus", call.ret, [&] { return library().syncRescan(Addr(controller)); });
 }
+
+constexpr routineInfo rows[] = {
+    ROUTINE("CreateJBOD", FsaifExCreateJBOD, Renew | Enter | Success),
+    ROUTINE("DeleteJBOD", FsaifExDeleteJBOD, Enter | Success),
+    ROUTINE("ForceOffline", FsaifExForceOffline, Enter, "Returning success form downharddrive"),
+    ROUTINE("InitializePD", FsaifExInitPD, Enter | Success),
+    ROUTINE("LocatePhysicalDisk", FsaifExLocatePhysicalDisk, Trace, nullptr, "LOCATE: Failed!", "LOCATE not invoked!"),
+    ROUTINE("Rescan", FsaifExRescan, Refresh | NeedsKey | Enter),
+    ROUTINE("SecureErase", FsaifExSecureErase, Enter | Success, nullptr, nullptr, "FsaifExSecureErase exits without calling RIR Func"),
+    ROUTINE("SetPDWriteCacheMode", FsaifExSetPDWriteCacheMode, Refresh | Enter | Success),
+    ROUTINE("StartPDTask", FsaifExStartPDTask, Enter | Success),
+    ROUTINE("UninitializeHardDriveSet", FsaifExUninitializeHardDriveSet, NeedsKey, "Returning success from fsaifUninitializeHardDriveSet",
+            "Failed to execute fsaifUninitializeHardDriveSet"),
+    ROUTINE("UninitializePD", FsaifExUninitializePD, Enter, "Returning success from fsaifUninitializeHardDriveSet",
+            "Failed to execute fsaifUninitializeHardDriveSet"),
+    ROUTINE("protectHardDriveSet", FsaifExProtectHardDriveSet, 0, "fsaifProtectHardDriveSet succeeded", "fsaifProtectHardDriveSet failed"),
+    ROUTINE("upgradeSASDriveMicrocode", FsaifExFlashSasHarddrive, Refresh, "fsaifFlashSasHarddrive succeeded",
+            "fsaifFlashSasHarddrive failed"),
+    ROUTINE("upgradeSATADriveMicrocode", FsaifExFlashSATADriveMicrocode, Refresh, "flashSATADriveMicrocode succeeded",
+            "flashSATADriveMicrocode failed"),
+};
+
+} // namespace
+
+extern const RoutineRows driveMethods = rows;

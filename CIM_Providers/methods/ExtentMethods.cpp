@@ -45,8 +45,6 @@ std::size_t neededExtents(const Call& call, const string& pool) {
     return level == "RAID 1" ? 2 : 1;
 }
 
-} // namespace
-
 _FSAIF_Return FsaifExGetPDChunk(Call& call) { return partition(call, call.disk()); }
 _FSAIF_Return FsaifExGetVDChunk(Call& call) { return partition(call, call.volume()); }
 
@@ -84,3 +82,14 @@ _FSAIF_Return FsaifExCreateSetting(Call& call) {
     call.out<CIMObjectPath>("NewSetting", setting);
     return FSAIF_SUCCESS;
 }
+
+constexpr routineInfo rows[] = {
+    ROUTINE("CreateSetting", FsaifExCreateSetting, Scope),
+    ROUTINE("GetAvailableExtents", FsaifExGetAvailableExtents, Scope),
+    ROUTINE("GetPartition", FsaifExGetPDChunk),
+    ROUTINE("GetVDPartition", FsaifExGetVDChunk),
+};
+
+} // namespace
+
+extern const RoutineRows extentMethods = rows;

@@ -70,8 +70,6 @@ string encoded(const string& bytes) {
     return text;
 }
 
-} // namespace
-
 _FSAIF_Return FsaifExCreateFile(Call& call) {
     static std::mt19937 generator{std::random_device()()};
     string path;
@@ -167,3 +165,16 @@ _FSAIF_Return FsaifExGetFile(Call& call) {
     call.out<string>("FileBuffer", text);
     return FSAIF_SUCCESS;
 }
+
+constexpr routineInfo rows[] = {
+    ROUTINE("GetFile", FsaifExGetFile, Enter, "FsaifExGetFile Exit"),
+    ROUTINE("appendFile", FsaifExAppendFile, Scope),
+    ROUTINE("createFile", FsaifExCreateFile, Scope),
+    ROUTINE("createSequencedFiles", FsaifExCreateSequencedFiles, Scope),
+    ROUTINE("deleteFile", FsaifExDeleteFile, Scope),
+    ROUTINE("readFile", FsaifExReadFile, Scope),
+};
+
+} // namespace
+
+extern const RoutineRows fileMethods = rows;

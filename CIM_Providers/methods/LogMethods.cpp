@@ -3,6 +3,7 @@
 
 #include "CIM_Providers/methods/Call.h"
 #include "CIM_Providers/methods/Operations.h"
+#include "RaidLib/InternalLogs.h"
 #include "RaidModel/Implementation/Qor/QorSmart.h"
 #include "storlib/util/Base64.h"
 #include "storlib/util/Features.h"
@@ -17,16 +18,14 @@ constexpr const char* noType = "No valid data for Log Type";
 constexpr u32 room = 0x300000; // of each text
 
 // The library writes SATA and SAS drives into two documents; the client gets one.
-Ret readStatistics(StorLibPlugin& library, const Addr& controller, string& all) {
+Ret readStatistics(const Addr& controller, string& all) {
     string sata(2 * room, '\0'), sas(2 * room, '\0');
     u32 sataSize = 2 * room, sasSize = 2 * room;
-    Ret answer = library.getSmartStats(controller, sata.data(), sataSize);
-    if (answer.getReturn() == retSuccess) answer = library.getSASSmartStats(controller, sas.data(), sasSize);
+    Ret answer = library().getSmartStats(controller, sata.data(), sataSize);
+    if (answer.getReturn() == retSuccess) answer = library().getSASSmartStats(controller, sas.data(), sasSize);
     if (answer.getReturn() == retSuccess) all = mergeSmartStats(sata.c_str(), sas.c_str());
     return answer;
 }
-
-} // namespace
 
 _FSAIF_Return FsaifExGetControllerLog(Call& call) {
     const Addr controller(call.controller());
@@ -38,10 +37,10 @@ _FSAIF_Return FsaifExGetControllerLog(Call& call) {
     const bool smart = type == logSmartStatistics;
     u32 xmlSize = room, csvSize = room;
     string xml, csv;
-    const _FSAIF_Return result = callLibrary(smart ? "FsaifGetSmartStats" : "FsaifGetControllerLog", call.ret, [&](StorLibPlugin& library) {
-        if (smart) return readStatistics(library, controller, xml);
+    const _FSAIF_Return result = callLibrary(smart ? "FsaifGetSmartStats" : "FsaifGetControllerLog", call.ret, [&] {
+        if (smart) return readStatistics(controller, xml);
         xml.resize(room), csv.resize(room);
-        return library.getControllerLog(controller, type, xml.data(), xmlSize, csv.data(), csvSize, false);
+        return library().getControllerLog(controller, type, xml.data(), xmlSize, csv.data(), csvSize, false);
     });
     if (result == FSAIF_SUCCESS) {
         WyxLogMsg(4, "FsaifExGetControllerLog Adding xml strings");
@@ -58,28 +57,22 @@ _FSAIF_Return FsaifExGetControllerLog(Call& call) {
     return result;
 }
 
-// At most eight logs.
 _FSAIF_Return FsaifExGetControllerBaseCodeLog(Call& call) {
     const u16 controller = call.controller();
-    StorLibPlugin& library = QorRIRInterface::getInstance().getStorLibPlugin();
     const Adapter* adapter = QorRIRInterface::getInstance().getAdapter(controller);
     if (adapter && adapter->getFeature(featControllerLogExtract) != 1) {
         WyxLogMsg(4, "FsaifGetControllerBaseCodeLogs Getting Internal logs NOT supported ");
         return FSAIF_FAIL;
     }
+    std::vector<InternalLog> logs;
+    call.ret = readInternalLogs(library(), Addr(controller), logs);
+    if (call.ret.getReturn() != retSuccess) return FSAIF_FW_FAILURE;
     std::vector<string> names, texts;
     std::vector<u32> sizes;
-    for (u32 i = 0; adapter && i < 8; ++i) {
-        std::vector<unsigned char> data(room);
-        char name[256] = "";
-        std::int32_t length = 0, type = 0;
-        const Ret info = library.getControllerInternalLogInfo(Addr(controller), i, &length, &type, name, data.data(), room);
-        if (info != Ret() || length < 1 || length > static_cast<std::int32_t>(room)) break;
-        if (library.getControllerInternalLogData(Addr(controller), i, data.data(), room) != Ret()) break;
-        const char* const suffix = type == 0 ? ".bin" : type == 1 ? ".txt" : "";
-        names.push_back("Controller " + std::to_string(controller + 1) + " " + name + suffix);
-        sizes.push_back(static_cast<u32>(length));
-        if (b64Encode(data.data(), sizes.back(), texts.emplace_back()) != 0) return FSAIF_FAIL;
+    for (const InternalLog& log : logs) {
+        names.push_back("Controller " + std::to_string(controller + 1) + " " + log.name);
+        sizes.push_back(static_cast<u32>(log.data.size()));
+        if (b64Encode(reinterpret_cast<const unsigned char*>(log.data.data()), sizes.back(), texts.emplace_back()) != 0) return FSAIF_FAIL;
     }
     call.out<u32>("LogFilesCount", static_cast<u32>(names.size()));
     call.out<std::vector<string>>("LogFileName", names);
@@ -102,3 +95,13 @@ _FSAIF_Return FsaifExClearControllerLog(Call& call) {
     WyxLogMsg(4, "FsaifExClearControllerLog Exit");
     return result == FSAIF_SUCCESS ? result : FSAIF_INVALID_PARAM;
 }
+
+constexpr routineInfo rows[] = {
+    ROUTINE("ClearControllerLog", FsaifExClearControllerLog, Enter),
+    ROUTINE("GetAdvanceStat", FsaifExGetControllerLog, Enter),
+    ROUTINE("GetControllerBaseCodeLog", FsaifExGetControllerBaseCodeLog, Enter),
+};
+
+} // namespace
+
+extern const RoutineRows logMethods = rows;

@@ -30,9 +30,9 @@ void refuseInUse(const _vdiskIdf& id, bool failedIsFree) {
 }
 
 _FSAIF_Return fsaifDeleteLogicalDrive(const _vdiskIdf& drive, Ret& result) {
-    return change(__func__, result, drive, [&](StorLibPlugin& library, const CurrentController&) {
+    return change(__func__, result, drive, [&](const CurrentController&) {
         refuseInUse(drive, true);
-        return library.deleteLogicalDrive(addressOf(drive));
+        return library().deleteLogicalDrive(addressOf(drive));
     });
 }
 
@@ -40,7 +40,7 @@ _FSAIF_Return fsaifDeleteLogicalDrive(const _vdiskIdf& drive, Ret& result) {
 
 _FSAIF_Return fsaifScanForDrives(std::uint16_t controller, bool asynchronous, Ret& result) {
     const auto rescan = asynchronous ? &StorLibPlugin::asyncRescan : &StorLibPlugin::syncRescan;
-    return callLibrary(__func__, result, [&](StorLibPlugin& library) { return (library.*rescan)(Addr(controller)); });
+    return callLibrary(__func__, result, [&] { return (library().*rescan)(Addr(controller)); });
 }
 _FSAIF_Return fsaifADSetPhysicalDriveCache(std::uint16_t controller, EnumHardDriveCacheMode sata, EnumHardDriveCacheMode sas, Ret& result) {
     return change(__func__, result, controller, &StorLibPlugin::setControllerPhysicalDriveCache, sata, sas);
@@ -52,8 +52,7 @@ _FSAIF_Return FsaifStartBatteryCalibration(std::uint16_t controller, Ret& result
     return change(__func__, result, controller, &StorLibPlugin::startBatteryCalibration);
 }
 _FSAIF_Return FsaifGetControllerLog(std::uint16_t controller, EnumLogTypeRequest type, char* buffer, std::uint32_t& size, Ret& result) {
-    return callLibrary(__func__, result,
-                       [&](StorLibPlugin& library) { return library.getControllerLog(Addr(controller), type, buffer, size, false, 0); });
+    return callLibrary(__func__, result, [&] { return library().getControllerLog(Addr(controller), type, buffer, size, false, 0); });
 }
 _FSAIF_Return fsaifChangeDiskState(const _pdiskIdf& disk, EnumPhysicalDeviceState state, Ret& result) {
     return change(__func__, result, disk, &StorLibPlugin::setDeviceState, state);

@@ -26,20 +26,20 @@ template <class Target, class... Parameters>
 _FSAIF_Return changeAsKnown(const char* name, Ret& result, const Target& target,
                             Ret (StorLibPlugin::*operation)(const Addr&, Parameters...),
                             const std::type_identity_t<Parameters>&... arguments) {
-    return callLibrary(name, result, [&](StorLibPlugin& library) { return (library.*operation)(addressOf(target), arguments...); });
+    return callLibrary(name, result, [&] { return (library().*operation)(addressOf(target), arguments...); });
 }
 
 // An operation on a controller, a drive or a logical drive: the controller is read anew, and the target must be what the client knows. It
-// is a function of the library that takes the target's address first, or one that gets the library and the controller as it is now.
+// is a function of the library that takes the target's address first, or one that gets the controller as it is now.
 template <class Target, class Operation, class... Arguments>
 _FSAIF_Return change(const char* name, Ret& result, const Target& target, Operation operation, const Arguments&... arguments) {
-    return callLibrary(name, result, [&](StorLibPlugin& library) {
+    return callLibrary(name, result, [&] {
         const CurrentController current(target);
         if constexpr (std::is_same_v<Target, _vdiskIdf>) refuseControllersOwn(target);
         if constexpr (std::is_member_pointer_v<Operation>)
-            return (library.*operation)(addressOf(target), arguments...);
+            return (library().*operation)(addressOf(target), arguments...);
         else
-            return operation(library, current);
+            return operation(current);
     });
 }
 
@@ -49,11 +49,11 @@ AddrCollection addressesOf(const PdiskList& disks, std::uint32_t controller); //
 template <class Operation, class... Arguments>
 _FSAIF_Return changeAll(const char* name, Ret& result, std::uint32_t controller, const PdiskList& disks, Operation operation,
                         const Arguments&... arguments) {
-    return callLibrary(name, result, [&](StorLibPlugin& library) {
+    return callLibrary(name, result, [&] {
         AddrCollection addresses = addressesOf(disks, controller);
         const CurrentController current(controller);
         for (const _pdiskIdf& disk : disks) current.needSame(disk);
-        return (library.*operation)(Addr(controller), addresses, arguments...);
+        return (library().*operation)(Addr(controller), addresses, arguments...);
     });
 }
 

@@ -4,6 +4,7 @@
 
 #include "CIM_Providers/methods/Call.h"
 #include "CIM_Providers/methods/Operations.h"
+#include "CIM_Providers/methods/Planning.h"
 #include "CIM_Providers/methods/StorLibCreate.h"
 #include "CIM_Providers/methods/StorLibModify.h"
 
@@ -113,12 +114,6 @@ std::uint16_t serviceController(const Call& call) {
     return *found;
 }
 
-void succeeds(std::uint32_t code, const char* failure) {
-    if (code != 0) refuse(FSAIF_FAIL, "%s", failure);
-}
-
-} // namespace
-
 _FSAIF_Return FsaifExCreateOrModifyStoragePool(Call& call) {
     const std::uint16_t controller = serviceController(call);
     const string name = call.find<string>("ElementName").value_or(""), level = levelOfGoal(call, std::to_string(controller));
@@ -129,12 +124,12 @@ _FSAIF_Return FsaifExCreateOrModifyStoragePool(Call& call) {
 
     if (pool) {
         StorLibModify plan;
-        succeeds(plan.loadArguments(controller, *pool, bytes, level, extents), "StorLibModify : LoadArguments Failed");
-        succeeds(plan.executeModify(), "StorLibModify : Execute Pool/VD Failed");
+        withLine("StorLibModify : LoadArguments Failed", [&] { plan.loadArguments(controller, *pool, bytes, level, extents); });
+        withLine("StorLibModify : Execute Pool/VD Failed", [&] { plan.executeModify(); });
     } else {
         StorLibCreate plan;
-        succeeds(plan.loadArguments(bytes, name, controller, level, extents, drives), "StorLibCreate : LoadArguments Failed");
-        succeeds(plan.executeCreate(), "StorLibCreate : Execute Pool/VD Failed");
+        withLine("StorLibCreate : LoadArguments Failed", [&] { plan.loadArguments(bytes, name, controller, level, extents, drives); });
+        withLine("StorLibCreate : Execute Pool/VD Failed", [&] { plan.executeCreate(); });
     }
     return FSAIF_SUCCESS;
 }
@@ -150,3 +145,12 @@ _FSAIF_Return FsaifExDeleteStoragePool(Call& call) {
     WyxLogMsg(4, "Deleting the supplied storagepool : %s", pool->toString().c_str());
     return fsaifDeleteLogicalDrive(drive, call.ret);
 }
+
+constexpr routineInfo rows[] = {
+    ROUTINE("CreateOrModifyStoragePool", FsaifExCreateOrModifyStoragePool, Renew | Scope),
+    ROUTINE("DeleteStoragePool", FsaifExDeleteStoragePool, Renew | Scope),
+};
+
+} // namespace
+
+extern const RoutineRows poolMethods = rows;

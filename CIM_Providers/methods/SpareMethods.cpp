@@ -97,7 +97,7 @@ _FSAIF_Return checkParity(Call& call, bool repair) {
 _FSAIF_Return assign(Call& call, const PdiskList& disks, const std::optional<_vdiskIdf>& drive) {
     if (disks.empty()) return FSAIF_INVALID_PARAM;
     bool failed = false;
-    const auto create = [&](StorLibPlugin& library, const CurrentController& current) {
+    const auto create = [&](const CurrentController& current) {
         for (const _pdiskIdf& disk : disks) current.needSame(disk);
         AddrCollection protectedDrives;
         if (drive) {
@@ -107,7 +107,8 @@ _FSAIF_Return assign(Call& call, const PdiskList& disks, const std::optional<_vd
         }
         Ret last;
         for (const _pdiskIdf& disk : disks) {
-            last = drive ? library.createAssignedHotSpare(addressOf(disk), protectedDrives) : library.createGlobalHotSpare(addressOf(disk));
+            last = drive ? library().createAssignedHotSpare(addressOf(disk), protectedDrives)
+                         : library().createGlobalHotSpare(addressOf(disk));
             failed = failed || last.getReturn() != retSuccess;
         }
         return last;
@@ -118,13 +119,11 @@ _FSAIF_Return assign(Call& call, const PdiskList& disks, const std::optional<_vd
 
 _FSAIF_Return unassign(Call& call, const _pdiskIdf& disk, const std::optional<_vdiskIdf>& drive) {
     if (!drive) return change("fsaifUnassignGlobalSpare", call.ret, disk, &StorLibPlugin::deleteHotSpare);
-    return change("fsaifUnassignPoolSpare", call.ret, disk, [&](StorLibPlugin& library, const CurrentController& current) {
+    return change("fsaifUnassignPoolSpare", call.ret, disk, [&](const CurrentController& current) {
         current.needSame(*drive);
-        return library.deleteAssignedHotSpare(addressOf(disk), AddrCollection{addressOf(*drive)});
+        return library().deleteAssignedHotSpare(addressOf(disk), AddrCollection{addressOf(*drive)});
     });
 }
-
-} // namespace
 
 _FSAIF_Return FsaifExAssignSpare(Call& call) {
     const string service = spareService(call);
@@ -198,3 +197,13 @@ _FSAIF_Return FsaifExRebuildStorageExtent(Call& call) {
         refuse(FSAIF_INVALID_PARAM, "Storage Extent Controller id : %d, Service Controller id : %d, do not match.", controller, service);
     return FSAIF_SUCCESS;
 }
+
+constexpr routineInfo rows[] = {
+    ROUTINE("AssignSpares", FsaifExAssignSpare, Renew | Trace),   ROUTINE("CheckParityConsistency", FsaifExCheckParityConsistency),
+    ROUTINE("RebuildStorageExtent", FsaifExRebuildStorageExtent), ROUTINE("RepairParity", FsaifExRepairParity),
+    ROUTINE("UnassignSpares", FsaifExUnassignSpare, Trace),
+};
+
+} // namespace
+
+extern const RoutineRows spareMethods = rows;

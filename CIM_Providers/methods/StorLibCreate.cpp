@@ -5,8 +5,7 @@
 #include <set>
 
 #include "CIM_Providers/cache/CallLibrary.h"
-#include "CIM_Providers/methods/Call.h"
-#include "RaidLib/StorLibPlugin.h"
+#include "CIM_Providers/methods/Planning.h"
 #include "RaidModel/Implementation/Qor/QorLayout.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/FilterCollection.h"
@@ -20,109 +19,36 @@ using std::string;
 
 namespace {
 
-StorLibPlugin& library() { return QorRIRInterface::getInstance().getStorLibPlugin(); }
-
-_pdiskIdf diskAt(const Adapter& adapter, const ChunkSpec& place) {
-    return {adapter.getAdapterID(), place.getChannelID(), place.getDeviceID()};
-}
-
 bool hasLegs(EnumRaidLevel level) { return layout::getMinChunks(level, 2) != layout::getMinChunks(level, 1); }
 
 } // namespace
 
-// ---- What both planners share ----
-
-Adapter& plannedController(std::uint32_t controller) {
-    Adapter* adapter = QorRIRInterface::getInstance().getAdapter(controller);
-    if (!adapter) refuse(FSAIF_FAIL, "Failed To Obtain Adapter object's reference");
-    return *adapter;
-}
-
-bool isMorphing(const LogicalDrive& drive) {
-    const int state = drive.getState();
-    return state == logicalReconfiguring || state == logicalDegradedReconfiguring || state == logicalSuboptimalReconfiguring;
-}
-
-std::vector<ChunkSpec> drivesOf(const std::vector<CIMInstance>& extents, const CurrentController& current) {
-    std::vector<ChunkSpec> drives;
-    std::set<string> seen;
-    for (const CIMInstance& extent : extents) {
-        const auto* id = extent.getPropertyByName("DeviceID");
-        const auto disk = _pdiskIdf::parseStart(id ? id->text() : "");
-        if (!disk) refuse(FSAIF_FAIL, "Could Not Obtain DeviceID of Chunk");
-        current.needSame(*disk);
-        if (seen.insert(disk->text()).second) drives.emplace_back(disk->channel, disk->device, 0, 0, 0, chunkSegment);
-    }
-    return drives;
-}
-
-std::vector<std::optional<layout::Drive>> candidates(const Adapter& adapter, const std::vector<ChunkSpec>& drives,
-                                                     const LogicalDrive* source) {
-    std::vector<std::optional<layout::Drive>> result;
-    for (const ChunkSpec& place : drives) {
-        HardDrive* drive = objectAt<HardDrive>(diskAt(adapter, place));
-        result.push_back(drive ? std::optional(driveOf(*drive, source)) : std::nullopt);
-    }
-    return result;
-}
-
-void refuseLayout(int code, const layout::Plan& plan) {
-    switch (code) {
-        case 1:
-            refuse(FSAIF_FAIL, "Invalid Num Of Disks");
-        case 2:
-            refuse(FSAIF_FAIL, "NOT ENOUGH SPACE");
-        case 3:
-            refuse(FSAIF_FAIL, "LD too small");
-        case 4:
-            if (plan.reason == layout::Reason::JbodLevel) refuse(FSAIF_FAIL, "One or more of the selected disks is a JBOD");
-            if (plan.reason == layout::Reason::SeveralJbods)
-                refuse(FSAIF_FAIL, "Only one JBOD at a time may be converted to a simple volume");
-            if (plan.reason == layout::Reason::Unusable) refuse(FSAIF_FAIL, "initHDFreeSpace returned INVALID DISK");
-            refuse(FSAIF_FAIL, "Invalid Disk");
-        case 5:
-            refuse(FSAIF_FAIL, "The maximum stripe size allowed for the selected configuration is %uk.", plan.largestStripe);
-        case 6:
-            refuse(FSAIF_FAIL, "Mixed Technology Disks");
-        case 7:
-            refuse(FSAIF_FAIL, "TOO LARGE");
-        case 8:
-            refuse(FSAIF_FAIL, "Too Many Chunks");
-        default: // block sizes that the controller cannot combine
-            throw FSAIF_FAIL;
-    }
-}
-
-// ---- The request ----
-
-std::uint32_t StorLibCreate::loadArguments(std::uint64_t bytes, const string& name, std::uint32_t controller, const string& level,
-                                           const std::vector<CIMInstance>& extents, const std::vector<std::uint32_t>& logicalDrives) {
+void StorLibCreate::loadArguments(std::uint64_t bytes, const string& name, std::uint32_t controller, const string& level,
+                                  const std::vector<CIMInstance>& extents, const std::vector<std::uint32_t>& logicalDrives) {
     const WyxTraceScope trace("StorLibCreate::loadArguments()");
-    return planned([&] {
-        const auto needFreeName = [&](Adapter& adapter) {
-            for (const LogicalDrive* drive : each<LogicalDrive>(&adapter, false))
-                if (!name.empty() && drive->getName() == name) refuse(FSAIF_FAIL, "Requested Name Already exists");
-        };
-        for (std::uint32_t i = 0; i < library().getNumAdapters(); ++i)
-            if (Adapter* other = library().getAdapter(i); other->getAdapterID() != controller) needFreeName(*other);
-        m_current.emplace(controller);
-        m_adapter = &plannedController(controller);
-        needFreeName(*m_adapter);
-        if (name.size() > 16) refuse(FSAIF_FAIL, "Name of such big size not allowed");
-        m_name = name;
-        m_bytes = bytes;
-        m_limits = limitsOf(*m_adapter);
-        m_jbod = level == "JBOD";
-        if (m_jbod && !m_limits.has(featJBOD)) refuse(FSAIF_FAIL, "HBA doesn't support JBOD");
-        if (!m_jbod) loadArgumentsLD(level);
-        if (m_request.level == raidLevelRaidVolume) {
-            m_logicalDrives = logicalDrives;
-            searchRaidVolumeLogicalDrives();
-        } else {
-            m_drives = drivesOf(extents, *m_current);
-            m_members = m_drives.size();
-        }
-    });
+    const auto needFreeName = [&](Adapter& adapter) {
+        for (const LogicalDrive* drive : each<LogicalDrive>(&adapter, false))
+            if (!name.empty() && drive->getName() == name) refuse(FSAIF_FAIL, "Requested Name Already exists");
+    };
+    for (std::uint32_t i = 0; i < library().getNumAdapters(); ++i)
+        if (Adapter* other = library().getAdapter(i); other->getAdapterID() != controller) needFreeName(*other);
+    m_current.emplace(controller);
+    m_adapter = &plannedController(controller);
+    needFreeName(*m_adapter);
+    if (name.size() > 16) refuse(FSAIF_FAIL, "Name of such big size not allowed");
+    m_name = name;
+    m_bytes = bytes;
+    m_limits = limitsOf(*m_adapter);
+    m_jbod = level == "JBOD";
+    if (m_jbod && !m_limits.has(featJBOD)) refuse(FSAIF_FAIL, "HBA doesn't support JBOD");
+    if (!m_jbod) loadArgumentsLD(level);
+    if (m_request.level == raidLevelRaidVolume) {
+        m_logicalDrives = logicalDrives;
+        searchRaidVolumeLogicalDrives();
+    } else {
+        m_drives = drivesOf(extents, *m_current);
+        m_members = m_drives.size();
+    }
 }
 
 void StorLibCreate::loadArgumentsLD(const string& level) {
@@ -165,7 +91,9 @@ void StorLibCreate::searchRaidVolumeLogicalDrives() {
             refuse(FSAIF_FAIL, "LOGICAL_DRIVE_CAPS #%u is mounted on %s and cannot be altered", number, mountPoint.c_str());
 
         ProgressCollection tasks;
-        if (library().getTasks(addressOf(id), tasks).getReturn() != retSuccess || !tasks.getProgressCount()) continue;
+        if (library().getTasks(addressOf(id), tasks).getReturn() != retSuccess)
+            refuse(FSAIF_FAIL, "Failed to read the tasks of LOGICAL_DRIVE_CAPS #%u", number);
+        if (!tasks.getProgressCount()) continue;
         const Progress& task = tasks.getProgress(0);
         if (task.getType() != taskNone && task.getStatus() == taskStateInProgress)
             refuse(FSAIF_FAIL, "Cannot create a raid volume.  LOGICAL_DRIVE_CAPS has task running");
@@ -175,16 +103,16 @@ void StorLibCreate::searchRaidVolumeLogicalDrives() {
 
 // ---- The creation ----
 
-std::uint32_t StorLibCreate::executeCreate() {
+void StorLibCreate::executeCreate() {
     const WyxTraceScope trace("StorLibCreate::executeCreate()");
-    return planned([&] { m_jbod ? executeJBOD() : executeLD(); });
+    m_jbod ? executeJBOD() : executeLD();
 }
 
 // Converts the first of the drives.
 void StorLibCreate::executeJBOD() {
     const WyxTraceScope trace("StorLibCreate::executeJBOD()");
-    for (const ChunkSpec& place : m_drives) {
-        const HardDrive* drive = objectAt<HardDrive>(diskAt(*m_adapter, place));
+    for (const _pdiskIdf& disk : m_drives) {
+        const HardDrive* drive = objectAt<HardDrive>(disk);
         if (!drive) refuse(FSAIF_FAIL, "Could Not Obtain HardDrive");
         if (drive->getState() != driveReady) refuse(FSAIF_FAIL, "Chunk's Drive In Not In Ready State");
     }
@@ -194,7 +122,7 @@ void StorLibCreate::executeJBOD() {
         WyxLogMsg(5, "Can Not Create JBOD : JBOD Creation Has Reached Its Upper Limit");
         throw FSAIF_FAIL;
     }
-    const _pdiskIdf disk = diskAt(*m_adapter, m_drives[0]);
+    const _pdiskIdf disk = m_drives[0];
     const bool created = library().createJBOD(addressOf(disk)).getReturn() == retSuccess;
     WyxLogMsg(5, "JBOD %s : ChannelID = %u, DeviceID = %u", created ? "Created Successfully" : "Creation Failed", disk.channel,
               disk.device);
@@ -261,7 +189,7 @@ void StorLibCreate::findChunkSpace() {
 
 void StorLibCreate::buildLogicalDriveSpec() {
     const WyxTraceScope trace("StorLibCreate::buildLogicalDriveSpec()");
-    m_request.drives = candidates(*m_adapter, m_drives);
+    m_request.drives = candidates(m_drives);
     const std::uint32_t blockSize = m_request.blockSize();
     m_request.blocks = megabytesToBlocks(m_bytes / megabyte, blockSize);
 

@@ -6,9 +6,7 @@
 #include <algorithm>
 
 #include "CIM_Providers/cache/CallLibrary.h"
-#include "CIM_Providers/methods/Call.h"
-#include "CIM_Providers/methods/StorLibCreate.h"
-#include "RaidLib/StorLibPlugin.h"
+#include "CIM_Providers/methods/Planning.h"
 #include "RaidModel/Implementation/Qor/QorLayout.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/Chunk.h"
@@ -38,51 +36,46 @@ bool isKnown(const layout::Limits& limits, EnumRaidLevel level) {
 
 } // namespace
 
-std::uint32_t StorLibModify::loadArguments(std::uint32_t controller, std::uint32_t drive, std::uint64_t bytes, const string& level,
-                                           const std::vector<qor::cim::fwf::CIMInstance>& extents) {
+void StorLibModify::loadArguments(std::uint32_t controller, std::uint32_t drive, std::uint64_t bytes, const string& level,
+                                  const std::vector<qor::cim::fwf::CIMInstance>& extents) {
     const WyxTraceScope trace("StorLibModify::loadArguments()");
-    return planned([&] {
-        m_current.emplace(_vdiskIdf{controller, drive});
-        m_adapter = &plannedController(controller);
-        m_limits = limitsOf(*m_adapter);
-        if (m_limits.value(featDefaultLDTaskPriority) == 1) m_priority = m_adapter->getDefaultLDTaskPriority();
-        m_drive = objectAt<LogicalDrive>(_vdiskIdf{controller, drive});
-        if (!m_drive) refuse(FSAIF_FAIL, "Failed To Obtain Source Logical Drive/Pool");
-        if (const std::int32_t least = m_adapter->getMinStripeSize(); least > stripeKiB)
-            refuse(FSAIF_FAIL, "This controller supports a minimum stripe size of %d", least);
-        if (const std::int32_t most = m_adapter->getMaxStripeSize(); most < stripeKiB)
-            refuse(FSAIF_FAIL, "This controller supports a maximum stripe size of %d", most);
+    m_current.emplace(_vdiskIdf{controller, drive});
+    m_adapter = &plannedController(controller);
+    m_limits = limitsOf(*m_adapter);
+    if (m_limits.value(featDefaultLDTaskPriority) == 1) m_priority = m_adapter->getDefaultLDTaskPriority();
+    m_drive = objectAt<LogicalDrive>(_vdiskIdf{controller, drive});
+    if (!m_drive) refuse(FSAIF_FAIL, "Failed To Obtain Source Logical Drive/Pool");
+    if (const std::int32_t least = m_adapter->getMinStripeSize(); least > stripeKiB)
+        refuse(FSAIF_FAIL, "This controller supports a minimum stripe size of %d", least);
+    if (const std::int32_t most = m_adapter->getMaxStripeSize(); most < stripeKiB)
+        refuse(FSAIF_FAIL, "This controller supports a maximum stripe size of %d", most);
 
-        m_source = sourceOf(*m_drive);
-        m_target.change = true;
-        m_target.stripe = stripeKiB;
-        m_target.level = getRAIDLevelEnum(level);
-        if (m_target.level == raidLevel6 && m_limits.value(featRaid6RS) == 1) m_target.level = raidLevel6RS;
-        if (m_target.level == raidLevel60 && m_limits.value(featRaid60RS) == 1) m_target.level = raidLevel60RS;
-        if (!isKnown(m_limits, m_target.level)) refuse(FSAIF_FAIL, "The requested target RAID Level is not a supported MIGRATION target");
-        m_target.blocks = megabytesToBlocks(bytes / megabyte, m_drive->getBlockSize());
-        if (m_target.blocks && megabytes(m_target.blocks) == megabytes(m_source.blocks)) m_target.blocks = m_source.blocks;
+    m_source = sourceOf(*m_drive);
+    m_target.change = true;
+    m_target.stripe = stripeKiB;
+    m_target.level = getRAIDLevelEnum(level);
+    if (m_target.level == raidLevel6 && m_limits.value(featRaid6RS) == 1) m_target.level = raidLevel6RS;
+    if (m_target.level == raidLevel60 && m_limits.value(featRaid60RS) == 1) m_target.level = raidLevel60RS;
+    if (!isKnown(m_limits, m_target.level)) refuse(FSAIF_FAIL, "The requested target RAID Level is not a supported MIGRATION target");
+    m_target.blocks = megabytesToBlocks(bytes / megabyte, m_drive->getBlockSize());
+    if (m_target.blocks && megabytes(m_target.blocks) == megabytes(m_source.blocks)) m_target.blocks = m_source.blocks;
 
-        std::vector<ChunkSpec> members = drivesOf(extents, *m_current);
-        for (const layout::Drive& own : m_source.drives) {
-            const auto isOwn = [&](const ChunkSpec& one) { return one.getChannelID() == own.channel && one.getDeviceID() == own.device; };
-            if (std::ranges::none_of(members, isOwn)) members.emplace_back(own.channel, own.device, 0, 0, 0, chunkSegment);
-        }
-        m_target.drives = candidates(*m_adapter, members, m_drive);
-    });
+    std::vector<_pdiskIdf> members = drivesOf(extents, *m_current);
+    for (const layout::Drive& own : m_source.drives) {
+        const _pdiskIdf disk = {controller, own.channel, own.device};
+        if (std::ranges::find(members, disk) == members.end()) members.push_back(disk);
+    }
+    m_target.drives = candidates(members, m_drive);
 }
 
-std::uint32_t StorLibModify::executeModify() {
+void StorLibModify::executeModify() {
     const WyxTraceScope trace("StorLibModify::executeModify()");
-    return planned([&] {
-        checkSource();
-        checkChange();
-        LogicalDriveSpec spec;
-        withLine("buildChunkSpecResult != 0", [&] { spec = buildSpec(); });
-        const Addr address = addressOf(_vdiskIdf{m_adapter->getAdapterID(), m_drive->getLogicalDriveID()});
-        if (QorRIRInterface::getInstance().getStorLibPlugin().modifyLogicalDrive(address, spec).getReturn() != retSuccess)
-            refuse(FSAIF_FAIL, "storlib->modifyLogicalDrive() failed");
-    });
+    checkSource();
+    checkChange();
+    LogicalDriveSpec spec;
+    withLine("buildChunkSpecResult != 0", [&] { spec = buildSpec(); });
+    const Addr address = addressOf(_vdiskIdf{m_adapter->getAdapterID(), m_drive->getLogicalDriveID()});
+    if (library().modifyLogicalDrive(address, spec).getReturn() != retSuccess) refuse(FSAIF_FAIL, "storlib->modifyLogicalDrive() failed");
 }
 
 std::uint32_t StorLibModify::megabytes(std::uint64_t blocks) const {
@@ -102,7 +95,7 @@ void StorLibModify::checkSource() {
         refuse(FSAIF_FAIL, "A selected source or target physical LOGICAL_DRIVE_SHORT is part of a current MIGRATION");
     }
     Progress task;
-    m_drive->getProgress(task);
+    if (m_drive->getProgress(task).getReturn() != retSuccess) refuse(FSAIF_FAIL, "Failed to read the tasks of the source LOGICAL_DRIVE");
     if (task.getType() != taskNone) refuse(FSAIF_FAIL, "There is a task running on the LOGICAL_DRIVE. Cannot alter the configuration");
     if (m_target.blocks && m_target.blocks < m_source.blocks) refuseSize();
     if (!isKnown(m_limits, m_source.level)) refuse(FSAIF_FAIL, "The requested source RAID Level is not a supported MIGRATION source");

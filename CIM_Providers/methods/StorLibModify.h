@@ -1,5 +1,5 @@
 // Plans a change of a logical drive: another RAID level, more drives or more space, a mirror added or taken away. One object serves
-// one request, under the storage library's guard.
+// one request, under the storage library's guard. What is refused ends with a thrown result code.
 #pragma once
 
 #include <cstdint>
@@ -17,10 +17,10 @@ class LogicalDrive;
 
 class StorLibModify {
 public:
-    // The drive keeps its members; the extents name those that join them. 0 bytes: no size is given. 0, or why it is refused.
-    std::uint32_t loadArguments(std::uint32_t controller, std::uint32_t drive, std::uint64_t bytes, const std::string& level,
-                                const std::vector<qor::cim::fwf::CIMInstance>& extents);
-    std::uint32_t executeModify();
+    // The drive keeps its members; the extents name those that join them. 0 bytes: no size is given.
+    void loadArguments(std::uint32_t controller, std::uint32_t drive, std::uint64_t bytes, const std::string& level,
+                       const std::vector<qor::cim::fwf::CIMInstance>& extents);
+    void executeModify();
 
 private:
     void checkSource();

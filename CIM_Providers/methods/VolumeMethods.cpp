@@ -129,8 +129,6 @@ void logSpec(u16 controller, const LogicalDriveSpec& spec) {
     WyxLogMsg(4, "%s", line.c_str());
 }
 
-} // namespace
-
 _FSAIF_Return FsaifExCreateVD(Call& call) {
     LogicalDriveSpec spec;
     const u16 controller = call.controller();
@@ -154,9 +152,9 @@ _FSAIF_Return FsaifExCreateVD(Call& call) {
     logSpec(controller, spec);
 
     chooseMembers(spec);
-    const auto create = [&](StorLibPlugin& library, const CurrentController& current) {
+    const auto create = [&](const CurrentController& current) {
         needUsableMembers(current, controller, spec);
-        return library.createLogicalDrive(Addr(controller), spec, verifyWithOs);
+        return library().createLogicalDrive(Addr(controller), spec, verifyWithOs);
     };
     const _FSAIF_Return result = change("fsaifCreateLogicalDrive", call.ret, controller, create);
     WyxLogMsg(4, "[ORVA-2TB-DEBUG-LOGS] fsaifCreateLogicalDrive() returned Ret.getAPIReturn() = %d", call.ret.getAPIReturn());
@@ -174,9 +172,9 @@ _FSAIF_Return FsaifExModifyVD(Call& call) {
     readCaches(call, spec);
     readInitialisation(call, spec);
     chooseMembers(spec);
-    return change("fsaifModifyLogicalDrive", call.ret, drive, [&](StorLibPlugin& library, const CurrentController& current) {
+    return change("fsaifModifyLogicalDrive", call.ret, drive, [&](const CurrentController& current) {
         needUsableMembers(current, drive.controller, spec);
-        return library.modifyLogicalDrive(addressOf(drive), spec);
+        return library().modifyLogicalDrive(addressOf(drive), spec);
     });
 }
 
@@ -191,12 +189,12 @@ _FSAIF_Return FsaifExDeleteMultipleVD(Call& call) {
     std::vector<u32> drives = call.findAll<u32>("PoolIDList").value_or(std::vector<u32>());
     const auto force = EnumDeleteAllLDForceOption(call.find<u32>("forceFlag").value_or(0));
     const bool all = call.find<bool>("bAllFlag").value_or(false);
-    const auto remove = [&](StorLibPlugin& library, const CurrentController& current) {
+    const auto remove = [&](const CurrentController& current) {
         if (!all)
             for (const u32 drive : drives) current.needSame(_vdiskIdf{controller, drive});
-        return library.deleteMultipleLogicalDrives(Addr(controller), drives, force, all);
+        return library().deleteMultipleLogicalDrives(Addr(controller), drives, force, all);
     };
-    const _FSAIF_Return result = hide21(change("fsaifDeleteMultipleVD", call.ret, controller, remove));
+    const _FSAIF_Return result = change("fsaifDeleteMultipleVD", call.ret, controller, remove);
     call.out<std::vector<u32>>("PoolIDList", drives);
     call.out<std::vector<u32>>("APIReturnCode", {static_cast<u32>(call.ret.getAPIReturn())});
     return result;
@@ -211,9 +209,9 @@ _FSAIF_Return FsaifExInitVD(Call& call) {
     const _vdiskIdf drive = call.volume();
     const auto method = EnumInitMethod(call.in<u16>("InitFlag"));
     const auto priority = EnumPriorityLevel(call.in<u16>("TaskPriority", noPriority));
-    return change("fsaifInitializeLogicalDrive", call.ret, drive, [&](StorLibPlugin& library, const CurrentController&) {
+    return change("fsaifInitializeLogicalDrive", call.ret, drive, [&](const CurrentController&) {
         if (method == initClear) refuseInUse(drive, false);
-        return library.initializeLogicalDrive(addressOf(drive), method, priority);
+        return library().initializeLogicalDrive(addressOf(drive), method, priority);
     });
 }
 
@@ -229,3 +227,19 @@ _FSAIF_Return FsaifExLocateVirtualDisk(Call& call) {
     const bool blink = call.in<bool>("locateIN");
     return change("fsaifLocateDevice", call.ret, call.volume(), &StorLibPlugin::identifyDevice, blink ? identifyBlink : identifyStop);
 }
+
+constexpr routineInfo rows[] = {
+    ROUTINE("CreateVD", FsaifExCreateVD, Renew),
+    ROUTINE("DeleteMultipleVD", FsaifExDeleteMultipleVD, Renew | NeedsKey),
+    ROUTINE("DeleteVD", FsaifExDeleteVD, Renew | NeedsKey),
+    ROUTINE("InitVD", FsaifExInitVD, Enter | Success),
+    ROUTINE("LocateVirtualDisk", FsaifExLocateVirtualDisk, Trace, nullptr, "LOCATE: Failed!", "LOCATE not invoked!"),
+    ROUTINE("ModifyVD", FsaifExModifyVD, Renew | Enter | Success),
+    ROUTINE("VerifyVD", FsaifExVerifyVD, Enter | Success),
+    ROUTINE("forceOnline", FsaifExForceOnlineLogicalDrive, Renew | Enter, "Returning success from FsaifExForceOnlineLogicalDrive",
+            "Return failure from FsaifExForceOnlineLogicalDrive"),
+};
+
+} // namespace
+
+extern const RoutineRows volumeMethods = rows;

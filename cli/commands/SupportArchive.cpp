@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "Command/Qor/common/rir_types.h"
+#include "RaidLib/InternalLogs.h"
 #include "RaidModel/Implementation/Qor/QorSmart.h"
 #include "cli/Engine.h"
 #include "cli/ZentFunction.h"
@@ -60,8 +61,7 @@ std::string quotedAfter(const std::string& text, std::size_t at) {
 }
 
 // The name that a controller gave to one of its logs, as part of a file name.
-std::string safeName(const char* name) {
-    std::string text = name;
+std::string safeName(std::string text) {
     std::ranges::replace_if(
         text, [](unsigned char c) { return c < ' ' || c == 0x7F || c == '/'; }, '_');
     return text;
@@ -285,21 +285,10 @@ private:
     }
 
     void saveBasecodeLogs(const Adapter& adapter) {
-        constexpr std::uint32_t logs = 8, room = 3 << 20;
         if (adapter.getFeature(featControllerLogExtract) != 1) return;
-        std::vector<unsigned char> data(room);
-        for (std::uint32_t log = 0; log < logs; ++log) {
-            std::int32_t size = 0, type = 0;
-            char name[50] = {}; // the controller may leave out the end
-            const Addr address = adapter.getAddr();
-            if (run.library->getControllerInternalLogInfo(address, log, &size, &type, name, data.data(), room).getReturn() != retSuccess)
-                return;
-            if (size <= 0 || static_cast<std::uint32_t>(size) > room) return;
-            if (run.library->getControllerInternalLogData(address, log, data.data(), room).getReturn() != retSuccess) return;
-            if (type != 0 && type != 1) continue;
-            saveText(title + safeName(name) + (type == 0 ? ".bin" : ".txt"),
-                     {reinterpret_cast<const char*>(data.data()), static_cast<std::size_t>(size)});
-        }
+        std::vector<InternalLog> logs;
+        if (readInternalLogs(*run.library, adapter.getAddr(), logs).getReturn() != retSuccess) tellFailure(title + "internal");
+        for (const InternalLog& log : logs) saveText(title + safeName(log.name), log.data);
     }
 
     std::string archive;

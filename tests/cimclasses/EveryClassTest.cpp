@@ -126,14 +126,14 @@ TEST_F(EveryClassTest, NamesInstancesAndGetsAgree) {
             EXPECT_EQ(CimValue(CMPI_instance, one.objects[0]).text(), CimValue(CMPI_instance, last).text());
         }
     }
-    const std::set<std::string> expected = {// Never listed.
-                                            "QOR_EventIndication", "QOR_PerfModeProps", "QOR_RemainingStorageExtent", "QOR_StorageExtent",
-                                            // Nothing stands at one of their ends.
-                                            "QOR_AffectedJobElement", "QOR_AssociatedRemainingExtent", "QOR_FailoverMemberOfCollection",
-                                            "QOR_GlobalIsSpare", "QOR_HostComputerSystemConformsToProfile", "QOR_OwningJobElement",
-                                            "QOR_ParentToChildPoolViewView",
-                                            // Here no drive has the number of its phy.
-                                            "QOR_SASInitiatorPhyConcreteComponent"};
+    const std::set<std::string> expected = {
+        // Never listed.
+        "QOR_EventIndication", "QOR_LogicalDriveView", "QOR_PerfModeProps", "QOR_RemainingStorageExtent", "QOR_StorageExtent",
+        // Nothing stands at one of their ends.
+        "QOR_AffectedJobElement", "QOR_AssociatedRemainingExtent", "QOR_FailoverMemberOfCollection", "QOR_GlobalIsSpare",
+        "QOR_HostComputerSystemConformsToProfile", "QOR_OwningJobElement", "QOR_ParentToChildPoolViewView",
+        // Here no drive has the number of its phy.
+        "QOR_SASInitiatorPhyConcreteComponent"};
     EXPECT_EQ(empty, expected);
 }
 

@@ -92,6 +92,8 @@ TEST_F(FileMethods, Logs) {
     EXPECT_EQ(run("GetAdvanceStat", view), FSAIF_INVALID_PARAM);
     EXPECT_EQ(run("ClearControllerLog", view, type(logDeviceErrors)), FSAIF_SUCCESS);
     EXPECT_EQ(run("ClearControllerLog", view, type(99)), FSAIF_INVALID_PARAM);
+    answers("500/2/1000", "errno=5"); // the logs of the controller itself
+    EXPECT_EQ(run("GetControllerBaseCodeLog", view), FSAIF_FW_FAILURE);
 }
 
 // Waiting for its other end would hold the whole provider.

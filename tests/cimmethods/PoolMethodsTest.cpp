@@ -165,11 +165,11 @@ TEST_F(PoolMethods, OneJbodForEachRequest) {
         return made;
     };
     StorLibCreate plan;
-    ASSERT_EQ(plan.loadArguments(0, "", 0, "JBOD", {extent("0_0_8_65536"), extent("0_0_9_65536")}, {}), 0U);
-    EXPECT_EQ(plan.executeCreate(), 0U);
+    plan.loadArguments(0, "", 0, "JBOD", {extent("0_0_8_65536"), extent("0_0_9_65536")}, {});
+    plan.executeCreate();
     EXPECT_EQ(sent(500, makeJbod).size(), 1U);
     controller().maxJBODs = 0;
-    EXPECT_EQ(plan.executeCreate(), 3U);
+    EXPECT_THROW(plan.executeCreate(), _FSAIF_Return);
     EXPECT_EQ(sent(500, makeJbod).size(), 1U);
 }
 

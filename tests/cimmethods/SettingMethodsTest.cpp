@@ -125,6 +125,10 @@ TEST_F(SettingMethods, OfAController) {
     ASSERT_EQ(run("GetPerformanceModeParams", path("QOR_PerfModeProps", {{"PerfMode", "0_min"}})), FSAIF_SUCCESS);
     EXPECT_EQ(answer("PerfMode"), "MIN");
     EXPECT_EQ(run("GetPerformanceModeParams", path("QOR_PerfModeProps", {})), FSAIF_INVALID_PARAM);
+
+    EXPECT_EQ(run("getNumTesselAssignedDrives", view), FSAIF_SUCCESS);
+    controller().controllerStatus = controllerInaccessible;
+    EXPECT_EQ(run("getNumTesselAssignedDrives", view), FSAIF_FW_FAILURE);
 }
 
 // Without any number a path means the first controller, but a number that cannot be read does not.

@@ -149,6 +149,21 @@ TEST_F(VolumeMethods, DrivesInUseAreNotDeletedOrCleared) {
     EXPECT_EQ(pools().size(), 4U);
 }
 
+TEST_F(VolumeMethods, OnlyDrivesThatServeNobodyAreErased) {
+    ASSERT_EQ(run("ForceOffline", disk("0_0_10")), FSAIF_SUCCESS);
+    const struct {
+        const char* id;
+        _FSAIF_Return result;
+    } cases[] = {{"0_0_8", FSAIF_IN_USE}, {"0_0_10", FSAIF_SUCCESS}, {"0_0_14", FSAIF_SUCCESS}};
+    for (const auto& one : cases) {
+        EXPECT_EQ(run("StartPDTask", disk(one.id), {in<uint16_t>("TaskID", driveTaskClear)}), one.result) << one.id;
+        does({"time", "1000000"});
+        EXPECT_EQ(run("SecureErase", disk(one.id)), one.result) << one.id;
+    }
+    EXPECT_EQ(run("CreateJBOD", disk("0_0_8")), FSAIF_IN_USE);
+    EXPECT_EQ(run("StartPDTask", disk("0_0_8"), {in<uint16_t>("TaskID", driveTaskVerify)}), FSAIF_SUCCESS);
+}
+
 // The answer lists the drives that stay.
 TEST_F(VolumeMethods, SeveralAtOnce) {
     constexpr uint32_t partitioned = 1 << 11;
@@ -199,7 +214,7 @@ TEST_F(VolumeMethods, WithoutLibrary) {
     interface.attach(nullptr);
     EXPECT_EQ(run("CreateVD", view, drive(raidLevelSimpleVolume, {"0,0,14,0,0,1048576,128"})), FSAIF_NO_LIBRARY);
     EXPECT_EQ(run("InitializePD", disk("0_0_14")), FSAIF_NO_LIBRARY);
-    EXPECT_EQ(run("ClearConfig", view), FSAIF_UNKNOWN_ERROR);
+    EXPECT_EQ(run("ClearConfig", view), FSAIF_NO_LIBRARY);
 }
 
 } // namespace

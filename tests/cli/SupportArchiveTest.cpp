@@ -108,6 +108,10 @@ TEST_F(SupportArchive, GoesOnWithoutWhatCannotBeRead) {
     EXPECT_EQ(fs::status(folder + "/data/Support/Firmware/Controller 1 Config.txt").permissions(),
               fs::perms::owner_read | fs::perms::owner_write);
     EXPECT_TRUE(exists("/data/Support/Firmware/Controller 1 Config.txt"));
+
+    answers("500/2/1000", "errno=5"); // the logs of the controller itself
+    EXPECT_NE(line("SAVESUPPORTARCHIVE Basecode").text.find("There was an error in capturing Controller 1 internal Basecode log file.\n"),
+              std::string::npos);
 }
 
 } // namespace

@@ -1,11 +1,14 @@
-// Asks the host's pluggable authentication modules, as its login does. Their library is opened when it is needed, so that the provider
-// also runs on a host without it, where nobody can log in.
-#include "CIM_Providers/methods/HostLogin.h"
-
+// The check of a client's login, a user name and password of this host. It asks the host's pluggable authentication modules, as the host's
+// own login does. Their library is opened when it is needed, so that the provider also runs on a host without it, where nobody can log in.
 #include <dlfcn.h>
 
 #include <cstdlib>
 #include <cstring>
+#include <string>
+
+#include "CIM_Providers/methods/Call.h"
+
+using std::string;
 
 namespace {
 
@@ -42,9 +45,7 @@ Function* function(void* library, const char* name) {
     return reinterpret_cast<Function*>(dlsym(library, name));
 }
 
-} // namespace
-
-bool hostLoginValid(const std::string& user, const std::string& password) {
+bool hostLoginValid(const string& user, const string& password) {
     // Modules do not bear being unloaded, so the library stays.
     static void* const library = dlopen("libpam.so.0", RTLD_NOW | RTLD_LOCAL);
     if (!library) return false;
@@ -62,3 +63,26 @@ bool hostLoginValid(const std::string& user, const std::string& password) {
     end(handle, status);
     return status == success;
 }
+
+_FSAIF_Return FsaifExVerifyUser(Call& call) {
+    WyxLogMsg(4, "FsaifExVerify Enter");
+    const auto text = [&](const char* name, const char* missing) {
+        std::vector<std::int8_t> characters = call.all<std::int8_t>(name, missing);
+        string joined(characters.begin(), characters.end());
+        if (!characters.empty()) explicit_bzero(characters.data(), characters.size());
+        return joined;
+    };
+    const string user = text("Username", "No valid user name");
+    string password = text("Password", "No valid password");
+    const bool valid = hostLoginValid(user, password);
+    explicit_bzero(password.data(), password.size());
+    return valid ? FSAIF_SUCCESS : FSAIF_NOT_ALLOWED;
+}
+
+constexpr routineInfo rows[] = {
+    ROUTINE("VerifyUser", FsaifExVerifyUser),
+};
+
+} // namespace
+
+extern const RoutineRows loginMethods = rows;

@@ -1,0 +1,18 @@
+// The logs that a controller keeps of itself, beside those of its drives and events.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "storlib/util/Addr.h"
+#include "storlib/util/Ret.h"
+
+class StorLibPlugin;
+
+struct InternalLog {
+    std::string name; // the controller's, as that of a file: "Boot.txt", "Core.bin"
+    std::string data;
+};
+
+// Appended, up to the first that cannot be read: the result then is its failure.
+Ret readInternalLogs(StorLibPlugin& library, const Addr& controller, std::vector<InternalLog>& logs);
