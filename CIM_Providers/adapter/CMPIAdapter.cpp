@@ -9,6 +9,7 @@
 #include "CIM_Providers/adapter/CMPIHelper.h"
 #include "CIM_Providers/adapter/Provider.h"
 #include "CIM_Providers/framework/FrameworkFacade.h"
+#include "CIM_Providers/os/WYXSystem.h"
 #include "storlib/util/HostPath.h"
 #include "storlib/util/Readable.h"
 

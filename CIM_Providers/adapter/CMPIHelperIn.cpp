@@ -5,7 +5,8 @@
 #include <optional>
 
 #include "CIM_Providers/adapter/CMPIHelper.h"
-#include "CIM_Providers/os/Wyx.h"
+#include "CIM_Providers/os/WYXLog.h"
+#include "CIM_Providers/os/WYXSystem.h"
 
 namespace qor::cim::adap::cmpi {
 

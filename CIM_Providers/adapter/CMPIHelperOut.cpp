@@ -4,7 +4,8 @@
 #include <memory>
 
 #include "CIM_Providers/adapter/CMPIHelper.h"
-#include "CIM_Providers/os/Wyx.h"
+#include "CIM_Providers/os/WYXLog.h"
+#include "CIM_Providers/os/WYXSystem.h"
 #include "storlib/util/Readable.h"
 
 namespace qor::cim::adap::cmpi {

@@ -3,7 +3,7 @@
 
 #include "CIM_Providers/adapter/CMPIAdapter.h"
 #include "CIM_Providers/adapter/Provider.h"
-#include "CIM_Providers/os/Wyx.h"
+#include "CIM_Providers/os/WYXLog.h"
 #include "storlib/util/StorDebug.h"
 
 // The storage library's logs carry this name, and go to this family of controllers.

@@ -10,6 +10,7 @@
 #include "CIM_Providers/framework/AssociationPlugin.h"
 #include "CIM_Providers/framework/PluginsManager.h"
 #include "CIM_Providers/monitor/QORRaidEventMonitor.h"
+#include "CIM_Providers/os/WYXSystem.h"
 
 namespace qor::cim::adap::cmpi {
 

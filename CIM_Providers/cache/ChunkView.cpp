@@ -5,7 +5,7 @@
 
 #include "CIM_Providers/cache/CallLibrary.h"
 #include "CIM_Providers/cache/View.h"
-#include "CIM_Providers/os/Wyx.h"
+#include "CIM_Providers/os/WYXLog.h"
 #include "RaidModel/Interface/Chunk.h"
 #include "RaidModel/Interface/HardDrive.h"
 #include "RaidModel/Interface/LogicalDrive.h"

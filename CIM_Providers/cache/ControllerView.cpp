@@ -10,7 +10,7 @@
 #include "CIM_Providers/cache/LogicalDriveView.h"
 #include "CIM_Providers/cache/QorRIRInterface.h"
 #include "CIM_Providers/cache/SettingView.h"
-#include "CIM_Providers/os/Wyx.h"
+#include "CIM_Providers/os/WYXLog.h"
 #include "RaidLib/StorLibPlugin.h"
 #include "RaidModel/Implementation/Qor/QorAdapter.h"
 #include "RaidModel/Implementation/Qor/QorSASConnector.h"

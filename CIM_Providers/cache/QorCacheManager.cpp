@@ -5,7 +5,7 @@
 #include <mutex>
 #include <utility>
 
-#include "CIM_Providers/os/Wyx.h"
+#include "CIM_Providers/os/WYXLog.h"
 
 using namespace qor::cim::fwf;
 

@@ -4,7 +4,7 @@
 #include <string>
 
 #include "CIM_Providers/cache/QorCacheManager.h"
-#include "CIM_Providers/os/Wyx.h"
+#include "CIM_Providers/os/WYXLog.h"
 
 using namespace qor::cim::fwf;
 

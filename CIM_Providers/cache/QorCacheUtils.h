@@ -7,7 +7,7 @@
 #include <type_traits>
 #include <vector>
 
-#include "CIM_Providers/os/Wyx.h"
+#include "CIM_Providers/os/WYXLog.h"
 #include "CIM_Providers/values/Names.h"
 #include "storlib/util/Features.h"
 

@@ -8,7 +8,7 @@
 #include "CIM_Providers/cache/QorCacheManager.h"
 #include "CIM_Providers/monitor/QORRaidEventMonitor.h"
 #include "CIM_Providers/monitor/StorlibGuard.h"
-#include "CIM_Providers/os/Wyx.h"
+#include "CIM_Providers/os/WYXLog.h"
 #include "RaidLib/Snapshots.h"
 #include "RaidLib/StorLibPlugin.h"
 #include "RaidModel/Interface/Adapter.h"

@@ -7,7 +7,7 @@
 
 #include "CIM_Providers/cache/QorCacheManager.h"
 #include "CIM_Providers/cache/View.h"
-#include "CIM_Providers/os/Wyx.h"
+#include "CIM_Providers/os/WYXLog.h"
 #include "CIM_Providers/values/CommonFunctions.h"
 #include "RaidModel/Interface/Adapter.h"
 

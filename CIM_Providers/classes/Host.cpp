@@ -7,6 +7,7 @@
 #include "CIM_Providers/framework/BuiltPlugin.h"
 #include "CIM_Providers/framework/MatchedAssociation.h"
 #include "CIM_Providers/framework/PluginsManager.h"
+#include "CIM_Providers/os/WYXSystem.h"
 
 namespace qor::cim::fwf {
 

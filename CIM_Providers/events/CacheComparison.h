@@ -6,9 +6,11 @@
 
 #include "CIM_Providers/values/Names.h"
 
-// Each tells the observers of its kind of every object that appeared, changed or went. Only that of the jobs runs by itself, after
-// each refresh.
-void compareLrcObjects();
+void compareLrcObjects(); // after each refresh: tells the observers of the jobs of each that appeared, got further or went
+
+// ---- Nothing in the system calls these ----
+
+// Each tells the observers of its kind of every object that appeared, changed or went.
 void comparePdisks();
 void compareVdisks();
 void compareAdapters();

@@ -1,7 +1,7 @@
 // Handing indications over.
 #include "CIM_Providers/events/EventDelivery.h"
 
-#include "CIM_Providers/os/Wyx.h"
+#include "CIM_Providers/os/WYXLog.h"
 
 namespace qor::cim::fwf {
 

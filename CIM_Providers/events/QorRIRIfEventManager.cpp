@@ -1,4 +1,4 @@
-// Threads, queue and indications.
+// The threads, their queue of requests, and the listener for what the monitor tells.
 #include "CIM_Providers/events/QorRIRIfEventManager.h"
 
 #include <exception>
@@ -8,7 +8,6 @@
 #include "CIM_Providers/cache/QorRIRInterface.h"
 #include "CIM_Providers/events/EventDelivery.h"
 #include "CIM_Providers/monitor/QORRaidEventMonitor.h"
-#include "CIM_Providers/values/CommonFunctions.h"
 #include "CIM_Providers/values/Names.h"
 
 using namespace qor::cim::fwf;
@@ -18,28 +17,6 @@ namespace {
 
 void defaultEventListenerCbk(const uPollEvent& event) {
     WyxLogMsg(5, "[EventManager]Event AdapterID:%d-EventType:%X", event.adapterId, event.flags);
-}
-
-CIMInstance eventIndication(const NRMEvent& event, const string& configuration, const string& smart) {
-    char host[256] = "";
-    WyxGetHostName(host, sizeof host);
-    string device;
-    for (const std::uint32_t id : {event.address.getAdapterID(), event.address.getArrayID(), event.address.getLogicalDriveID(),
-                                   event.address.getChannelID(), event.address.getDeviceID()})
-        device += (device.empty() ? "" : "_") + std::to_string(id);
-    rirCIMInstanceWrapper v;
-    v.setPath({host, smiNameSpace, "QOR_EventIndication"});
-    v.add<string>("eventTime", CommonFunctions::formatTimeStamp(event.timeStamp));
-    v.add<std::uint32_t>("eventCode", event.code);
-    v.add<std::uint32_t>("eventType", event.type);
-    v.add<string>("eventDesc", event.description);
-    v.add<string>("Source", event.source);
-    v.add<string>("Component", event.component);
-    v.add<string>("RecommendedAction", event.recommendedAction);
-    v.add<string>("devIdentifier", device);
-    v.add<string>("xmlConfig", configuration);
-    v.add<string>("xmlSmartStats", smart);
-    return v;
 }
 
 void logEvent(const NRMEvent& event) {
@@ -182,10 +159,9 @@ void RirIfEventManager::listen() {
 void RirIfEventManager::takeBatch() {
     const std::shared_ptr<RirRaidMonitor> monitor = QORRaidEventMonitor::getInstance().getMonitor();
     if (!monitor || QorRIRInterface::notInitialized) return; // what the start finds waits until somebody can be told
-    if (isAccumulatedEventsReadyForDelivery()) deliverAccumulatedEvents();
+    if (indications.isAccumulatedEventsReadyForDelivery()) indications.deliverAccumulatedEvents();
     uPollEvent refresh{.flags = monitor->hasNewSnapshot() ? uPollEvent::whole : 0, .fromMonitor = true};
-    std::vector<NRMEvent> events(static_cast<std::size_t>(std::max(monitor->getNumberOfEvents(), 0)));
-    events.resize(static_cast<std::size_t>(monitor->getEvents(events.data(), static_cast<int>(events.size()))));
+    const std::vector<NRMEvent> events = monitor->getEvents(monitor->getNumberOfEvents());
     if (!events.empty()) WyxLogMsg(4, "[rirEventListenerThread] - Found %d Events", static_cast<int>(events.size()));
 
     std::shared_ptr<const string> configuration, smart; // gathered by the first event that somebody wants
@@ -194,13 +170,13 @@ void RirIfEventManager::takeBatch() {
         if (event.type == eventProgress) continue;
         logEvent(event);
         try {
-            const bool keep = enableQorEventBuffer;
+            const bool keep = IndicationBuffer::enableQorEventBuffer;
             if (!smart && (keep || EventDelivery::m_subscription)) {
                 configuration = xmlBuffer();
                 smart = std::make_shared<const string>(monitor->getSmartStats());
             }
             const Indication indication{std::make_shared<const NRMEvent>(event), configuration, smart};
-            if (keep) accumulateEvent(indication);
+            if (keep) indications.accumulateEvent(indication);
             WyxLogMsg(4, "[rirEventListenerThread] - Notify Done: %d", indication.deliver());
         } catch (...) {
             WyxLogMsg(2, "[rirEventListenerThread] - Failed to deliver the event with code %d", event.code);
@@ -209,44 +185,4 @@ void RirIfEventManager::takeBatch() {
     if (refresh.flags == 0) return;
     const std::scoped_lock lock(eventProcessorMutex);
     invokeCallBack(refresh);
-}
-
-bool RirIfEventManager::Indication::deliver() const {
-    return EventDelivery::notify(eventIndication(*event, configuration ? *configuration : "", smart ? *smart : ""));
-}
-
-void RirIfEventManager::accumulateEvent(Indication indication) {
-    constexpr std::size_t room = 49;
-    const WyxTraceScope trace("QorRIRIfEventManager::accumulateEvent()");
-    const std::scoped_lock lock(m_bufferMutex);
-    m_buffer.push_back(std::move(indication));
-    if (m_buffer.size() > room) m_buffer.pop_front();
-}
-
-bool RirIfEventManager::isAccumulatedEventsReadyForDelivery() const {
-    const std::scoped_lock lock(m_bufferMutex);
-    return !enableQorEventBuffer && !m_buffer.empty();
-}
-
-void RirIfEventManager::deliverAccumulatedEvents() {
-    const WyxTraceScope trace("QorRIRIfEventManager::deliverAccumulatedEvents()");
-    std::deque<Indication> taken;
-    {
-        const std::scoped_lock lock(m_bufferMutex);
-        taken.swap(m_buffer);
-    }
-    WyxLogMsg(4, "About to deliver %d accumulated events", static_cast<int>(taken.size()));
-    int number = 0;
-    for (const Indication& indication : taken) {
-        bool delivered = false;
-        ++number;
-        try {
-            delivered = indication.deliver();
-        } catch (...) { // the next one follows
-        }
-        if (!delivered)
-            WyxLogMsg(4, "Failed to deliver event# %d with EventCode: %ld from accumulated events to Agent", number,
-                      long{indication.event->code});
-    }
-    WyxLogMsg(4, "Completed delivery of all accumulated events to Agent");
 }

@@ -10,11 +10,9 @@
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <string>
 
-#include "CIM_Providers/os/Wyx.h"
-
-struct NRMEvent;
+#include "CIM_Providers/events/Indications.h"
+#include "CIM_Providers/os/WYXSync.h"
 
 // A request for a refresh of the instance cache.
 struct uPollEvent {
@@ -32,7 +30,6 @@ public:
     // Each starts its thread, once. False: no thread.
     bool initEventListener();
     bool initEventProcessThread();
-    bool initSmartPropertiesProcessThread();
     // Each tells its thread to end and waits for it.
     bool terminateEventListener();
     bool terminateEventProcessThread();
@@ -45,33 +42,25 @@ public:
     // Hands a request to the event-processing thread, after the callback has seen it. False: there is no callback.
     bool invokeCallBack(const uPollEvent& event);
     void setCallBack(std::function<void(const uPollEvent&)> callback);
-    void resetCallBack();
-    bool isCallBackValid() const;
     void pushEvent(const uPollEvent& event);
-    int popEvent(uPollEvent& event); // -1: there is none
 
     // Refreshes the cache: all of it, or with `keep` the jobs alone. False: there is no controller or no library.
     // One that throws leaves the cache as it was and is tried again.
     bool eventUpdateCache(bool keep, bool newSnapshot = false);
     void tryAgain(std::uint32_t flags); // a refresh that failed: it goes along with the next request, or alone after a pause
 
+    IndicationBuffer indications;
+
+    // ---- Nothing in the system calls these ----
+
+    bool initSmartPropertiesProcessThread();
+    void resetCallBack();
+    bool isCallBackValid() const;
+    int popEvent(uPollEvent& event); // -1: there is none
+
     // Asks the controllers themselves for their events, which the monitor then does not see: for a provider without a monitor.
     int pollForEvent();                                     // runs until the threads shall end; 0
     bool forceCacheUpdate(uPollEvent& event, int interval); // sets the flags that their events call for; false: none
-
-    // An event and the two texts of its batch.
-    struct Indication {
-        std::shared_ptr<const NRMEvent> event;
-        std::shared_ptr<const std::string> configuration, smart;
-
-        bool deliver() const; // false: there is nobody to take it
-    };
-    void accumulateEvent(Indication indication); // at most 49 are kept
-    bool isAccumulatedEventsReadyForDelivery() const;
-    void deliverAccumulatedEvents();
-
-    // While set, indications are kept and sent once more when it is cleared: by the first client that lists jobs, for good.
-    static inline std::atomic<bool> enableQorEventBuffer = true;
 
 private:
     RirIfEventManager();
@@ -101,7 +90,4 @@ private:
     std::uint32_t m_undone = 0; // flags of the refreshes that failed
     bool m_stop = false;        // every thread but the listener ends
     std::atomic<std::time_t> m_lastRefreshTime = 0;
-
-    mutable std::mutex m_bufferMutex;
-    std::deque<Indication> m_buffer;
 };

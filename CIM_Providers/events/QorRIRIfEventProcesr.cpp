@@ -6,6 +6,7 @@
 #include "CIM_Providers/events/CacheComparison.h"
 #include "CIM_Providers/events/QorRIRIfEventManager.h"
 #include "CIM_Providers/monitor/QORRaidEventMonitor.h"
+#include "CIM_Providers/os/WYXSystem.h"
 #include "Command/Qor/common/rir_types.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "storlib/util/StorEvent.h"

@@ -3,7 +3,7 @@
 
 #include <utility>
 
-#include "CIM_Providers/os/Wyx.h"
+#include "CIM_Providers/os/WYXLog.h"
 #include "CIM_Providers/values/CommonFunctions.h"
 
 using namespace qor::cim::fwf;

@@ -6,9 +6,10 @@
 
 #include "CIM_Providers/cache/QorCacheManager.h"
 #include "CIM_Providers/cache/QorRIRInterface.h"
-#include "CIM_Providers/events/QorRIRIfEventManager.h"
+#include "CIM_Providers/events/Indications.h"
 #include "CIM_Providers/framework/FrameworkFacade.h"
 #include "CIM_Providers/framework/Routines.h"
+#include "CIM_Providers/os/WYXSystem.h"
 
 namespace qor::cim::fwf {
 
@@ -47,7 +48,7 @@ void CachedPlugin::enumerateInstances(const CIMObjectPath& path, Instances& out)
     std::unique_lock guard(QorRIRInterface::getStorlibGuard()); // waits for a running build
     const QorCacheManager& cache = QorCacheManager::getInstance(true);
     guard.unlock();
-    if (m_row.type == QOR_JOB) RirIfEventManager::enableQorEventBuffer = false;
+    if (m_row.type == QOR_JOB) IndicationBuffer::enableQorEventBuffer = false;
 
     Instances found;
     cache.getRepositoryObject(m_row.type, m_row.prefix, path.keys(), false, found);

@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "CIM_Providers/framework/Routines.h"
-#include "CIM_Providers/os/Wyx.h"
+#include "CIM_Providers/os/WYXLog.h"
 
 namespace qor::cim::fwf {
 

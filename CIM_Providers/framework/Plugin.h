@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "CIM_Providers/os/Wyx.h"
+#include "CIM_Providers/os/WYXLog.h"
 #include "CIM_Providers/values/CIMTypes.h"
 #include "CIM_Providers/values/Names.h"
 

@@ -7,7 +7,6 @@
 #include <string>
 #include <vector>
 
-#include "CIM_Providers/os/Wyx.h"
 #include "CIM_Providers/values/CIMTypes.h"
 #include "CIM_Providers/values/Names.h"
 #include "storlib/util/Ret.h"

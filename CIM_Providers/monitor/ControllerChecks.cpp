@@ -1,7 +1,8 @@
 // The state of a controller, and what changed between two snapshots of it.
+#include "CIM_Providers/monitor/ControllerChecks.h"
+
 #include <algorithm>
 
-#include "CIM_Providers/monitor/RirRaidMonitor.h"
 #include "RaidLib/Snapshots.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/FilterCollection.h"
@@ -42,96 +43,27 @@ const char* getWriteCachePolicyString(int policy) {
     return policy >= 0 && policy < static_cast<int>(std::size(kTexts)) ? kTexts[policy] : "Unknown";
 }
 
-} // namespace
-
-bool RirRaidMonitor::isBatteryCacheInstalled(const Adapter* adapter) {
+bool isBatteryCacheInstalled(const Adapter* adapter) {
     const int status = adapter->getBatStatus();
     return status >= 0 && status <= 9 && (0x3e4 >> status & 1);
 }
 
-bool RirRaidMonitor::batteryStatusChangedToNormal(int newStatus, int oldStatus) {
+bool batteryStatusChangedToNormal(int newStatus, int oldStatus) {
     const auto normal = [](int status) { return status == batteryOptimal || status == batteryCharging; };
     return normal(newStatus) && !normal(oldStatus);
 }
 
-bool RirRaidMonitor::isAdapterOverTemparature(const Adapter* adapter) {
+bool isAdapterOverTemparature(const Adapter* adapter) {
     return adapter->getFeature(featHeatSensor) && adapter->heatSensorTemperature >= adapter->heatSensorThresholdHi;
 }
 
-bool RirRaidMonitor::checkBadStripes(Adapter* adapter) {
+bool checkBadStripes(Adapter* adapter) {
     return std::ranges::any_of(each<LogicalDrive>(adapter, false),
                                [](const LogicalDrive* drive) { return static_cast<std::int32_t>(drive->getBadBlockCount()) > 0; });
 }
 
-void RirRaidMonitor::checkAdapter(NRMEventCollection& events, Adapter* adapter) {
-    if (!adapter) return logDebugMsg(debugError, "ERROR: BaseRaidMonitor::checkAdapter adapterIN is NULL!!!\n");
-    logDebugMsg(debugTrace, "\tEntering checkAdapter(&ecIN, %d)\n", adapter->getAdapterID());
-    Args arguments = {getEventID(adapter)};
-    const auto report = [&](Event event) { raise(events, event, onController(adapter), arguments); };
-
-    if (adapter->getAdapterStatus() == controllerFailed) {
-        if (storedConfigMissing) report(Event("agentEventInfControllerStateChange").withType(eventError));
-        return report("agentEventErrController");
-    }
-    if (adapter->getAdapterStatus() == controllerDriverUpdateRequired) return report("agentEventErrUpdateDriver");
-
-    if (isBatteryCacheInstalled(adapter) && !adapter->IsBLBUPresent()) {
-        if (adapter->getBatStatus() == batteryFailed) report("agentEventErrBBCNewBattery");
-        if (adapter->getBatStatus() == batteryDischarging) report("agentEventWrnBatteryLow");
-        if (adapter->batTempWarning) report(Event("agentEventWrnBatteryOvertemp").withAction("raWrnBatteryOvertemp"));
-    }
-    if (adapter->IsBLBUPresent() && adapter->blbuStatus == backupFailed) report(Event("agentEventErrBBCBLBU").withCode("DEAD_BLBU", 221));
-    if (adapter->versionMatchStatus == 1) {
-        arguments.insert(arguments.end(), {adapter->biosVersion.c_str(), adapter->firmwareVersion.c_str(), adapter->driverVersion.c_str()});
-        report("agentEventWrnMismatchedVersions");
-    }
-    if (isAdapterOverTemparature(adapter)) report("agentEventWrnControllerOvertemp");
-    if (checkBadStripes(adapter)) report(Event("agentEventWrnBadStripes").withAction("raWrnBadStripes"));
-}
-
-bool RirRaidMonitor::areWhole(const Adapter* newAdapter, const Adapter* oldAdapter) {
-    return isReadWhole(*newAdapter) && isReadWhole(*oldAdapter);
-}
-
-RirRaidMonitor::Comparison RirRaidMonitor::compareAdapter(NRMEventCollection& events, Adapter* newAdapter, Adapter* oldAdapter) {
-    if (!newAdapter) {
-        logDebugMsg(debugError, "ERROR: BaseRaidMonitor::compareAdapter newAdapterIN is NULL!!!\n");
-        return isNotOptimal;
-    }
-    logDebugMsg(debugTrace, "\tEntering compareAdapter(&ecIN, %s, %s)\n", newAdapter->getSerialNumString(),
-                oldAdapter ? oldAdapter->getSerialNumString() : "NULL");
-    if (!oldAdapter) return notCompared;
-
-    const auto report = [&](Event event) { raiseOnController(events, event, newAdapter); };
-    const int status = newAdapter->getAdapterStatus(), oldStatus = oldAdapter->getAdapterStatus();
-    if (status != oldStatus) {
-        report(Event("agentEventInfControllerStateChange").withType(status == controllerFailed ? eventError : eventInformation));
-        if (oldStatus == controllerOptimal && status == controllerFailed) {
-            report(Event("agentEventErrController").withAction("raErrController"));
-            return isNotOptimal;
-        }
-        if (status == controllerOptimal) {
-            report("agentEventInfControllerReplace");
-            return wasReplaced;
-        }
-    }
-
-    if (!areWhole(newAdapter, oldAdapter)) return status == controllerOptimal ? isOptimal : isNotOptimal;
-    compareModes(events, newAdapter, oldAdapter);
-    compareSettings(events, newAdapter, oldAdapter);
-    compareBattery(events, newAdapter, oldAdapter);
-    compareFlashBackup(events, newAdapter, oldAdapter);
-    if (badStripeReport.due(elapsed()) && checkBadStripes(newAdapter)) report("agentEventWrnBadStripes");
-    compareTesselCache(events, newAdapter, oldAdapter);
-    compareReadings(events, newAdapter, oldAdapter);
-    compareDevicePolicies(events, newAdapter, oldAdapter);
-    if (newAdapter->IsCopyBackEnabled() != oldAdapter->IsCopyBackEnabled())
-        report(newAdapter->IsCopyBackEnabled() ? Event("agentEventInfEnCopyBackMode") : Event("agentEventInfDisCopyBackMode"));
-    return isOptimal;
-}
-
-void RirRaidMonitor::compareModes(NRMEventCollection& events, Adapter* now, Adapter* old) {
-    const auto report = [&](Event event) { raiseOnController(events, event, now); };
+void compareModes(Reporter& events, Adapter* now, Adapter* old) {
+    const auto report = [&](Event event) { events.raiseOnController(event, now); };
 
     static constexpr Choice kPerformanceModes[] = {{0, "agentEventInfPerformanceModeDynamic"},
                                                    {3, "agentEventInfPerformanceModeOltp"},
@@ -158,14 +90,14 @@ void RirRaidMonitor::compareModes(NRMEventCollection& events, Adapter* now, Adap
     }
 }
 
-void RirRaidMonitor::compareSettings(NRMEventCollection& events, Adapter* now, Adapter* old) {
-    const auto report = [&](Event event) { raiseOnController(events, event, now); };
+void compareSettings(Reporter& events, Adapter* now, Adapter* old) {
+    const auto report = [&](Event event) { events.raiseOnController(event, now); };
     const auto changed = [&](auto field) { return (*now).*field != (*old).*field; };
     const auto compareFlag = [&](const Flag& flag) {
         if (changed(flag.field)) report(now->*flag.field ? flag.on : flag.off);
     };
     const auto compareNumber = [&](std::uint32_t AdapterData::*field, Event event) {
-        if (changed(field)) raise(events, event, onController(now), {number(old->*field), number(now->*field), getEventID(now)});
+        if (changed(field)) events.raise(event, onController(now), {number(old->*field), number(now->*field), events.getEventID(now)});
     };
 
     static constexpr Flag kFlags[] = {
@@ -196,8 +128,8 @@ void RirRaidMonitor::compareSettings(NRMEventCollection& events, Adapter* now, A
         compareNumber(&AdapterData::dirtyPageThresholdValue, "agentEventInfTesselDirtyPageThreshold");
 }
 
-void RirRaidMonitor::compareBattery(NRMEventCollection& events, Adapter* now, Adapter* old) {
-    const auto report = [&](Event event) { raiseOnController(events, event, now); };
+void compareBattery(Reporter& events, Adapter* now, Adapter* old) {
+    const auto report = [&](Event event) { events.raiseOnController(event, now); };
 
     if (now->blbuPresent && now->blbuStatus != old->blbuStatus) {
         if (now->blbuStatus == backupFailed) report("agentEventErrBBCBLBU");
@@ -221,58 +153,123 @@ void RirRaidMonitor::compareBattery(NRMEventCollection& events, Adapter* now, Ad
     }
 }
 
-void RirRaidMonitor::compareFlashBackup(NRMEventCollection& events, Adapter* now, Adapter* old) {
+void compareFlashBackup(Reporter& events, Adapter* now, Adapter* old) {
     if (!now->getFeature(featSuperCapManager)) return;
     const auto compareStatus = [&](std::int32_t AdapterData::*field, Event event) {
         if (now->*field == old->*field) return;
-        raise(events, event, onController(now),
-              {getSuperCapStatusString(old->*field), getSuperCapStatusString(now->*field), getEventID(now)});
+        events.raise(event, onController(now),
+                     {getSuperCapStatusString(old->*field), getSuperCapStatusString(now->*field), events.getEventID(now)});
     };
-    if (!now->buStatus && old->buStatus) return raiseOnController(events, "agentEventErrKVR700lost", now);
-    if (now->buStatus && !old->buStatus) return raiseOnController(events, "agentEventInfKVR700added", now);
+    if (!now->buStatus && old->buStatus) return events.raiseOnController("agentEventErrKVR700lost", now);
+    if (now->buStatus && !old->buStatus) return events.raiseOnController("agentEventInfKVR700added", now);
     if (now->buStatus != old->buStatus) return compareStatus(&AdapterData::buStatus, "agentEventInfKVR700StatusChange");
     if (now->buStatus == superCapFatal) return;
     compareStatus(&AdapterData::buStorageStatus, "agentEventInfKVR700StorStsChange");
     compareStatus(&AdapterData::buFuelStatus, "agentEventInfKVR700FuelStsChange");
 }
 
-std::string RirRaidMonitor::getTesselFlushAndFetchRateInString(const Adapter* adapter) {
+std::string getTesselFlushAndFetchRateInString(Reporter& events, const Adapter* adapter) {
     const std::uint32_t rate = adapter->getTesselFlushAndFetchRate();
     if (!rate) return {};
-    return catalogue.get(rate <= 50 ? "flushAndFetchRateLow" : rate <= 100 ? "flushAndFetchRateMedium" : "flushAndFetchRateHigh");
+    return events.catalogue.get(rate <= 50 ? "flushAndFetchRateLow" : rate <= 100 ? "flushAndFetchRateMedium" : "flushAndFetchRateHigh");
 }
 
-void RirRaidMonitor::compareTesselCache(NRMEventCollection& events, Adapter* now, Adapter* old) {
+void compareTesselCache(Reporter& events, Adapter* now, Adapter* old) {
     const bool tessel3 = now->getFeature(featTessel3Supported);
 
     if ((now->getFeature(featTesselFlushAndFetchRate) || tessel3) && now->tesselFlushAndFetchRate != old->tesselFlushAndFetchRate) {
-        const std::string before = getTesselFlushAndFetchRateInString(old), after = getTesselFlushAndFetchRateInString(now);
+        const std::string before = getTesselFlushAndFetchRateInString(events, old), after = getTesselFlushAndFetchRateInString(events, now);
         if (old->tesselFlushAndFetchRate)
-            raise(events, "agentEventFlushAndFetchRateUpdated", onController(now), {before, after, getEventID(now)});
+            events.raise("agentEventFlushAndFetchRateUpdated", onController(now), {before, after, events.getEventID(now)});
         else
-            raise(events, "agentEventFlushAndFetchRateSet", onController(now), {after, getEventID(now)});
+            events.raise("agentEventFlushAndFetchRateSet", onController(now), {after, events.getEventID(now)});
     }
     if (tessel3 && now->tesselDirty != old->tesselDirty)
-        raiseOnController(
-            events, now->tesselDirty ? Event("agentEventInfTesselDirtyStatusIsDirty") : Event("agentEventInfTesselDirtyStatusIsClean"),
-            now);
+        events.raiseOnController(
+            now->tesselDirty ? Event("agentEventInfTesselDirtyStatusIsDirty") : Event("agentEventInfTesselDirtyStatusIsClean"), now);
 }
 
-void RirRaidMonitor::compareReadings(NRMEventCollection& events, Adapter* now, Adapter* old) {
+void compareReadings(Reporter& events, Adapter* now, Adapter* old) {
     if (now->rescanMarker != old->rescanMarker && now->rescanMarker) // it goes back to 0 when the rescan has ended
-        raise(events, "agentEventInfRescanStarted", sourceOnly(now), {getEventID(now)});
+        events.raise("agentEventInfRescanStarted", sourceOnly(now), {events.getEventID(now)});
     if (now->heatSensorTemperature != old->heatSensorTemperature)
-        raise(events, "agentEventInfTemperature", sourceOnly(now),
-              {number(old->heatSensorTemperature), number(now->heatSensorTemperature), getEventID(now)});
+        events.raise("agentEventInfTemperature", sourceOnly(now),
+                     {number(old->heatSensorTemperature), number(now->heatSensorTemperature), events.getEventID(now)});
 }
 
-void RirRaidMonitor::compareDevicePolicies(NRMEventCollection& events, Adapter* now, Adapter* old) {
+void compareDevicePolicies(Reporter& events, Adapter* now, Adapter* old) {
     if (now->getFeature(featGlobalPhysicalDevicesWriteCachePolicy) &&
         now->globalPhysicalDevicesWriteCachePolicy != old->globalPhysicalDevicesWriteCachePolicy)
-        raise(events, "agentEventInfControllerPhysicalDevicesWriteCachePolicyChanged", onController(now),
-              {getEventID(now), getWriteCachePolicyString(old->globalPhysicalDevicesWriteCachePolicy),
-               getWriteCachePolicyString(now->globalPhysicalDevicesWriteCachePolicy)});
+        events.raise("agentEventInfControllerPhysicalDevicesWriteCachePolicyChanged", onController(now),
+                     {events.getEventID(now), getWriteCachePolicyString(old->globalPhysicalDevicesWriteCachePolicy),
+                      getWriteCachePolicyString(now->globalPhysicalDevicesWriteCachePolicy)});
     if (now->getFeature(featGlobalMaxSASPhyLinkRate) && now->globalMaxSASPhyLinkRate != old->globalMaxSASPhyLinkRate)
-        raise(events, "agentEventInfGlobalMaxSASPhyLinkRate", sourceOnly(now),
-              {number(old->globalMaxSASPhyLinkRate), number(now->globalMaxSASPhyLinkRate), getEventID(now)});
+        events.raise("agentEventInfGlobalMaxSASPhyLinkRate", sourceOnly(now),
+                     {number(old->globalMaxSASPhyLinkRate), number(now->globalMaxSASPhyLinkRate), events.getEventID(now)});
+}
+
+} // namespace
+
+bool areWhole(const Adapter* newAdapter, const Adapter* oldAdapter) { return isReadWhole(*newAdapter) && isReadWhole(*oldAdapter); }
+
+void checkAdapter(Reporter& events, Adapter* adapter, bool isFirstStart) {
+    events.logDebugMsg(debugTrace, "\tEntering checkAdapter(&ecIN, %d)\n", adapter->getAdapterID());
+    Args arguments = {events.getEventID(adapter)};
+    const auto report = [&](Event event) { events.raise(event, onController(adapter), arguments); };
+
+    if (adapter->getAdapterStatus() == controllerFailed) {
+        if (isFirstStart) report(Event("agentEventInfControllerStateChange").withType(eventError));
+        return report("agentEventErrController");
+    }
+    if (adapter->getAdapterStatus() == controllerDriverUpdateRequired) return report("agentEventErrUpdateDriver");
+
+    if (isBatteryCacheInstalled(adapter) && !adapter->IsBLBUPresent()) {
+        if (adapter->getBatStatus() == batteryFailed) report("agentEventErrBBCNewBattery");
+        if (adapter->getBatStatus() == batteryDischarging) report("agentEventWrnBatteryLow");
+        if (adapter->batTempWarning) report(Event("agentEventWrnBatteryOvertemp").withAction("raWrnBatteryOvertemp"));
+    }
+    if (adapter->IsBLBUPresent() && adapter->blbuStatus == backupFailed) report(Event("agentEventErrBBCBLBU").withCode("DEAD_BLBU", 221));
+    if (adapter->versionMatchStatus == 1) {
+        arguments.insert(arguments.end(), {adapter->biosVersion.c_str(), adapter->firmwareVersion.c_str(), adapter->driverVersion.c_str()});
+        report("agentEventWrnMismatchedVersions");
+    }
+    if (isAdapterOverTemparature(adapter)) report("agentEventWrnControllerOvertemp");
+    if (checkBadStripes(adapter)) report(Event("agentEventWrnBadStripes").withAction("raWrnBadStripes"));
+}
+
+bool compareAdapter(Reporter& events, Adapter* newAdapter, Adapter* oldAdapter, bool remind) {
+    events.logDebugMsg(debugTrace, "\tEntering compareAdapter(&ecIN, %s, %s)\n", newAdapter->getSerialNumString(),
+                       oldAdapter ? oldAdapter->getSerialNumString() : "NULL");
+    if (!oldAdapter) return false;
+
+    const auto report = [&](Event event) { events.raiseOnController(event, newAdapter); };
+    const int status = newAdapter->getAdapterStatus(), oldStatus = oldAdapter->getAdapterStatus();
+    if (status != oldStatus) {
+        report(Event("agentEventInfControllerStateChange").withType(status == controllerFailed ? eventError : eventInformation));
+        if (oldStatus == controllerOptimal && status == controllerFailed) {
+            report(Event("agentEventErrController").withAction("raErrController"));
+            return true;
+        }
+        if (status == controllerOptimal) {
+            report("agentEventInfControllerReplace");
+            return false;
+        }
+    }
+
+    if (!areWhole(newAdapter, oldAdapter)) return true;
+    compareModes(events, newAdapter, oldAdapter);
+    compareSettings(events, newAdapter, oldAdapter);
+    compareBattery(events, newAdapter, oldAdapter);
+    compareFlashBackup(events, newAdapter, oldAdapter);
+    if (remind && checkBadStripes(newAdapter)) report("agentEventWrnBadStripes");
+    compareTesselCache(events, newAdapter, oldAdapter);
+    compareReadings(events, newAdapter, oldAdapter);
+    compareDevicePolicies(events, newAdapter, oldAdapter);
+    if (newAdapter->IsCopyBackEnabled() != oldAdapter->IsCopyBackEnabled())
+        report(newAdapter->IsCopyBackEnabled() ? Event("agentEventInfEnCopyBackMode") : Event("agentEventInfDisCopyBackMode"));
+    return true;
+}
+
+bool compareRelativeChanges(Adapter* a, Adapter* b) {
+    return a && b && each<LogicalDrive>(a, false).size() != each<LogicalDrive>(b, false).size();
 }

@@ -1,18 +1,20 @@
-// What the controllers themselves report: which of their events call for a new snapshot, and which become events of the monitor.
+// Rows and cases for the events of the controllers.
+#include "CIM_Providers/monitor/ControllerEvents.h"
+
 #include <algorithm>
 
-#include "CIM_Providers/monitor/RirRaidMonitor.h"
 #include "Command/Qor/common/rir_types.h"
+#include "RaidModel/Implementation/Qor/QorLogicalDriveInfo.h"
 #include "RaidModel/Interface/Adapter.h"
+#include "RaidModel/Interface/FilterCollection.h"
 #include "RaidModel/Interface/HardDrive.h"
 #include "RaidModel/Interface/LogicalDrive.h"
 
 namespace {
 
 HardDrive* driveOf(Adapter* controller, const RirEventNRM& event) {
-    RaidObject* found =
-        controller->getObject(controller->getAdapterID(), kUnset, kUnset, event.address.getChannelID(), event.address.getDeviceID());
-    return found && found->isInstanceOf(HardDrive::kClass.name) ? static_cast<HardDrive*>(found) : nullptr;
+    return dynamic_cast<HardDrive*>(
+        controller->getObject(controller->getAdapterID(), kUnset, kUnset, event.address.getChannelID(), event.address.getDeviceID()));
 }
 
 std::string number(std::int32_t value) { return std::to_string(value); }
@@ -27,10 +29,58 @@ enum BackupModule { selfTestFailed = 9 };
 
 const char* getConnectorMode(int mode) { return mode == 15 ? "RAID" : mode == 0 ? "HBA" : "Unknown"; }
 
+void translateBadBlock(Reporter& events, Adapter* controller, const RirEventNRM& event) {
+    constexpr int found = 5, repaired = 6;
+    if (event.subTypeCode != found && event.subTypeCode != repaired) return;
+    const Event known = event.subTypeCode == found ? Event("agentEventWrnBadBlock") : Event("agentEventInfBadBlockRepaired");
+    if (HardDrive* drive = driveOf(controller, event))
+        events.raise(known, onDrive(controller, drive), {events.getFullDeviceInfo(controller, drive)});
+    else
+        events.raise(known, onKindOf(objectPhysicalDrive, controller), {""});
+}
+
+void translateCacheVerification(Reporter& events, Adapter* controller, const RirEventNRM& event) {
+    enum { passCompleted, miscompare, stateChange };
+    const auto report = [&](Event known, Args arguments) {
+        arguments.insert(arguments.begin(), events.getEventID(controller));
+        events.raise(known, onKindOf(objectLogicalDrive, controller), arguments);
+    };
+    const std::string container = number(event.container);
+    switch (event.taskFunctionCode) {
+        case passCompleted:
+            return report("tesselCoherencyCheckTaskComplete", {number(event.iteration), container});
+        case miscompare:
+            return report("tesselCoherencyCheckMiscompare",
+                          {container, NLSParser::itoa(static_cast<std::uint32_t>(event.startLBAlo), 16), number(event.sectorCount)});
+        case stateChange:
+            if (event.status == 0) report("tesselCoherencyCheckStateStart", {container});
+            if (event.status == 2) report("tesselCoherencyCheckStateStopped", {container});
+            if (event.status == 6) report("tesselCoherencyCheckStateCompleted", {container});
+    }
+}
+
 } // namespace
 
-bool RirRaidMonitor::configNeedsRefresh(const Events& events) {
-    return std::ranges::any_of(events, [](const RirEventNRM& event) {
+LogicalDrive* getPrimaryContainer(Adapter* adapter, std::uint32_t container) {
+    const std::vector<LogicalDrive*> drives = each<LogicalDrive>(adapter, false);
+    const auto find = [&](auto matches) {
+        const auto found = std::ranges::find_if(drives, matches);
+        return found == drives.end() ? nullptr : *found;
+    };
+    if (LogicalDrive* drive = find([&](LogicalDrive* candidate) { return candidate->getLogicalDriveID() == container; })) return drive;
+    return find([&](LogicalDrive* candidate) {
+        std::vector<QorLogicalDriveInfo*> members;
+        candidate->getSecondLevelVectorInfo(members);
+        const auto isMember = [&](const QorLogicalDriveInfo* member) {
+            return member->getContainer() && member->getContainer()->number == container;
+        };
+        const bool hasPartner = candidate->getSnapshotType() == 1 || candidate->getSnapshotType() == 2;
+        return std::ranges::any_of(members, isMember) || (hasPartner && candidate->getSnapshotPartnerID() == container);
+    });
+}
+
+bool configNeedsRefresh(const RirEvents& records) {
+    return std::ranges::any_of(records, [](const RirEventNRM& event) {
         const std::int32_t subCode = event.taskFunctionCode;
         switch (event.eventCode) {
             case RIR_EM_CONFIG_CHANGE:
@@ -75,16 +125,19 @@ bool RirRaidMonitor::configNeedsRefresh(const Events& events) {
     });
 }
 
-bool RirRaidMonitor::PassThroughEvents(NRMEventCollection& queue, Adapter* controller, const Events& events) {
-    logDebugMsg(debugTrace, "\tEntering PassThroughEvents(&ecIN, %d), with %zu events\n", controller->getAdapterID(), events.size());
+bool PassThroughEvents(Reporter& events, Adapter* controller, const RirEvents& records) {
+    events.logDebugMsg(debugTrace, "\tEntering PassThroughEvents(&ecIN, %d), with %zu events\n", controller->getAdapterID(),
+                       records.size());
     bool backupModule = false;
-    for (const RirEventNRM& event : events) {
-        const auto report = [&](Event known) { raise(queue, known, onKindOf(objectPhysicalDrive, controller), {getEventID(controller)}); };
+    for (const RirEventNRM& event : records) {
+        const auto report = [&](Event known) {
+            events.raise(known, onKindOf(objectPhysicalDrive, controller), {events.getEventID(controller)});
+        };
         switch (event.eventCode) {
             case RIR_EM_SSD_CONTAINER_WBC_OFFLINE: // a logical drive went offline with its write cache
                 if (LogicalDrive* drive = getPrimaryContainer(controller, event.address.getLogicalDriveID()))
-                    raise(queue, "agentEventErrLogicalOfflineTesselFailed", onLogicalDrive(controller, drive),
-                          {getEventID(controller), getEventID(drive)});
+                    events.raise("agentEventErrLogicalOfflineTesselFailed", onLogicalDrive(controller, drive),
+                                 {events.getEventID(controller), events.getEventID(drive)});
                 break;
             case RIR_EM_SSD_REPLACED_IN_RRC_POOL:
                 report("agentEvnetInfSSDReplaced");
@@ -103,7 +156,7 @@ bool RirRaidMonitor::PassThroughEvents(NRMEventCollection& queue, Adapter* contr
     return backupModule;
 }
 
-void RirRaidMonitor::PassThroughEventsNeedRefresh(NRMEventCollection& queue, Adapter* controller, const Events& events) {
+void PassThroughEventsNeedRefresh(Reporter& events, Adapter* controller, const RirEvents& records) {
     // By sub code, from 1.
     static constexpr Event kBackupModule[] = {"agentEventWarnfsaBuTemperatureAlert", "kvr700TemperatureWarnEvent",
                                               "agentEventInffsaBuHealthLowAlert",    "agentEventCritfsaBuHealthBadAlert",
@@ -116,49 +169,51 @@ void RirRaidMonitor::PassThroughEventsNeedRefresh(NRMEventCollection& queue, Ada
         return subCode >= 1 && subCode <= static_cast<int>(std::size(list)) ? list[subCode - 1] : Event();
     };
 
-    logDebugMsg(debugTrace, "\tEntering PassThroughEventsNeedRefresh(&ecIN, %d), with %zu events\n", controller->getAdapterID(),
-                events.size());
-    for (const RirEventNRM& event : events) {
+    events.logDebugMsg(debugTrace, "\tEntering PassThroughEventsNeedRefresh(&ecIN, %d), with %zu events\n", controller->getAdapterID(),
+                       records.size());
+    for (const RirEventNRM& event : records) {
         const int subCode = event.taskFunctionCode;
         switch (event.eventCode) {
             case RIR_EM_KVR700_BU_MGR_EVENT:
                 if (const Event known = ofSubCode(kBackupModule, subCode)) {
                     NRMEvent about = onController(controller);
                     if (subCode == selfTestFailed) about.source = about.component = ""; // a failed self test names neither
-                    raise(queue, known, about, {getEventID(controller)});
+                    events.raise(known, about, {events.getEventID(controller)});
                 }
                 break;
             case RIR_CONFIG_HOT_SPARE_CHANGE: {
                 HardDrive* drive = driveOf(controller, event);
                 const Event known = ofSubCode(kHotSpare, subCode);
                 if (!drive || !known) break;
-                Args arguments = {getEventID(drive)};
+                Args arguments = {events.getEventID(drive)};
                 const bool dedicated = subCode >= 3;
                 if (const LogicalDrive* logical = dedicated ? getPrimaryContainer(controller, event.address.getLogicalDriveID()) : nullptr)
-                    arguments = {std::to_string(logical->getLogicalDriveID()), logical->getName(), getEventID(drive)};
-                raise(queue, known, onDrive(controller, drive), arguments);
+                    arguments = {std::to_string(logical->getLogicalDriveID()), logical->getName(), events.getEventID(drive)};
+                events.raise(known, onDrive(controller, drive), arguments);
                 break;
             }
             case RIR_EM_SMART:
                 if (HardDrive* drive = subCode == smartTemperature ? driveOf(controller, event) : nullptr)
-                    raise(queue, "agentEventInfDriveTemperature", onDrive(controller, drive), {getEventID(drive)});
+                    events.raise("agentEventInfDriveTemperature", onDrive(controller, drive), {events.getEventID(drive)});
                 break;
             case RIR_EM_HBA_CONN_MODE_CHANGE:
-                raise(queue, "agentEventInfHbaConnModeChange", onController(controller),
-                      {getEventID(controller), number(event.hbaConnectorID), getConnectorMode(event.hbaNewConnectorMode)});
+                events.raise("agentEventInfHbaConnModeChange", onController(controller),
+                             {events.getEventID(controller), number(event.hbaConnectorID), getConnectorMode(event.hbaNewConnectorMode)});
                 break;
             case RIR_EM_MIXED_MODE_DEVICE_DROP_EVENT:
-                raise(queue, "agentEventInfHbaMixedModeDeviceDropped", onKindOf(objectPhysicalDrive, controller), {getEventID(controller)});
+                events.raise("agentEventInfHbaMixedModeDeviceDropped", onKindOf(objectPhysicalDrive, controller),
+                             {events.getEventID(controller)});
                 break;
         }
     }
 }
 
-void RirRaidMonitor::checkTranslateEvents(NRMEventCollection& queue, Adapter* controller, const Events& events) {
-    logDebugMsg(debugTrace, "\tEntering checkTranslateEvents(&ecIN, %d), with %zu events\n", controller->getAdapterID(), events.size());
-    for (const RirEventNRM& event : events) {
+void checkTranslateEvents(Reporter& events, Adapter* controller, const RirEvents& records) {
+    events.logDebugMsg(debugTrace, "\tEntering checkTranslateEvents(&ecIN, %d), with %zu events\n", controller->getAdapterID(),
+                       records.size());
+    for (const RirEventNRM& event : records) {
         const int subCode = event.taskFunctionCode;
-        const auto report = [&](Event known, const NRMEvent& about) { raise(queue, known, about, {getEventID(controller)}); };
+        const auto report = [&](Event known, const NRMEvent& about) { events.raise(known, about, {events.getEventID(controller)}); };
         switch (event.eventCode) {
             case RIR_EM_GENERAL_UPDATE_EVENT:
                 if (subCode == heatSensor)
@@ -166,10 +221,10 @@ void RirRaidMonitor::checkTranslateEvents(NRMEventCollection& queue, Adapter* co
                            onController(controller));
                 break;
             case RIR_EM_EXPANDED_EVENT:
-                translateBadBlock(queue, controller, event);
+                translateBadBlock(events, controller, event);
                 break;
             case RIR_EM_TESSEL_VERIFY:
-                translateCacheVerification(queue, controller, event);
+                translateCacheVerification(events, controller, event);
                 break;
             case RIR_EM_FW_UPDATE:
                 if (subCode == updateStarted) report("fwPassUpdateStart", onNothing());
@@ -194,35 +249,5 @@ void RirRaidMonitor::checkTranslateEvents(NRMEventCollection& queue, Adapter* co
                 report("agentEventWrnTesselPoolUnsupport", onKindOf(objectPhysicalDrive, controller));
                 break;
         }
-    }
-}
-
-void RirRaidMonitor::translateBadBlock(NRMEventCollection& queue, Adapter* controller, const RirEventNRM& event) {
-    constexpr int found = 5, repaired = 6;
-    if (event.subTypeCode != found && event.subTypeCode != repaired) return;
-    const Event known = event.subTypeCode == found ? Event("agentEventWrnBadBlock") : Event("agentEventInfBadBlockRepaired");
-    if (HardDrive* drive = driveOf(controller, event))
-        raise(queue, known, onDrive(controller, drive), {getFullDeviceInfo(controller, drive)});
-    else
-        raise(queue, known, onKindOf(objectPhysicalDrive, controller), {""});
-}
-
-void RirRaidMonitor::translateCacheVerification(NRMEventCollection& queue, Adapter* controller, const RirEventNRM& event) {
-    enum { passCompleted, miscompare, stateChange };
-    const auto report = [&](Event known, Args arguments) {
-        arguments.insert(arguments.begin(), getEventID(controller));
-        raise(queue, known, onKindOf(objectLogicalDrive, controller), arguments);
-    };
-    const std::string container = number(event.container);
-    switch (event.taskFunctionCode) {
-        case passCompleted:
-            return report("tesselCoherencyCheckTaskComplete", {number(event.iteration), container});
-        case miscompare:
-            return report("tesselCoherencyCheckMiscompare",
-                          {container, NLSParser::itoa(static_cast<std::uint32_t>(event.startLBAlo), 16), number(event.sectorCount)});
-        case stateChange:
-            if (event.status == 0) report("tesselCoherencyCheckStateStart", {container});
-            if (event.status == 2) report("tesselCoherencyCheckStateStopped", {container});
-            if (event.status == 6) report("tesselCoherencyCheckStateCompleted", {container});
     }
 }

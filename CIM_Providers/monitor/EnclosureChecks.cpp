@@ -1,9 +1,10 @@
-// The state of enclosures with their fans and power supplies, and what changed between two snapshots of them. The two kinds of
-// enclosure, SAF-TE and SES-2, differ in the codes that they report and in a few rules.
+// Checks and comparisons of enclosures. The two kinds, SAF-TE and SES-2, differ in the codes that they report and in a few rules.
+#include "CIM_Providers/monitor/EnclosureChecks.h"
+
 #include <algorithm>
 #include <type_traits>
 
-#include "CIM_Providers/monitor/RirRaidMonitor.h"
+#include "CIM_Providers/monitor/ControllerChecks.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/Channel.h"
 #include "RaidModel/Interface/Enclosure.h"
@@ -50,75 +51,28 @@ constexpr Event kPowerSupplyEvents[3][3] = {{{}, "agentEventErrPowerFail", "agen
 template <class Kind>
 Kind* findEnclosure(const Kind* enclosure, Adapter* adapter) {
     const std::uint32_t channel = enclosure->getChannel() ? enclosure->getChannel()->getChannelID() : kUnset;
-    RaidObject* found = adapter->getObject(adapter->getAdapterID(), kUnset, kUnset, channel, enclosure->getDeviceID());
-    return found && found->isInstanceOf(Kind::kClass.name) ? static_cast<Kind*>(found) : nullptr;
+    return dynamic_cast<Kind*>(adapter->getObject(adapter->getAdapterID(), kUnset, kUnset, channel, enclosure->getDeviceID()));
 }
 
-} // namespace
-
-SESElement* RirRaidMonitor::getSESElement(const std::vector<RaidObject*>& elements, const SESElement* wanted) {
-    for (RaidObject* object : elements)
-        if (auto* element = static_cast<SESElement*>(object);
-            wanted && element->getType() == wanted->getType() && element->getDescriptor() == wanted->getDescriptor())
-            return element;
-    return nullptr;
-}
-
-void RirRaidMonitor::checkSafte(NRMEventCollection& events, Adapter* adapter) {
-    if (!adapter) return logDebugMsg(debugError, "ERROR: BaseRaidMonitor::checkSafte adapterIN is NULL!!!\n");
-    logDebugMsg(debugTrace, "\tEntering checkSafte(&ecIN, %d)\n", adapter->getAdapterID());
-    for (Enclosure* enclosure : each<Enclosure>(adapter, false)) {
-        if (enclosure->isSafteDataValid())
-            checkEnclosure(events, adapter, enclosure);
-        else
-            logDebugMsg(debugError, "ERROR: BaseRaidMonitor::checkSafte enclosure SafteData is invalid!!!\n");
-    }
-    for (SES2EnclosureDevice* enclosure : each<SES2EnclosureDevice>(adapter, false)) checkEnclosure(events, adapter, enclosure);
+void reportItem(Reporter& events, Event event, const NRMEvent& about, const PhysicalDevice* enclosure, std::uint32_t item) {
+    if (event) events.raise(event, about, {events.getEnclosureID(enclosure), std::to_string(item + 1)});
 }
 
 // An enclosure that was not there before is compared with one in which everything works.
 template <class Kind>
-void RirRaidMonitor::checkEnclosure(NRMEventCollection& events, Adapter* adapter, Kind* enclosure) {
-    logDebugMsg(debugTrace, "\t\tEntering checkSafte(&ecIN, %d, %d)\n", enclosure->getChannelID(), enclosure->getDeviceID());
+void checkEnclosure(Reporter& events, Adapter* adapter, Kind* enclosure) {
+    events.logDebugMsg(debugTrace, "\t\tEntering checkSafte(&ecIN, %d, %d)\n", enclosure->getChannelID(), enclosure->getDeviceID());
     for (std::uint16_t i = 0; i < enclosure->getFanCount(); ++i)
         reportItem(events, kFanEvents[operational][fanState(enclosure, i)], onFan(adapter, enclosure, i), enclosure, i);
     for (std::uint16_t i = 0; i < enclosure->getPowerSupplyCount(); ++i)
         reportItem(events, kPowerSupplyEvents[operational][powerSupplyState(enclosure, i)], onPowerSupply(adapter, enclosure, i), enclosure,
                    i);
-    if (enclosure->isTempOutOfRange()) raise(events, "agentEventErrTempFail", onEnclosure(adapter, enclosure), {getEnclosureID(enclosure)});
-}
-
-void RirRaidMonitor::reportItem(NRMEventCollection& events, Event event, const NRMEvent& about, const PhysicalDevice* enclosure,
-                                std::uint32_t item) {
-    if (event) raise(events, event, about, {getEnclosureID(enclosure), std::to_string(item + 1)});
-}
-
-void RirRaidMonitor::compareSafte(NRMEventCollection& events, Adapter* newAdapter, Adapter* oldAdapter) {
-    if (!newAdapter || !oldAdapter) return logDebugMsg(debugError, "ERROR: BaseRaidMonitor::compareSafte adapter is NULL!!!\n");
-    logDebugMsg(debugTrace, "\tEntering compareSafte(&ecIN, %d)\n", newAdapter->getAdapterID());
-    compareEnclosures<Enclosure>(events, newAdapter, oldAdapter);
-    compareEnclosures<SES2EnclosureDevice>(events, newAdapter, oldAdapter);
+    if (enclosure->isTempOutOfRange())
+        events.raise("agentEventErrTempFail", onEnclosure(adapter, enclosure), {events.getEnclosureID(enclosure)});
 }
 
 template <class Kind>
-void RirRaidMonitor::compareEnclosures(NRMEventCollection& events, Adapter* newAdapter, Adapter* oldAdapter) {
-    const bool whole = areWhole(newAdapter, oldAdapter);
-    for (Kind* enclosure : each<Kind>(newAdapter, false)) {
-        if (Kind* old = findEnclosure(enclosure, oldAdapter)) {
-            compareEnclosure(events, newAdapter, enclosure, old);
-            continue;
-        }
-        if (!whole) continue;
-        raise(events, "agentEventInfEnclOk", onEnclosure(newAdapter, enclosure), {getEventID(enclosure->getChannel())});
-        checkEnclosure(events, newAdapter, enclosure);
-    }
-    for (Kind* old : each<Kind>(oldAdapter, false))
-        if (whole && !findEnclosure(old, newAdapter))
-            raise(events, "agentEventErrEnclFail", onEnclosure(newAdapter, old), {getEventID(old->getChannel())});
-}
-
-template <class Kind>
-void RirRaidMonitor::compareEnclosure(NRMEventCollection& events, Adapter* adapter, Kind* now, Kind* old) {
+void compareEnclosure(Reporter& events, Adapter* adapter, Kind* now, Kind* old) {
     std::uint16_t fans = now->getFanCount(), powerSupplies = now->getPowerSupplyCount();
     if constexpr (isSafte<Kind>) {
         if (!now->isSafteDataValid() || !old->isSafteDataValid()) return;
@@ -130,7 +84,7 @@ void RirRaidMonitor::compareEnclosure(NRMEventCollection& events, Adapter* adapt
     for (std::uint16_t i = 0; i < powerSupplies; ++i)
         reportItem(events, kPowerSupplyEvents[powerSupplyState(old, i)][powerSupplyState(now, i)], onPowerSupply(adapter, now, i), now, i);
 
-    const auto report = [&](Event event) { raise(events, event, onEnclosure(adapter, now), {getEnclosureID(now)}); };
+    const auto report = [&](Event event) { events.raise(event, onEnclosure(adapter, now), {events.getEnclosureID(now)}); };
     if (now->isTempOutOfRange() != old->isTempOutOfRange())
         report(now->isTempOutOfRange() ? Event("agentEventErrTempFail") : Event("agentEventInfTempNormal"));
     if constexpr (!isSafte<Kind>) {
@@ -141,4 +95,48 @@ void RirRaidMonitor::compareEnclosure(NRMEventCollection& events, Adapter* adapt
         else
             report(speaker >= alarmTest ? Event("agentEventInfEnclSpeakerON") : Event("agentEventInfEnclSpeakerOFF"));
     }
+}
+
+template <class Kind>
+void compareEnclosures(Reporter& events, Adapter* newAdapter, Adapter* oldAdapter) {
+    const bool whole = areWhole(newAdapter, oldAdapter);
+    for (Kind* enclosure : each<Kind>(newAdapter, false)) {
+        if (Kind* old = findEnclosure(enclosure, oldAdapter)) {
+            compareEnclosure(events, newAdapter, enclosure, old);
+            continue;
+        }
+        if (!whole) continue;
+        events.raise("agentEventInfEnclOk", onEnclosure(newAdapter, enclosure), {events.getEventID(enclosure->getChannel())});
+        checkEnclosure(events, newAdapter, enclosure);
+    }
+    for (Kind* old : each<Kind>(oldAdapter, false))
+        if (whole && !findEnclosure(old, newAdapter))
+            events.raise("agentEventErrEnclFail", onEnclosure(newAdapter, old), {events.getEventID(old->getChannel())});
+}
+
+} // namespace
+
+void checkSafte(Reporter& events, Adapter* adapter) {
+    events.logDebugMsg(debugTrace, "\tEntering checkSafte(&ecIN, %d)\n", adapter->getAdapterID());
+    for (Enclosure* enclosure : each<Enclosure>(adapter, false)) {
+        if (enclosure->isSafteDataValid())
+            checkEnclosure(events, adapter, enclosure);
+        else
+            events.logDebugMsg(debugError, "ERROR: BaseRaidMonitor::checkSafte enclosure SafteData is invalid!!!\n");
+    }
+    for (SES2EnclosureDevice* enclosure : each<SES2EnclosureDevice>(adapter, false)) checkEnclosure(events, adapter, enclosure);
+}
+
+void compareSafte(Reporter& events, Adapter* newAdapter, Adapter* oldAdapter) {
+    events.logDebugMsg(debugTrace, "\tEntering compareSafte(&ecIN, %d)\n", newAdapter->getAdapterID());
+    compareEnclosures<Enclosure>(events, newAdapter, oldAdapter);
+    compareEnclosures<SES2EnclosureDevice>(events, newAdapter, oldAdapter);
+}
+
+SESElement* getSESElement(const std::vector<RaidObject*>& elements, const SESElement* wanted) {
+    for (RaidObject* object : elements)
+        if (auto* element = static_cast<SESElement*>(object);
+            wanted && element->getType() == wanted->getType() && element->getDescriptor() == wanted->getDescriptor())
+            return element;
+    return nullptr;
 }

@@ -1,10 +1,12 @@
-// The state of logical drives, what changed between two snapshots of them, and the texts that describe them.
+// Checks and comparisons of logical drives, and the texts that describe them.
+#include "CIM_Providers/monitor/LogicalDriveChecks.h"
+
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
 #include <string_view>
 
-#include "CIM_Providers/monitor/RirRaidMonitor.h"
+#include "CIM_Providers/monitor/ControllerChecks.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/FilterCollection.h"
 #include "RaidModel/Interface/HardDrive.h"
@@ -29,20 +31,16 @@ std::string cacheMode(int mode) {
     return kTexts[mode >= cacheOff && mode <= cacheOnWhenProtected ? mode : 0];
 }
 
-} // namespace
-
-std::string RirRaidMonitor::getSize(const LogicalDrive* drive) const {
-    if (!drive || !drive->getAdapter()) return "0 GB";
+std::string getSize(const LogicalDrive* drive) {
     const double bytes = static_cast<double>(blocksToBytes(drive->getDataSpace64(), drive->getBlockSize()));
     char text[32];
     std::snprintf(text, sizeof text, "%.3f GB", std::floor(bytes / (1 << 30) * 1000 + 0.5) / 1000);
     return text;
 }
 
-std::string RirRaidMonitor::getRaidLevel(const LogicalDrive* drive) {
-    if (!drive) return {};
-    static constexpr const char* kTexts[] = {// digits are the text itself, all else is a key of the catalogue
-                                             "0",
+std::string getRaidLevel(Reporter& events, const LogicalDrive* drive) {
+    // Digits are the text itself, all else is a key of the catalogue.
+    static constexpr const char* kTexts[] = {"0",
                                              "1",
                                              "infoLogDriveRAID1E",
                                              "3",
@@ -64,24 +62,17 @@ std::string RirRaidMonitor::getRaidLevel(const LogicalDrive* drive) {
                                              "RAID60"};
     const std::size_t level = drive->getRaidLevel();
     const std::string text = level < std::size(kTexts) ? kTexts[level] : "";
-    return text.size() > 1 ? catalogue.get(text) : text;
+    return text.size() > 1 ? events.catalogue.get(text) : text;
 }
 
-std::uint32_t RirRaidMonitor::getRaidFamily(const LogicalDrive* drive) {
-    static constexpr std::uint32_t kFamilies[] = {0xf,        0xf0,       0xf0,       0xf,        0xf, 0xf00, 0xf00, 0xf00,  0xf000000f,
-                                                  0xf00000f0, 0xf00000f0, 0xf0000f00, 0xf0000f00, 0xf, 0xf,   0xf,   0xf000, 0xf000f000};
-    return drive && static_cast<std::size_t>(drive->getRaidLevel()) < std::size(kFamilies) ? kFamilies[drive->getRaidLevel()] : 0;
-}
-
-std::string RirRaidMonitor::getQuickInit(const LogicalDrive* drive) {
-    if (!drive) return {};
+std::string getQuickInit(Reporter& events, const LogicalDrive* drive) {
     if (drive->isCreatedWithNoBuild()) return ", Method = Skip initialization";
-    if (drive->getSubState() == subStateQuickInitialized) return ", Method = " + catalogue.get("LD_SUB_QUICK_INIT");
+    if (drive->getSubState() == subStateQuickInitialized) return ", Method = " + events.catalogue.get("LD_SUB_QUICK_INIT");
     if (drive->getRaidLevel() == raidLevel0 || drive->getRaidLevel() == raidLevelSimpleVolume) return {};
     return ", Method = Build/Clear initialized";
 }
 
-std::string RirRaidMonitor::getPMStateDisplayString(const LogicalDrive* drive, int state) {
+std::string getPMStateDisplayString(const LogicalDrive* drive, int state) {
     static constexpr const char* kTexts[] = {"", "Active ", "StandBy", "Off", "Verify", "Stay awake"};
     if (state >= pmActive && state <= pmStayAwake) return kTexts[state];
     const auto any = [&](std::uint32_t wanted) {
@@ -90,37 +81,30 @@ std::string RirRaidMonitor::getPMStateDisplayString(const LogicalDrive* drive, i
     return std::string(any(1) ? "Active" : "") + (any(2) ? "StandBy" : "");
 }
 
-std::string RirRaidMonitor::getTimeString(std::uint32_t minutes) {
+std::string getTimeString(std::uint32_t minutes) {
     const std::string hours = std::to_string(minutes / 60) + " hours", rest = std::to_string(minutes % 60) + " minutes";
     if (!minutes) return "never";
     return minutes < 60 ? rest : minutes % 60 ? hours + ',' + rest : hours;
 }
 
-bool RirRaidMonitor::isValidLogicalDrive(const Adapter* adapter, const LogicalDrive* drive) const {
+bool isValidLogicalDrive(const Reporter& events, const Adapter* adapter, const LogicalDrive* drive) {
     if (!adapter->isHidden(*drive)) return true;
-    logDebugMsg(debugTrace, "\t\tDiscarding logical drive as spurious (&ecIN, LD: %d) State = %d.\n", drive->getLogicalDriveID(),
-                drive->getState());
+    events.logDebugMsg(debugTrace, "\t\tDiscarding logical drive as spurious (&ecIN, LD: %d) State = %d.\n", drive->getLogicalDriveID(),
+                       drive->getState());
     return false;
 }
 
-void RirRaidMonitor::checkLogicalDrives(NRMEventCollection& events, Adapter* adapter) {
-    if (!adapter) return logDebugMsg(debugError, "ERROR: BaseRaidMonitor::checkLogicalDrives adapterIN is NULL!!!\n");
-    logDebugMsg(debugTrace, "\tEntering checkLogicalDrives(&ecIN, %d)\n", adapter->getAdapterID());
-    for (LogicalDrive* drive : each<LogicalDrive>(adapter, false))
-        if (isValidLogicalDrive(adapter, drive)) checkLogicalDrive(events, adapter, drive);
-}
-
-void RirRaidMonitor::checkLogicalDrive(NRMEventCollection& events, Adapter* adapter, LogicalDrive* drive) {
+void checkLogicalDrive(Reporter& events, Adapter* adapter, LogicalDrive* drive) {
     const int state = drive->getState();
-    logDebugMsg(debugTrace, "\t\tEntering checkLogicalDrive(&ecIN, LD: %d) State = %d.\n", drive->getLogicalDriveID(), state);
-    const auto report = [&](Event event) { raise(events, event, onLogicalDrive(adapter, drive), {getEventID(drive)}); };
+    events.logDebugMsg(debugTrace, "\t\tEntering checkLogicalDrive(&ecIN, LD: %d) State = %d.\n", drive->getLogicalDriveID(), state);
+    const auto report = [&](Event event) { events.raise(event, onLogicalDrive(adapter, drive), {events.getEventID(drive)}); };
     if (state == logicalFailed && drive->getSubState() != subStateClearing) report("agentEventErrLogicalOffline");
     if (isCritical(state)) report("agentEventWrnLogicalCritical");
     if (isDegraded(state)) report("agentEventWrnLogicalDegraded");
     if (drive->getBlockedAccess()) report("agentEventErrLogicalBlocked");
 }
 
-LogicalDrive* RirRaidMonitor::findLD(LogicalDrive* drive, Adapter* adapter) {
+LogicalDrive* findLD(LogicalDrive* drive, Adapter* adapter) {
     for (LogicalDrive* candidate : each<LogicalDrive>(adapter, false)) {
         if (candidate->getUniqueID() != drive->getUniqueID()) continue;
         return drive->getRaidLevel() != raidLevelRaidVolume || candidate->getRaidLevel() == raidLevelRaidVolume ? candidate : nullptr;
@@ -128,86 +112,57 @@ LogicalDrive* RirRaidMonitor::findLD(LogicalDrive* drive, Adapter* adapter) {
     return nullptr;
 }
 
-void RirRaidMonitor::raiseAdded(NRMEventCollection& events, Adapter* adapter, LogicalDrive* drive) {
-    const std::string size = getSize(drive), level = getRaidLevel(drive), method = getQuickInit(drive);
+void raiseAdded(Reporter& events, Adapter* adapter, LogicalDrive* drive) {
+    const std::string size = getSize(drive), level = getRaidLevel(events, drive), method = getQuickInit(events, drive);
     if (drive->getIsTessel())
-        raise(events, "agentEventInfAddTessel", onLogicalDrive(adapter, drive), {size, level, method, getEventID(adapter)});
+        events.raise("agentEventInfAddTessel", onLogicalDrive(adapter, drive), {size, level, method, events.getEventID(adapter)});
     else
-        raise(events, "agentEventInfAddLogDrive", onLogicalDrive(adapter, drive), {getEventID(drive), size, level, method});
+        events.raise("agentEventInfAddLogDrive", onLogicalDrive(adapter, drive), {events.getEventID(drive), size, level, method});
     checkLogicalDrive(events, adapter, drive);
 }
 
-void RirRaidMonitor::compareLogicalDrives(NRMEventCollection& events, Adapter* newAdapter, Adapter* oldAdapter) {
-    if (!newAdapter || !oldAdapter) return logDebugMsg(debugError, "ERROR: BaseRaidMonitor::compareLogicalDrives adapter is NULL!!!\n");
-    logDebugMsg(debugTrace, "\tEntering compareLogicalDrives(&ecIN, %d)\n", newAdapter->getAdapterID());
-
-    const bool whole = areWhole(newAdapter, oldAdapter);
-    for (LogicalDrive* old : each<LogicalDrive>(oldAdapter, false)) {
-        if (!isValidLogicalDrive(oldAdapter, old)) continue;
-        if (LogicalDrive* drive = findLD(old, newAdapter))
-            compareProperties(events, newAdapter, old, drive);
-        else if (!whole || isInTransition(old))
-            continue;
-        else if (old->getIsTessel())
-            raise(events, "agentEventInfDeleteTessel", onLogicalDrive(newAdapter, old), {getEventID(oldAdapter)});
-        else
-            raise(events, "agentEventInfDeleteLogDrive", onLogicalDrive(newAdapter, old), {getEventID(old)});
-    }
-
-    const std::vector<LogicalDrive*> drives = each<LogicalDrive>(newAdapter, false);
-    bool anyCritical = false;
-    for (LogicalDrive* drive : drives) {
-        if (!isValidLogicalDrive(newAdapter, drive)) continue;
-        const LogicalDrive* old = findLD(drive, oldAdapter);
-        if (!old) {
-            if (whole && !isInTransition(drive)) raiseAdded(events, newAdapter, drive);
-            continue;
+void compareState(Reporter& events, Adapter* adapter, const LogicalDrive* old, LogicalDrive* drive) {
+    const auto report = [&](Event event) { events.raise(event, onLogicalDrive(adapter, drive), {events.getEventID(drive)}); };
+    const int state = drive->getState(), oldState = old->getState();
+    if (state != oldState) {
+        if (state == logicalFailed && drive->getSubState() != subStateClearing) {
+            report("agentEventErrLogicalOffline");
+        } else if (isCritical(state) && !isCritical(oldState)) {
+            report("agentEventWrnLogicalCritical");
+        } else if (isDegraded(state) && !isDegraded(oldState)) {
+            report("agentEventWrnLogicalDegraded");
+        } else if (!isDegraded(state) && oldState == logicalDoesNotExist) {
+            return raiseAdded(events, adapter, drive);
+        } else if (state == logicalOptimal && oldState != logicalReconfiguring && old->getSubState() != subStateClearing &&
+                   drive->getSubState() != subStateImpacted) {
+            report("agentEventInfLogicalOk");
         }
-        const auto report = [&](Event event) { raise(events, event, onLogicalDrive(newAdapter, drive), {getEventID(drive)}); };
-        const int state = drive->getState(), oldState = old->getState();
-        if (state != oldState) {
-            if (state == logicalFailed && drive->getSubState() != subStateClearing) {
-                report("agentEventErrLogicalOffline");
-            } else if (isCritical(state) && !isCritical(oldState)) {
-                report("agentEventWrnLogicalCritical");
-            } else if (isDegraded(state) && !isDegraded(oldState)) {
-                report("agentEventWrnLogicalDegraded");
-            } else if (!isDegraded(state) && oldState == logicalDoesNotExist) {
-                raiseAdded(events, newAdapter, drive);
-                continue;
-            } else if (state == logicalOptimal && oldState != logicalReconfiguring && old->getSubState() != subStateClearing &&
-                       drive->getSubState() != subStateImpacted) {
-                report("agentEventInfLogicalOk");
-            }
-        }
-        if (drive->getBlockedAccess() != old->getBlockedAccess())
-            report(drive->getBlockedAccess() ? Event("agentEventErrLogicalBlocked") : Event("agentEventInfUnblock"));
-        const auto passed = [&](std::uint32_t percent) { // of the snapshot's capacity
-            return old->getSnapshotCapacityUsed() <= percent && drive->getSnapshotCapacityUsed() > percent;
-        };
-        if (passed(79)) report("agentEventWrnSnapshotMostlyFull");
-        if (passed(99)) report("agentEventErrSnapshotFull");
-        anyCritical = anyCritical || isCritical(state);
     }
-    if (criticalLDReport.due(elapsed()) && anyCritical)
-        raise(events, "agentEventWrnCriticalLogicalDrivePeriodic", onLogicalDrive(newAdapter, drives.back()), {getEventID(newAdapter)});
+    if (drive->getBlockedAccess() != old->getBlockedAccess())
+        report(drive->getBlockedAccess() ? Event("agentEventErrLogicalBlocked") : Event("agentEventInfUnblock"));
+    const auto passed = [&](std::uint32_t percent) { // of the snapshot's capacity
+        return old->getSnapshotCapacityUsed() <= percent && drive->getSnapshotCapacityUsed() > percent;
+    };
+    if (passed(79)) report("agentEventWrnSnapshotMostlyFull");
+    if (passed(99)) report("agentEventErrSnapshotFull");
 }
 
-void RirRaidMonitor::compareProperties(NRMEventCollection& events, Adapter* adapter, LogicalDrive* old, LogicalDrive* now) {
-    const auto report = [&](Event event, const Args& arguments) { raise(events, event, onLogicalDrive(adapter, old), arguments); };
+void compareProperties(Reporter& events, Adapter* adapter, LogicalDrive* old, LogicalDrive* now) {
+    const auto report = [&](Event event, const Args& arguments) { events.raise(event, onLogicalDrive(adapter, old), arguments); };
     const auto differs = [&](auto get) { return (old->*get)() != (now->*get)(); };
     // "earlier, new" behind the drive; for the timers the drive comes last.
     const auto change = [&](Event event, const std::string& before, const std::string& after) {
-        report(event, {getEventID(old), before, after});
+        report(event, {events.getEventID(old), before, after});
     };
     const auto timer = [&](Event event, std::uint32_t before, std::uint32_t after) {
-        if (before != after) report(event, {getTimeString(before), getTimeString(after), getEventID(now)});
+        if (before != after) report(event, {getTimeString(before), getTimeString(after), events.getEventID(now)});
     };
-    const auto chosen = [&](int value, std::initializer_list<Event> events) { // the first belongs to the value 1
-        if (value >= 1 && value <= static_cast<int>(events.size())) report(events.begin()[value - 1], {getEventID(old)});
+    const auto chosen = [&](int value, std::initializer_list<Event> choices) { // the first belongs to the value 1
+        if (value >= 1 && value <= static_cast<int>(choices.size())) report(choices.begin()[value - 1], {events.getEventID(old)});
     };
 
-    if (differs(&LogicalDrive::getRaidLevel)) change("agentEventInfLDRaidlevelChange", getRaidLevel(old), getRaidLevel(now));
+    if (differs(&LogicalDrive::getRaidLevel))
+        change("agentEventInfLDRaidlevelChange", getRaidLevel(events, old), getRaidLevel(events, now));
     if (differs(&LogicalDrive::getDataSpace64)) change("agentEventInfLDSizeChange", getSize(old), getSize(now));
 
     static constexpr Event kPartition[] = {"agentEventInfLDPartitionRemoved", "agentEventInfLDHasPartition",
@@ -215,25 +170,25 @@ void RirRaidMonitor::compareProperties(NRMEventCollection& events, Adapter* adap
     const int partition = now->getHasPartition();
     if (differs(&LogicalDrive::getHasPartition) && now->getState() != logicalFailed && partition >= partitionNo &&
         partition <= partitionUnknown)
-        report(kPartition[partition], {getEventID(now)});
+        report(kPartition[partition], {events.getEventID(now)});
     const auto isMounted = [](const std::string_view mountPoint) {
         return mountPoint != "none" && mountPoint != "unknown" && mountPoint != "empty"; // the last: no device name
     };
     const std::string_view mountPoint = now->getUnixMountPoint(), oldMountPoint = old->getUnixMountPoint();
     if (mountPoint != oldMountPoint && isMounted(mountPoint))
-        report("agentEventInfLDUnixMountPointCreated", {getEventID(now)});
+        report("agentEventInfLDUnixMountPointCreated", {events.getEventID(now)});
     else if (isMounted(oldMountPoint) && !isMounted(mountPoint))
-        report("agentEventInfLDUnixMountPointRemoved", {getEventID(now)});
+        report("agentEventInfLDUnixMountPointRemoved", {events.getEventID(now)});
 
     if (differs(&LogicalDrive::getPMEnabled))
         report(now->getPMEnabled() ? Event("agentEventInfLDPowerSettingEnabled") : Event("agentEventInfLDPowerSettingDisabled"),
-               {getEventID(now)});
+               {events.getEventID(now)});
     if (now->getPMEnabled()) {
         timer("agentEventInfPMStandbyTimerChanged", old->getPMStandbyTimer(), now->getPMStandbyTimer());
         timer("agentEventInfPMOffTimerChanged", old->getPMOffTimer(), now->getPMOffTimer());
         timer("agentEventInfPMVerifyTimerChanged", old->getPMVerifyTimer(), now->getPMVerifyTimer());
         if (differs(&LogicalDrive::getPMState))
-            report("agentEventInfLDPMStateChanged", {getPMStateDisplayString(now, now->getPMState()), getEventID(now)});
+            report("agentEventInfLDPMStateChanged", {getPMStateDisplayString(now, now->getPMState()), events.getEventID(now)});
     }
 
     const bool writeCache = adapter->getFeature(featTesselWriteCacheSupport);
@@ -261,5 +216,56 @@ void RirRaidMonitor::compareProperties(NRMEventCollection& events, Adapter* adap
     if (const std::string before = old->getName(), after = now->getName(); before != after)
         change("agentEventInfLDNameChanged", before, after);
     if (differs(&LogicalDrive::getState) && now->getState() == logicalDoesNotExist)
-        report("agentEventInfDeleteLogDrive", {getEventID(old)});
+        report("agentEventInfDeleteLogDrive", {events.getEventID(old)});
+}
+
+} // namespace
+
+std::uint32_t getRaidFamily(const LogicalDrive* drive) {
+    static constexpr std::uint32_t kFamilies[] = {0xf,        0xf0,       0xf0,       0xf,        0xf, 0xf00, 0xf00, 0xf00,  0xf000000f,
+                                                  0xf00000f0, 0xf00000f0, 0xf0000f00, 0xf0000f00, 0xf, 0xf,   0xf,   0xf000, 0xf000f000};
+    return drive && static_cast<std::size_t>(drive->getRaidLevel()) < std::size(kFamilies) ? kFamilies[drive->getRaidLevel()] : 0;
+}
+
+void checkLogicalDrives(Reporter& events, Adapter* adapter) {
+    events.logDebugMsg(debugTrace, "\tEntering checkLogicalDrives(&ecIN, %d)\n", adapter->getAdapterID());
+    for (LogicalDrive* drive : each<LogicalDrive>(adapter, false))
+        if (isValidLogicalDrive(events, adapter, drive)) checkLogicalDrive(events, adapter, drive);
+}
+
+void compareLogicalDrives(Reporter& events, Adapter* newAdapter, Adapter* oldAdapter, bool remind) {
+    events.logDebugMsg(debugTrace, "\tEntering compareLogicalDrives(&ecIN, %d)\n", newAdapter->getAdapterID());
+
+    const bool whole = areWhole(newAdapter, oldAdapter);
+    for (LogicalDrive* old : each<LogicalDrive>(oldAdapter, false)) {
+        if (!isValidLogicalDrive(events, oldAdapter, old)) continue;
+        if (LogicalDrive* drive = findLD(old, newAdapter))
+            compareProperties(events, newAdapter, old, drive);
+        else if (!whole || isInTransition(old))
+            continue;
+        else if (old->getIsTessel())
+            events.raise("agentEventInfDeleteTessel", onLogicalDrive(newAdapter, old), {events.getEventID(oldAdapter)});
+        else
+            events.raise("agentEventInfDeleteLogDrive", onLogicalDrive(newAdapter, old), {events.getEventID(old)});
+    }
+
+    const std::vector<LogicalDrive*> drives = each<LogicalDrive>(newAdapter, false);
+    bool anyCritical = false;
+    for (LogicalDrive* drive : drives) {
+        if (!isValidLogicalDrive(events, newAdapter, drive)) continue;
+        const LogicalDrive* old = findLD(drive, oldAdapter);
+        if (!old) {
+            if (whole && !isInTransition(drive)) raiseAdded(events, newAdapter, drive);
+            continue;
+        }
+        compareState(events, newAdapter, old, drive);
+        anyCritical = anyCritical || isCritical(drive->getState());
+    }
+    if (remind && anyCritical)
+        events.raise("agentEventWrnCriticalLogicalDrivePeriodic", onLogicalDrive(newAdapter, drives.back()),
+                     {events.getEventID(newAdapter)});
+}
+
+bool compareRelativeChanges(const LogicalDrive* a, const LogicalDrive* b) {
+    return a && b && (a->getWriteCacheMode() != b->getWriteCacheMode() || a->hasOSPartition() != b->hasOSPartition());
 }

@@ -32,12 +32,15 @@ public:
     NRMEventCollection(const std::string& logPath, int size, EnumEventType level);
 
     void addEvent(NRMEvent event); // one above the level goes into the log only; a full queue loses its oldest tenth
-    void addEvent(const char* text);
     int getNumberOfEvents() const;
     std::vector<NRMEvent> getEvents(int n); // the oldest first
+    void setMaxSize(int n);                 // ignores 200 and less
+
+    // ---- Nothing in the system calls these ----
+
+    void addEvent(const char* text);
     std::vector<NRMEvent> getAllEvents();
     void flushEvents(int n); // 0, or more than there are: all
-    void setMaxSize(int n);  // ignores 200 and less
     bool setEventTypeLevel(EnumEventType level);
     EnumEventType getEventTypeLevel() const { return m_level; }
 

@@ -1,8 +1,10 @@
-// The state of physical drives, and what changed between two snapshots of them.
+// Checks and comparisons of physical drives.
+#include "CIM_Providers/monitor/PhysicalDriveChecks.h"
+
 #include <algorithm>
 #include <sstream>
 
-#include "CIM_Providers/monitor/RirRaidMonitor.h"
+#include "CIM_Providers/monitor/ControllerChecks.h"
 #include "RaidLib/Snapshots.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/Channel.h"
@@ -10,7 +12,6 @@
 #include "RaidModel/Interface/FilterCollection.h"
 #include "RaidModel/Interface/HardDrive.h"
 #include "storlib/util/Blocks.h"
-#include "storlib/util/Progress.h"
 
 namespace {
 
@@ -38,80 +39,113 @@ Event predictedFailure(const std::string& replacement, const char* fru) {
 // The order of the logical drives that a spare protects says nothing.
 bool sameSpareRole(const HardDrive* a, const HardDrive* b) { return std::ranges::is_permutation(a->spareList, b->spareList); }
 
-} // namespace
-
-std::string RirRaidMonitor::getPoolSize(const Adapter* adapter) {
+std::string getPoolSize(const Adapter* adapter) {
     std::ostringstream text; // in gigabytes, up to six digits
     text << static_cast<double>(blocksToBytes(adapter->getTesselReadCachePoolSize(), smallBlock)) / (1 << 30);
     return text.str();
 }
 
-bool RirRaidMonitor::isVendorSupported(const RaidObject* object) {
-    if (!object->isInstanceOf(PhysicalDevice::kClass.name)) return false;
-    const std::string vendor = NLSParser::trim(static_cast<const PhysicalDevice*>(object)->getVendor());
-    return vendor == "ZAM-LUMA" || vendor == "ZAM-DOV" || vendor == "ZAM-KTRV";
-}
-
-bool RirRaidMonitor::isTaskRunning(const RaidObject* device) const {
-    if (!device || !storLibHandle) return false;
-    const bool physical = device->isInstanceOf(HardDrive::kClass.name);
-    if (physical ? static_cast<const HardDrive*>(device)->getState() != driveReady : !device->isInstanceOf("LogicalDrive")) return false;
-    ProgressCollection tasks;
-    storLibHandle->getTasks(device->getAddr(), tasks);
-    return tasks.getProgressCount() > 0;
-}
-
-bool RirRaidMonitor::isValidPhysicalDrive(const HardDrive* drive) const {
+bool isValidPhysicalDrive(const Reporter& events, const HardDrive* drive) {
     if (drive->getDeviceID() != 0xffffffff) return true;
-    logDebugMsg(debugTrace, "\t\tDiscarding physical drive as spurious (&ecIN, PD: %d) State = %d.\n", -1, drive->getState());
+    events.logDebugMsg(debugTrace, "\t\tDiscarding physical drive as spurious (&ecIN, PD: %d) State = %d.\n", -1, drive->getState());
     return false;
 }
 
-HardDrive* RirRaidMonitor::findPD(const HardDrive* drive, Adapter* adapter) {
+HardDrive* findPD(const HardDrive* drive, Adapter* adapter) {
     const std::uint32_t channel = drive->getChannel() ? drive->getChannel()->getChannelID() : kUnset;
-    RaidObject* found = adapter->getObject(adapter->getAdapterID(), kUnset, kUnset, channel, drive->getDeviceID());
-    return found && found->isInstanceOf(HardDrive::kClass.name) ? static_cast<HardDrive*>(found) : nullptr;
+    return dynamic_cast<HardDrive*>(adapter->getObject(adapter->getAdapterID(), kUnset, kUnset, channel, drive->getDeviceID()));
 }
 
-void RirRaidMonitor::checkPhysicalDrives(NRMEventCollection& events, Adapter* adapter) {
-    if (!adapter) return logDebugMsg(debugError, "ERROR: BaseRaidMonitor::checkPhysicalDrives adapterIN is NULL!!!\n");
-    logDebugMsg(debugTrace, "\tEntering checkPhysicalDrives(&ecIN, %d)\n", adapter->getAdapterID());
-    for (HardDrive* drive : each<HardDrive>(adapter, false))
-        if (isValidPhysicalDrive(drive)) checkPhysicalDrive(events, adapter, drive);
-}
-
-void RirRaidMonitor::checkPhysicalDrive(NRMEventCollection& events, Adapter* adapter, HardDrive* drive) {
-    logDebugMsg(debugTrace, "\t\tEntering checkPhysicalDrive(&ecIN, PD: %d) State = %d.\n", drive->getDeviceID(), drive->getState());
+void checkPhysicalDrive(Reporter& events, Adapter* adapter, HardDrive* drive) {
+    events.logDebugMsg(debugTrace, "\t\tEntering checkPhysicalDrive(&ecIN, PD: %d) State = %d.\n", drive->getDeviceID(), drive->getState());
     const bool failed = drive->getState() == driveFailed, predicted = drive->getPfaSupported() && drive->getPfaError();
     if (!failed && !predicted) return;
-    const std::string replacement = getReplacementID(drive);
-    const Args arguments = {getEventID(drive), replacement, getPoolSize(adapter)};
-    if (failed) raise(events, failedDrive(drive, replacement, drive->getFruNumber()), onDrive(adapter, drive), arguments);
-    if (predicted) raise(events, predictedFailure(replacement, drive->getFruNumber()), onDrive(adapter, drive), arguments);
+    const std::string replacement = events.getReplacementID(drive);
+    const Args arguments = {events.getEventID(drive), replacement, getPoolSize(adapter)};
+    if (failed) events.raise(failedDrive(drive, replacement, drive->getFruNumber()), onDrive(adapter, drive), arguments);
+    if (predicted) events.raise(predictedFailure(replacement, drive->getFruNumber()), onDrive(adapter, drive), arguments);
 }
 
-void RirRaidMonitor::comparePhysicalDrives(NRMEventCollection& events, Adapter* newAdapter, Adapter* oldAdapter) {
-    if (!newAdapter || !oldAdapter) return logDebugMsg(debugError, "ERROR: BaseRaidMonitor::comparePhysicalDrives adapter is NULL!!!\n");
-    logDebugMsg(debugTrace, "\tEntering comparePhysicalDrives(&ecIN, %d)\n", newAdapter->getAdapterID());
+void reportDriveState(Reporter& events, Adapter* adapter, Adapter* oldAdapter, HardDrive* drive, HardDrive* old) {
+    const auto raiseWith = [&](Event event, const Args& arguments) { events.raise(event, onDrive(adapter, drive), arguments); };
+    const int state = drive->getState(), oldState = old->getState();
+    if (state == driveFailed) {
+        const std::string replacement = events.getReplacementID(drive), poolSize = getPoolSize(adapter);
+        const Event event = failedDrive(drive, replacement, old->getFruNumber());
+        NRMEvent about = onDrive(adapter, old);
+        // The action names the drive as it is now.
+        if (!event.row.action.empty())
+            about.recommendedAction =
+                events.catalogue.get(std::string(event.row.action), {events.getEventID(drive), replacement, poolSize});
+        events.raise(event.withAction(""), about, {events.getFullDeviceInfo(oldAdapter, old), replacement, poolSize});
+    } else if (oldState == driveFailed) {
+        raiseWith("agentEventInfDefunctReplace", {events.getFullDeviceInfo(adapter, drive)});
+    } else if (oldState == driveRaw && state == driveReady) {
+        raiseWith("agentEventInfDriveInitialized", {events.getEventID(drive)});
+    } else if (oldState == driveReady && state == driveRaw) {
+        raiseWith("agentEventInfDriveUnInitialized", {events.getEventID(drive)});
+    } else if (oldState == driveDoesNotExist) {
+        raiseWith("agentEventInfAddDiskDrive", {events.getFullDeviceInfo(adapter, drive)});
+        checkPhysicalDrive(events, adapter, drive);
+    }
+}
+
+void compareDrive(Reporter& events, Adapter* adapter, Adapter* oldAdapter, HardDrive* drive, HardDrive* old) {
+    const auto raiseWith = [&](Event event, const Args& arguments) { events.raise(event, onDrive(adapter, drive), arguments); };
+    const auto report = [&](Event event) { raiseWith(event, {events.getEventID(drive)}); };
+    const int state = drive->getState(), oldState = old->getState();
+    if (isUnread(*drive) || isUnread(*old)) return;
+
+    if (state != oldState) reportDriveState(events, adapter, oldAdapter, drive, old);
+    if (adapter->getFeature(featAifNotificationGrouping) != 1) { // else the controller reports the roles itself
+        if (oldState == driveReady && state == driveHotSpare) report("guiEventInfSetToHotSpare");
+        if (oldState == driveHotSpare && (state == driveReady || state == driveOnline)) report("guiEventInfRemoveHSP");
+        if (oldState == driveHotSpare && state == driveHotSpare && !drive->spareList.empty() && !sameSpareRole(drive, old))
+            report("guiEventInfModifyToHotSpare");
+    }
+    if (drive->isMissing() || old->isMissing()) return; // nothing else is known of a drive that is away
+    if (drive->getPMState() != old->getPMState())
+        raiseWith("agentEventInfPMStateChanged",
+                  {events.getFullDeviceInfo(adapter, state == driveFailed ? old : drive), getPowerMgtStateString(drive->getPMState())});
+    if (drive->getWriteCacheEnableSupported() && drive->getWriteCacheEnable() != old->getWriteCacheEnable())
+        raiseWith("agentEventInfPDCacheModeChanged", {events.getEventID(drive), getPDCacheMode(old), getPDCacheMode(drive)});
+    if (drive->getPfaSupported() && old->getPfaSupported() && drive->getPfaError() && !old->getPfaError()) {
+        const std::string replacement = events.getReplacementID(drive);
+        raiseWith(predictedFailure(replacement, drive->getFruNumber()),
+                  {events.getFullDeviceInfo(adapter, drive), replacement, std::to_string(drive->getPfaWarn())});
+    }
+    if (drive->isJBOD() != old->isJBOD()) report(drive->isJBOD() ? Event("agentEventInfJbodCreated") : Event("agentEventInfJbodDeleted"));
+}
+
+} // namespace
+
+void checkPhysicalDrives(Reporter& events, Adapter* adapter) {
+    events.logDebugMsg(debugTrace, "\tEntering checkPhysicalDrives(&ecIN, %d)\n", adapter->getAdapterID());
+    for (HardDrive* drive : each<HardDrive>(adapter, false))
+        if (isValidPhysicalDrive(events, drive)) checkPhysicalDrive(events, adapter, drive);
+}
+
+void comparePhysicalDrives(Reporter& events, Adapter* newAdapter, Adapter* oldAdapter) {
+    events.logDebugMsg(debugTrace, "\tEntering comparePhysicalDrives(&ecIN, %d)\n", newAdapter->getAdapterID());
     const bool tessel3 = oldAdapter->getFeature(featTessel3Supported), whole = areWhole(newAdapter, oldAdapter);
 
     const auto report = [&](Event event, HardDrive* drive) {
-        raise(events, event, onDrive(newAdapter, drive), {getFullDeviceInfo(newAdapter, drive)});
+        events.raise(event, onDrive(newAdapter, drive), {events.getFullDeviceInfo(newAdapter, drive)});
     };
     const auto reportLeftPool = [&](HardDrive* drive) {
         const bool last = !newAdapter->getTesselReadCachePoolSize();
-        raise(events, last ? Event("agentEventInfAllRemoveFromITPPool") : Event("agentEventInfRemoveFromITPPool"),
-              onDrive(newAdapter, drive),
-              {getFullDeviceInfo(newAdapter, drive), drive->getFruNumber(),
-               last ? "No SSDs available in Tessel pool" : getPoolSize(newAdapter)});
+        events.raise(last ? Event("agentEventInfAllRemoveFromITPPool") : Event("agentEventInfRemoveFromITPPool"),
+                     onDrive(newAdapter, drive),
+                     {events.getFullDeviceInfo(newAdapter, drive), drive->getFruNumber(),
+                      last ? "No SSDs available in Tessel pool" : getPoolSize(newAdapter)});
     };
     const auto reportJoinedPool = [&](HardDrive* drive) {
-        raise(events, "agentEventInfAddToITPPool", onDrive(newAdapter, drive),
-              {getFullDeviceInfo(newAdapter, drive), drive->getFruNumber(), getPoolSize(newAdapter)});
+        events.raise("agentEventInfAddToITPPool", onDrive(newAdapter, drive),
+                     {events.getFullDeviceInfo(newAdapter, drive), drive->getFruNumber(), getPoolSize(newAdapter)});
     };
 
     for (HardDrive* old : each<HardDrive>(oldAdapter, false)) {
-        if (!isValidPhysicalDrive(old)) continue;
+        if (!isValidPhysicalDrive(events, old)) continue;
         const HardDrive* drive = findPD(old, newAdapter);
         if (drive) {
             const int state = drive->getState();
@@ -130,7 +164,7 @@ void RirRaidMonitor::comparePhysicalDrives(NRMEventCollection& events, Adapter* 
     }
 
     for (HardDrive* drive : each<HardDrive>(newAdapter, false)) {
-        if (!isValidPhysicalDrive(drive)) continue;
+        if (!isValidPhysicalDrive(events, drive)) continue;
         if (HardDrive* old = findPD(drive, oldAdapter)) {
             if (drive->IsTesselAssigned() && !old->IsTesselAssigned() && !tessel3) reportJoinedPool(drive);
             compareDrive(events, newAdapter, oldAdapter, drive, old);
@@ -142,51 +176,25 @@ void RirRaidMonitor::comparePhysicalDrives(NRMEventCollection& events, Adapter* 
     }
 }
 
-void RirRaidMonitor::compareDrive(NRMEventCollection& events, Adapter* adapter, Adapter* oldAdapter, HardDrive* drive, HardDrive* old) {
-    const auto raiseWith = [&](Event event, const Args& arguments) { raise(events, event, onDrive(adapter, drive), arguments); };
-    const auto report = [&](Event event) { raiseWith(event, {getEventID(drive)}); };
-    const int state = drive->getState(), oldState = old->getState();
-    if (isUnread(*drive) || isUnread(*old)) return;
-
-    if (state != oldState) reportDriveState(events, adapter, oldAdapter, drive, old);
-    if (adapter->getFeature(featAifNotificationGrouping) != 1) { // else the controller reports the roles itself
-        if (oldState == driveReady && state == driveHotSpare) report("guiEventInfSetToHotSpare");
-        if (oldState == driveHotSpare && (state == driveReady || state == driveOnline)) report("guiEventInfRemoveHSP");
-        if (oldState == driveHotSpare && state == driveHotSpare && !drive->spareList.empty() && !sameSpareRole(drive, old))
-            report("guiEventInfModifyToHotSpare");
+void logSASDriveMap(Reporter& events, Adapter* controller) {
+    events.logDebugMsg(debugTrace, "\t\tEntering logSASDriveMap(&ecIN, %d)\n", controller->getAdapterID());
+    for (const Channel* channel : controller->channels) {
+        if (channel->getChannelType() != channelSAS) continue;
+        for (HardDrive* drive : channel->hardDrives) {
+            NRMEvent about = onDrive(controller, drive);
+            about.objectType = objectController;
+            about.setComponent(objectController, controller);
+            events.raise("agentEventInfDriveMap", about,
+                         {std::to_string(controller->getAdapterID() + 1), std::to_string(about.address.getChannelID()),
+                          std::to_string(drive->getDeviceID()), events.getEventID(drive), events.getReplacementID(drive)});
+        }
     }
-    if (drive->getPMState() != old->getPMState())
-        raiseWith("agentEventInfPMStateChanged",
-                  {getFullDeviceInfo(adapter, state == driveFailed ? old : drive), getPowerMgtStateString(drive->getPMState())});
-    if (drive->getWriteCacheEnableSupported() && drive->getWriteCacheEnable() != old->getWriteCacheEnable())
-        raiseWith("agentEventInfPDCacheModeChanged", {getEventID(drive), getPDCacheMode(old), getPDCacheMode(drive)});
-    if (drive->getPfaSupported() && old->getPfaSupported() && drive->getPfaError() && !old->getPfaError()) {
-        const std::string replacement = getReplacementID(drive);
-        raiseWith(predictedFailure(replacement, drive->getFruNumber()),
-                  {getFullDeviceInfo(adapter, drive), replacement, std::to_string(drive->getPfaWarn())});
-    }
-    if (drive->isJBOD() != old->isJBOD()) report(drive->isJBOD() ? Event("agentEventInfJbodCreated") : Event("agentEventInfJbodDeleted"));
 }
 
-void RirRaidMonitor::reportDriveState(NRMEventCollection& events, Adapter* adapter, Adapter* oldAdapter, HardDrive* drive, HardDrive* old) {
-    const auto raiseWith = [&](Event event, const Args& arguments) { raise(events, event, onDrive(adapter, drive), arguments); };
-    const int state = drive->getState(), oldState = old->getState();
-    if (state == driveFailed) {
-        const std::string replacement = getReplacementID(drive), poolSize = getPoolSize(adapter);
-        const Event event = failedDrive(drive, replacement, old->getFruNumber());
-        NRMEvent about = onDrive(adapter, old);
-        // The action names the drive as it is now.
-        if (!event.row.action.empty())
-            about.recommendedAction = catalogue.get(std::string(event.row.action), {getEventID(drive), replacement, poolSize});
-        raise(events, event.withAction(""), about, {getFullDeviceInfo(oldAdapter, old), replacement, poolSize});
-    } else if (oldState == driveFailed) {
-        raiseWith("agentEventInfDefunctReplace", {getFullDeviceInfo(adapter, drive)});
-    } else if (oldState == driveRaw && state == driveReady) {
-        raiseWith("agentEventInfDriveInitialized", {getEventID(drive)});
-    } else if (oldState == driveReady && state == driveRaw) {
-        raiseWith("agentEventInfDriveUnInitialized", {getEventID(drive)});
-    } else if (oldState == driveDoesNotExist) {
-        raiseWith("agentEventInfAddDiskDrive", {getFullDeviceInfo(adapter, drive)});
-        checkPhysicalDrive(events, adapter, drive);
-    }
+bool compareRelativeChanges(const HardDrive* a, const HardDrive* b) { return a && b && a->getOSPartitionInfo() != b->getOSPartitionInfo(); }
+
+bool isVendorSupported(const RaidObject* object) {
+    const auto* device = dynamic_cast<const PhysicalDevice*>(object);
+    const std::string vendor = device ? NLSParser::trim(device->getVendor()) : "";
+    return vendor == "ZAM-LUMA" || vendor == "ZAM-DOV" || vendor == "ZAM-KTRV";
 }

@@ -6,7 +6,7 @@
 
 #include "CIM_Providers/monitor/RirRaidMonitor.h"
 #include "CIM_Providers/monitor/RunFlag.h"
-#include "CIM_Providers/os/Wyx.h"
+#include "CIM_Providers/os/WYXSync.h"
 #include "RaidLib/StorLibPlugin.h"
 
 class QORRaidEventMonitor {

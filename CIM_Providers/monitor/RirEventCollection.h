@@ -21,25 +21,28 @@ struct RirEventNRM {
                  container = 0, startLBAlo = 0, startLBAhi = 0, sectorCount = 0, iteration = 0, status = kUnset, lbaStart = 0;
 };
 
+using RirEvents = std::vector<RirEventNRM>;
+
 class RirEventCollection {
 public:
     RirEventCollection() = default;
     // Throws SimpleXmlException for a malformed text.
     RirEventCollection(const char* xml, const Adapter* adapter);
 
+    RirEvents& getAllEvents() { return m_events; }
+    std::uint32_t getNumberOfEvents() const { return static_cast<std::uint32_t>(m_events.size()); }
+
+    // ---- Nothing in the system calls these ----
+
     std::uint32_t getAdapterID() const { return m_adapterID; }
     const std::string& getSerialNum() const { return m_serialNum; }
-    std::vector<RirEventNRM>& getAllEvents() { return m_events; }
-    const std::vector<RirEventNRM>& getAllEvents() const { return m_events; }
-    std::uint32_t getNumberOfEvents() const { return static_cast<std::uint32_t>(m_events.size()); }
     RirEventNRM getEvent(int i) const { return i >= 0 && i < static_cast<int>(m_events.size()) ? m_events[i] : RirEventNRM(); }
-
     std::vector<RirEventNRM*> getProgressEvents(); // those of background tasks
     // -1 when a is older, 1 when it is newer; else 0 when both say the same of one object, or -1.
     static int compareEvents(const RirEventNRM& a, const RirEventNRM& b);
 
 private:
-    std::vector<RirEventNRM> m_events;
+    RirEvents m_events;
     std::uint32_t m_adapterID = 0;
     std::string m_serialNum;
 };

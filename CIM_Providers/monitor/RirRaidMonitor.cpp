@@ -1,10 +1,17 @@
-// The monitor's thread and cycle: which events and snapshots it takes, and how it pairs the controllers of two snapshots.
+// The monitor's settings, thread and cycle: which events and snapshots it takes, and how it pairs the controllers of two snapshots.
 #include "CIM_Providers/monitor/RirRaidMonitor.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
 #include <exception>
+#include <utility>
 
+#include "CIM_Providers/monitor/ControllerChecks.h"
+#include "CIM_Providers/monitor/ControllerEvents.h"
+#include "CIM_Providers/monitor/EnclosureChecks.h"
+#include "CIM_Providers/monitor/LogicalDriveChecks.h"
+#include "CIM_Providers/monitor/PhysicalDriveChecks.h"
 #include "CIM_Providers/monitor/StorlibGuard.h"
 #include "RaidLib/Snapshots.h"
 #include "RaidLib/Targets.h"
@@ -14,6 +21,8 @@
 #include "RaidModel/Interface/LogicalDrive.h"
 #include "RaidModel/Interface/System.h"
 #include "storlib/os/rir_status.h"
+#include "storlib/util/HostFile.h"
+#include "storlib/util/LogFile.h"
 #include "storlib/util/SimpleXmlParser.h"
 
 namespace {
@@ -27,6 +36,16 @@ std::shared_ptr<const std::string>& snapshotText() { // guarded by storlibGuard
     return text;
 }
 
+std::string stars() { return std::string(103, '*'); }
+
+// A file that an administrator may fill is made empty where there is none. False: there was none.
+bool isThere(const Reporter& events, const std::string& path, const char* what) {
+    if (osFileWriter::Exists(path.c_str())) return true;
+    events.logDebugMsg(debugError, "ERROR: BaseRaidMonitor::%s File (%s) not found. Creating an empty file.\n", what, path.c_str());
+    HostFile::append(path, "");
+    return false;
+}
+
 } // namespace
 
 std::shared_ptr<const std::string> xmlBuffer() {
@@ -34,68 +53,106 @@ std::shared_ptr<const std::string> xmlBuffer() {
     return snapshotText();
 }
 
+RirRaidMonitor::RirRaidMonitor(std::shared_ptr<StorLibPlugin> library)
+    : storLibHandle(std::move(library)), storedConfigMissing(!osFileWriter::Exists(configPath.c_str())) {
+    Reporter::setDebugFlag(0);
+    if (!storLibHandle)
+        events.logDebugMsg(debugError, "ERROR: BaseRaidMonitor::BaseRaidMonitor Error constructing. StorLibPlugin handle is NULL!!!\n");
+    const std::string path = nrmPath + "RaidNLS.properties";
+    events.logDebugMsg(debugError, "NLS File Path detected : (%s) \n", nrmPath.c_str());
+    isThere(events, path, "BaseRaidMonitor() NLS");
+    events.catalogue.resetParser(path);
+    readConfig();
+
+    events.logDebugMsg(debugBanner, "%s\n\n", stars().c_str());
+    events.logDebugMsg(debugBanner, "Constructing RirRaidMonitor(StorLib).\n\n");
+    const std::scoped_lock guard(storlibGuard);
+    refreshConfig();
+    events.logDebugMsg(debugTrace, "Reading the stored system config...\n");
+    if (!configBuilder.readXML() && !storedConfigMissing)
+        events.logDebugMsg(debugError, "ERROR: RirRaidMonitor::RirRaidMonitor() stored config (%s) is malformed\n", configPath.c_str());
+    for (const Adapter* adapter : adapters)
+        events.logDebugMsg(debugTrace, "Adapter ID: %d, Status: %d, Serial: %s\n", adapter->getAdapterID(), adapter->getAdapterStatus(),
+                           adapter->getSerialNumString());
+    for (ReportTimer* timer : {&reminder, &sasDriveMapReport, &hostTimer}) timer->due(0);
+}
+
+RirRaidMonitor::~RirRaidMonitor() {
+    const std::scoped_lock guard(storlibGuard);
+    newSystem.Release();
+    events.logDebugMsg(debugBanner, "Destructing RirRaidMonitor.\n\n");
+    events.logDebugMsg(debugBanner, "%s\n\n", stars().c_str());
+}
+
+void RirRaidMonitor::readConfig() {
+    const std::string path = nrmPath + "NRMConfig.conf";
+    if (!isThere(events, path, "readConfig() Config")) return;
+    NLSParser settings(path);
+    const auto number = [&](const char* key) { return std::atoi(settings.get(key).c_str()); };
+    events.queue.setMaxSize(number("nrm.eventQueueSize"));
+    Reporter::setDebugFlag(number("nrm.debugMask"));
+    const int refreshTime = number("nrm.smartRefreshTime"), uniqueEventCode = number("nrm.uniqueEventCode");
+    smartRefreshTime = refreshTime > 0 ? refreshTime : 20;
+    events.hasUniqueCodes = uniqueEventCode == 1;
+    if (uniqueEventCode != 0 && uniqueEventCode != 1)
+        events.logDebugMsg(debugAlways, "ERROR: BaseRaidMonitor::readConfig() uniqueEventCode value is incorrect.\n");
+}
+
 std::int64_t RirRaidMonitor::elapsed() const {
     return std::chrono::duration_cast<std::chrono::seconds>(std::chrono::steady_clock::now() - startTime).count();
 }
 
-int RirRaidMonitor::getEvents(NRMEvent* events, int n) {
-    if (!events || n < 1) return 0;
-    std::vector<NRMEvent> taken = eventQueue.getEvents(n);
-    std::move(taken.begin(), taken.end(), events);
-    return static_cast<int>(taken.size());
-}
-
 void RirRaidMonitor::start() {
-    logDebugMsg(debugTrace, "RirRaidMonitor::start().\n");
-    if (!stopped.exchange(false)) return logDebugMsg(debugError, "ERROR: RirRaidMonitor::start() Already running!!!!\n");
+    events.logDebugMsg(debugTrace, "RirRaidMonitor::start().\n");
+    if (!stopped.exchange(false)) return events.logDebugMsg(debugError, "ERROR: RirRaidMonitor::start() Already running!!!!\n");
     run();
-    logDebugMsg(debugTrace, "Exiting RirRaidMonitor::run().\n\n");
+    events.logDebugMsg(debugTrace, "Exiting RirRaidMonitor::run().\n\n");
     running.set(true);
     stopped = true;
 }
 
 void RirRaidMonitor::run() {
-    logDebugMsg(debugTrace, "Entering RirRaidMonitor::run().\n\n");
+    events.logDebugMsg(debugTrace, "Entering RirRaidMonitor::run().\n\n");
     for (bool startUp = true; running;) {
         if (startUp) {
-            getCurrentEvents(eventQueue);
+            getCurrentEvents();
             startUp = configBuilder.getSystem() != nullptr; // there was no snapshot yet to compare with the stored configuration
         } else {
-            poll(COMPARE_CONFIG, eventQueue);
+            poll(COMPARE_CONFIG);
         }
-        logDebugMsg(debugTrace, "Sleeping...\n\n");
+        events.logDebugMsg(debugTrace, "Sleeping...\n\n");
         if (running.pause(pollInterval)) readConfig();
     }
 }
 
-void RirRaidMonitor::poll(Mode mode, NRMEventCollection& queue) {
+void RirRaidMonitor::poll(Mode mode) {
     if (!storLibHandle) return;
     const std::scoped_lock guard(storlibGuard);
     std::string reason = "unknown";
     try {
-        return mode == COMPARE_CONFIG ? compareConfig(queue) : checkConfig(queue);
+        return mode == COMPARE_CONFIG ? compareConfig() : checkConfig();
     } catch (const std::exception& e) {
         reason = e.what();
     } catch (...) {
     }
-    logDebugMsg(debugError, "ERROR: RirRaidMonitor::poll() Exception: %s\n", reason.c_str());
+    events.logDebugMsg(debugError, "ERROR: RirRaidMonitor::poll() Exception: %s\n", reason.c_str());
     pending.clear(); // neither a record nor the stored configuration can stop the monitor twice
     configBuilder.forget();
 }
 
-void RirRaidMonitor::compareConfig(NRMEventCollection& queue) {
-    logDebugMsg(debugTrace, "In poll with COMPARE_CONFIG...\n");
-    bool refresh = isTold = false;
+void RirRaidMonitor::compareConfig() {
+    events.logDebugMsg(debugTrace, "In poll with COMPARE_CONFIG...\n");
+    bool refresh = events.isTold = false;
     const auto reason = [&](bool holds, const char* text) {
-        if (holds) logDebugMsg(debugTrace, "%s", text);
+        if (holds) events.logDebugMsg(debugTrace, "%s", text);
         refresh = refresh || holds;
     };
     for (Adapter* adapter : adapters) {
-        const Events events = readEvents(adapter);
-        if (PassThroughEvents(queue, adapter, events)) refresh = true;
-        reason(configNeedsRefresh(events), "Config refresh needed after analyzing events.\n");
-        Events& waiting = pendingOf(adapter);
-        waiting.insert(waiting.end(), events.begin(), events.end());
+        const RirEvents records = readEvents(adapter);
+        if (PassThroughEvents(events, adapter, records)) refresh = true;
+        reason(configNeedsRefresh(records), "Config refresh needed after analyzing events.\n");
+        RirEvents& waiting = pendingOf(adapter);
+        waiting.insert(waiting.end(), records.begin(), records.end());
     }
     const bool mapIsDue = sasDriveMapReport.due(elapsed());
     reason(hostHasChanged(), "Change in adapterCount detected!!!\n\n");
@@ -106,19 +163,20 @@ void RirRaidMonitor::compareConfig(NRMEventCollection& queue) {
     Adapters old = adapters;
     if (!refresh) {
         for (Adapter* adapter : adapters) {
-            compareProgress(queue, adapter, pendingOf(adapter));
-            checkTranslateEvents(queue, adapter, pendingOf(adapter));
+            if (tasks.compareProgress(adapter, pendingOf(adapter))) forceCacheUpdate();
+            checkTranslateEvents(events, adapter, pendingOf(adapter));
         }
         pending.clear();
     } else if (refreshConfig()) {
+        const bool remind = reminder.due(elapsed());
         for (Adapter* adapter : adapters) {
             Adapter* const before = findOldAdapter(adapter, old);
-            PassThroughEventsNeedRefresh(queue, adapter, pendingOf(adapter));
-            compareController(queue, adapter, before, false);
+            PassThroughEventsNeedRefresh(events, adapter, pendingOf(adapter));
+            compareController(adapter, before, false, remind);
         }
         for (Adapter* removed : old) {
-            raiseOnController(queue, "agentEventInfControllerRemoved", removed);
-            forgetTasks(*removed);
+            events.raiseOnController("agentEventInfControllerRemoved", removed);
+            tasks.forgetTasks(*removed);
         }
         pending.clear();
     } else {
@@ -126,49 +184,46 @@ void RirRaidMonitor::compareConfig(NRMEventCollection& queue) {
     }
 
     if (mapIsDue)
-        for (Adapter* adapter : adapters) logSASDriveMap(queue, adapter);
-    setProgress();
+        for (Adapter* adapter : adapters) logSASDriveMap(events, adapter);
     if (!refresh) return;
-    if (!isTold) snapshotIsNew = true;
+    if (!events.isTold) snapshotIsNew = true;
     writeConfig();
-    logDebugMsg(debugTrace, "Cleaning up after COMPARE_CONFIG.\n");
+    events.logDebugMsg(debugTrace, "Cleaning up after COMPARE_CONFIG.\n");
 }
 
-void RirRaidMonitor::checkConfig(NRMEventCollection& queue) {
-    logDebugMsg(debugTrace, "In poll with CHECK_CONFIG...\n");
+void RirRaidMonitor::checkConfig() {
+    events.logDebugMsg(debugTrace, "In poll with CHECK_CONFIG...\n");
     if (configDirty) refreshConfig();
     if (!newSystem || (configDirty && elapsed() < patience)) return;
 
-    storedProgress = configBuilder.getProgress();
     Adapters stored = configBuilder.getSystem() ? configBuilder.getSystem()->getAdapters() : Adapters();
-    for (Adapter* adapter : adapters) compareController(queue, adapter, findStoredAdapter(queue, adapter, stored), true);
-    for (Adapter* missing : stored) raiseOnController(queue, Event("agentEventInfControllerRemoved").withType(eventInformation), missing);
+    for (Adapter* adapter : adapters) compareController(adapter, findStoredAdapter(adapter, stored), true, false);
+    for (Adapter* missing : stored) events.raiseOnController(Event("agentEventInfControllerRemoved").withType(eventInformation), missing);
     if (adapters.empty()) {
         NRMEvent about;
         about.objectType = objectSystem;
-        raise(queue, "agentEventInfNoControllers", about, {});
+        events.raise("agentEventInfNoControllers", about, {});
     }
-    setProgress();
     writeConfig();
-    logDebugMsg(debugTrace, "Cleaning up after CHECK_CONFIG.\n");
+    events.logDebugMsg(debugTrace, "Cleaning up after CHECK_CONFIG.\n");
     configBuilder.forget();
 }
 
 void RirRaidMonitor::writeConfig() {
-    logDebugMsg(debugTrace, "Dumping the new system config...\n");
-    if (!configBuilder.writeXML(newSystem.GetSystem(), storedProgress))
-        logDebugMsg(debugError, "ERROR: RirRaidMonitor::writeConfig() cannot write %s\n", configPath.c_str());
+    events.logDebugMsg(debugTrace, "Dumping the new system config...\n");
+    if (!configBuilder.writeXML(newSystem.GetSystem(), tasks.getProgress(adapters)))
+        events.logDebugMsg(debugError, "ERROR: RirRaidMonitor::writeConfig() cannot write %s\n", configPath.c_str());
 }
 
 bool RirRaidMonitor::refreshConfig() {
     if (!storLibHandle) {
-        logDebugMsg(debugError, "ERROR: RirRaidMonitor::refreshConfig() StorLib Handle is NULL.\n");
+        events.logDebugMsg(debugError, "ERROR: RirRaidMonitor::refreshConfig() StorLib Handle is NULL.\n");
         return false;
     }
-    logDebugMsg(debugControllerEvents, "Refreshing the cached system config.\n");
+    events.logDebugMsg(debugControllerEvents, "Refreshing the cached system config.\n");
     const Renewal renewal = renewSnapshot(*storLibHandle);
     if (renewal == Renewal::failed) {
-        logDebugMsg(debugError, "ERROR: RirRaidMonitor::refreshConfig() the controllers could not be read.\n");
+        events.logDebugMsg(debugError, "ERROR: RirRaidMonitor::refreshConfig() the controllers could not be read.\n");
         return false;
     }
     char* xml = nullptr;
@@ -188,12 +243,12 @@ bool RirRaidMonitor::refreshConfig() {
 bool RirRaidMonitor::hostHasChanged() { return hostTimer.due(elapsed()) && !isHostAsBefore(*storLibHandle, newSystem); }
 
 // Where events are missing, a new snapshot shows what they would have told.
-RirRaidMonitor::Events RirRaidMonitor::readEvents(Adapter* adapter) {
+RirEvents RirRaidMonitor::readEvents(Adapter* adapter) {
     if (!answers(*adapter)) return {};
-    logDebugMsg(debugControllerEvents, "Calling RirLib::getEvents(xml) for adapter %d.\n", adapter->getAdapterID());
+    events.logDebugMsg(debugControllerEvents, "Calling RirLib::getEvents(xml) for adapter %d.\n", adapter->getAdapterID());
     const std::string controller = identityOf(*adapter);
     const auto missed = [&](const char* what) {
-        logDebugMsg(debugError, "ERROR: RirRaidMonitor::readEvents() adapter %d: %s\n", adapter->getAdapterID(), what);
+        events.logDebugMsg(debugError, "ERROR: RirRaidMonitor::readEvents() adapter %d: %s\n", adapter->getAdapterID(), what);
         missedEvents.insert(controller);
         forceCacheUpdate();
     };
@@ -204,47 +259,44 @@ RirRaidMonitor::Events RirRaidMonitor::readEvents(Adapter* adapter) {
     if (result.getReturn() != retSuccess && deaf.insert(controller).second) missed("events cannot be read");
     if (result.getReturn() == retSuccess && deaf.erase(controller)) missed("events can be read again");
     try {
-        RirEventCollection events(xml, adapter);
-        logDebugMsg(debugControllerEvents, "\tNumber of events: %u\n", events.getNumberOfEvents());
-        return std::move(events.getAllEvents());
+        RirEventCollection records(xml, adapter);
+        events.logDebugMsg(debugControllerEvents, "\tNumber of events: %u\n", records.getNumberOfEvents());
+        return std::move(records.getAllEvents());
     } catch (const SimpleXmlException&) {
         missed("malformed event text");
         return {};
     }
 }
 
-RirRaidMonitor::Events& RirRaidMonitor::pendingOf(const Adapter* adapter) { return pending[identityOf(*adapter)]; }
+RirEvents& RirRaidMonitor::pendingOf(const Adapter* adapter) { return pending[identityOf(*adapter)]; }
 
 // Contains what goes wrong with one controller.
-void RirRaidMonitor::compareController(NRMEventCollection& queue, Adapter* controller, Adapter* old, bool startUp) {
+void RirRaidMonitor::compareController(Adapter* controller, Adapter* old, bool startUp, bool remind) {
     try {
         // A controller keeps its events only from the first question on; what happened before shows in the next snapshot.
         if (answers(*controller) && (startUp || !old || !answers(*old))) {
             readEvents(controller);
             forceCacheUpdate();
         }
-        const Comparison result = compareAdapter(queue, controller, old);
-        if (result == notCompared || result == wasReplaced) {
-            checkAdapter(queue, controller);
-            checkPhysicalDrives(queue, controller);
-            checkLogicalDrives(queue, controller);
-            checkProgress(queue, controller, result == wasReplaced);
-            checkSafte(queue, controller);
+        const auto runningBefore = [&] { return startUp ? configBuilder.getProgress() : tasks.getProgress(adapters); };
+        if (!compareAdapter(events, controller, old, remind)) {
+            checkAdapter(events, controller, storedConfigMissing);
+            checkPhysicalDrives(events, controller);
+            checkLogicalDrives(events, controller);
+            tasks.checkProgress(controller, old ? runningBefore() : NRMProgressCollection());
+            checkSafte(events, controller);
             return;
         }
         if (!answers(*controller)) return; // its state is all that is known of it
-        comparePhysicalDrives(queue, controller, old);
-        compareLogicalDrives(queue, controller, old);
-        if (!startUp) {
-            compareProgress(queue, controller, pendingOf(controller));
-            setProgress();
-        }
+        comparePhysicalDrives(events, controller, old);
+        compareLogicalDrives(events, controller, old, remind);
+        if (!startUp && tasks.compareProgress(controller, pendingOf(controller))) forceCacheUpdate();
         const bool wasJustRead = controller != old && isReadWhole(*controller); // else it may not tell of its tasks either
-        if (startUp || (wasJustRead && missedEvents.erase(identityOf(*controller)))) checkProgress(queue, controller, true);
-        compareSafte(queue, controller, old);
-        if (!startUp) checkTranslateEvents(queue, controller, pendingOf(controller));
+        if (startUp || (wasJustRead && missedEvents.erase(identityOf(*controller)))) tasks.checkProgress(controller, runningBefore());
+        compareSafte(events, controller, old);
+        if (!startUp) checkTranslateEvents(events, controller, pendingOf(controller));
     } catch (...) {
-        logDebugMsg(debugError, "ERROR: RirRaidMonitor::poll() %s ADAPTER Exception handle\n", old ? "OLD" : "NEW");
+        events.logDebugMsg(debugError, "ERROR: RirRaidMonitor::poll() %s ADAPTER Exception handle\n", old ? "OLD" : "NEW");
     }
 }
 
@@ -270,7 +322,7 @@ Adapter* RirRaidMonitor::findOldAdapter(Adapter* controller, Adapters& old) {
     return found;
 }
 
-Adapter* RirRaidMonitor::findStoredAdapter(NRMEventCollection& queue, Adapter* controller, Adapters& stored) {
+Adapter* RirRaidMonitor::findStoredAdapter(Adapter* controller, Adapters& stored) {
     if (Adapter* twin = findOldAdapter(controller, stored)) return twin;
     const std::int32_t slot = controller->getPhysicalSlot();
     // Those that are still present are no predecessors.
@@ -279,20 +331,8 @@ Adapter* RirRaidMonitor::findStoredAdapter(NRMEventCollection& queue, Adapter* c
                std::ranges::none_of(adapters, [&](const Adapter* present) { return isSame(*other, *present); });
     };
     const bool isReplacement = std::erase_if(stored, replaced);
-    raiseOnController(queue, isReplacement ? Event("agentEventInfControllerReplace") : Event("agentEventInfControllerAdded"), controller);
+    events.raiseOnController(isReplacement ? Event("agentEventInfControllerReplace") : Event("agentEventInfControllerAdded"), controller);
     return nullptr;
-}
-
-bool RirRaidMonitor::compareRelativeChanges(Adapter* a, Adapter* b) {
-    return a && b && each<LogicalDrive>(a, false).size() != each<LogicalDrive>(b, false).size();
-}
-
-bool RirRaidMonitor::compareRelativeChanges(const HardDrive* a, const HardDrive* b) {
-    return a && b && a->getOSPartitionInfo() != b->getOSPartitionInfo();
-}
-
-bool RirRaidMonitor::compareRelativeChanges(const LogicalDrive* a, const LogicalDrive* b) {
-    return a && b && (a->getWriteCacheMode() != b->getWriteCacheMode() || a->hasOSPartition() != b->hasOSPartition());
 }
 
 std::string RirRaidMonitor::getSmartStats() {

@@ -1,13 +1,14 @@
-// Background tasks: which of them run, how far they are and how they end. A device has one known task at most; that of a logical drive
-// covers the tasks of its member containers.
+// What the controllers call their tasks, which events tell of them, and the tasks that are known to run.
+#include "CIM_Providers/monitor/TaskProgress.h"
+
 #include <algorithm>
 #include <iterator>
 #include <ranges>
 
-#include "CIM_Providers/monitor/RirRaidMonitor.h"
+#include "CIM_Providers/monitor/ControllerEvents.h"
+#include "CIM_Providers/monitor/LogicalDriveChecks.h"
 #include "Command/Qor/common/rir_types.h"
 #include "RaidLib/Targets.h"
-#include "RaidModel/Implementation/Qor/QorLogicalDriveInfo.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/Channel.h"
 #include "RaidModel/Interface/FilterCollection.h"
@@ -129,7 +130,7 @@ const TaskFunction* functionOf(bool physical, int type) {
 
 const TaskFamily& familyOf(const TaskFunction* function) { return families[function ? function->family : unreported]; }
 
-bool hasTwoLevels(const LogicalDrive* drive) { return RirRaidMonitor::getRaidFamily(drive) & 0xf0000000; }
+bool hasTwoLevels(const LogicalDrive* drive) { return getRaidFamily(drive) & 0xf0000000; }
 
 // The end of a task that ran when the monitor last wrote its file. The name of one event is spelt differently here.
 Event stoppedMeanwhile(const TaskFunction* function) {
@@ -150,7 +151,7 @@ RirEventNRM progressToEvent(const Progress& progress, const LogicalDrive* logica
     if (!function) return record;
     record.taskSpecific2 = function->specific;
     if (function->family == synchronize || function->family == verify || function->family == rebuild) {
-        const std::uint32_t members = RirRaidMonitor::getRaidFamily(logical) & 0xffff; // none: further levels with double parity
+        const std::uint32_t members = getRaidFamily(logical) & 0xffff; // none: further levels with double parity
         function += members == 0xf || members == 0xf0 ? 0 : members == 0xf00 ? 1 : 2;
     }
     record.taskFunctionCode = function->code;
@@ -160,12 +161,9 @@ RirEventNRM progressToEvent(const Progress& progress, const LogicalDrive* logica
 } // namespace
 
 // A logical drive or a physical one.
-struct RirRaidMonitor::TaskDevice {
-    TaskDevice(Adapter* controller, RaidObject* object) : controller(controller), object(object) {
-        if (!object) return;
-        if (object->isInstanceOf(LogicalDrive::kClass.name)) logical = static_cast<LogicalDrive*>(object);
-        if (object->isInstanceOf(HardDrive::kClass.name)) drive = static_cast<HardDrive*>(object);
-    }
+struct TaskProgress::Device {
+    Device(Adapter* controller, RaidObject* object)
+        : controller(controller), object(object), logical(dynamic_cast<LogicalDrive*>(object)), drive(dynamic_cast<HardDrive*>(object)) {}
     explicit operator bool() const { return logical || drive; }
     std::string key() const { return keyOf(*controller, drive, object->getAddr()); }
     static std::string keyOf(const Adapter& controller, bool physical, const Addr& address) {
@@ -175,161 +173,168 @@ struct RirRaidMonitor::TaskDevice {
     }
     static std::string startOf(const Adapter& controller) { return identityOf(controller) + ':'; } // of its devices' keys
 
+    // A logical drive is known by its unique ID, whatever its number, a physical one by its place.
+    bool had(const NRMProgress& task) const {
+        if (task.adapterSerial != identityOf(*controller)) return false;
+        if (logical) return task.LDUniqueID == logical->getUniqueID();
+        return task.address.getChannelID() == drive->getChannelID() && task.address.getDeviceID() == drive->getDeviceID();
+    }
+
     Adapter* controller;
     RaidObject* object;
-    LogicalDrive* logical = nullptr;
-    HardDrive* drive = nullptr;
+    LogicalDrive* logical;
+    HardDrive* drive;
 };
 
-LogicalDrive* RirRaidMonitor::getPrimaryContainer(Adapter* adapter, std::uint32_t container) {
-    const std::vector<LogicalDrive*> drives = each<LogicalDrive>(adapter, false);
-    const auto find = [&](auto matches) {
-        const auto found = std::ranges::find_if(drives, matches);
-        return found == drives.end() ? nullptr : *found;
-    };
-    if (LogicalDrive* drive = find([&](LogicalDrive* candidate) { return candidate->getLogicalDriveID() == container; })) return drive;
-    return find([&](LogicalDrive* candidate) {
-        std::vector<QorLogicalDriveInfo*> members;
-        candidate->getSecondLevelVectorInfo(members);
-        const auto isMember = [&](const QorLogicalDriveInfo* member) {
-            return member->getContainer() && member->getContainer()->number == container;
-        };
-        const bool hasPartner = candidate->getSnapshotType() == 1 || candidate->getSnapshotType() == 2;
-        return std::ranges::any_of(members, isMember) || (hasPartner && candidate->getSnapshotPartnerID() == container);
-    });
+bool TaskProgress::isTaskRunning(const RaidObject* device) const {
+    const auto* drive = dynamic_cast<const HardDrive*>(device);
+    if (drive ? drive->getState() != driveReady : !dynamic_cast<const LogicalDrive*>(device)) return false;
+    ProgressCollection tasks;
+    storLibHandle->getTasks(device->getAddr(), tasks);
+    return tasks.getProgressCount() > 0;
 }
 
-void RirRaidMonitor::reportTask(NRMEventCollection& events, Event event, const TaskDevice& device, std::int32_t percent) {
+void TaskProgress::reportTask(Event event, const Device& device, std::int32_t percent) {
     if (!event) return;
     NRMEvent about = device.logical ? onLogicalDrive(device.controller, device.logical) : onDrive(device.controller, device.drive);
-    Args arguments = {device.logical ? getEventID(device.logical) : getEventID(device.drive)};
+    Args arguments = {device.logical ? events.getEventID(device.logical) : events.getEventID(device.drive)};
     if (event.row.type == eventProgress) {
         about.percentComplete = percent;
         arguments.insert(arguments.begin(), std::to_string(percent));
     }
-    raise(events, event, about, arguments);
+    events.raise(event, about, arguments);
 }
 
-void RirRaidMonitor::rememberTask(const TaskDevice& device, const RirEventNRM& record) {
-    const std::string controller = identityOf(*device.controller);
+void TaskProgress::rememberTask(const Device& device, const RirEventNRM& record) {
+    const std::string controller = identityOf(*device.controller), key = device.key();
     RunningTask task{record, controller, device.logical ? device.logical->getUniqueID() : 0};
     task.last.address = device.object->getAddr(); // the event may name a member container
-    runningTasks[device.drive != nullptr].put(device.key(), task);
-    runningTaskIDs.put({controller, record.taskID}, device.key());
+    runningTasks.put(key, task);
+    runningTaskIDs.put({controller, record.taskID}, key);
 }
 
-void RirRaidMonitor::forgetTask(bool physical, const std::string& key) {
-    runningTasks[physical].remove(key);
+void TaskProgress::forgetTask(const std::string& key) {
+    runningTasks.remove(key);
     runningTaskIDs.removeIf([&](const auto&, const std::string& owner) { return owner == key; });
     partlyFailedTasks.erase(key);
 }
 
-void RirRaidMonitor::forgetTasks(const Adapter& controller) {
-    const std::string start = TaskDevice::startOf(controller);
-    for (auto& tasks : runningTasks) tasks.removeIf([&](const std::string& key, const auto&) { return key.starts_with(start); });
+void TaskProgress::forgetTasks(const Adapter& controller) {
+    const std::string start = Device::startOf(controller);
+    runningTasks.removeIf([&](const std::string& key, const auto&) { return key.starts_with(start); });
     runningTaskIDs.removeIf([&](const auto&, const std::string& key) { return key.starts_with(start); });
     std::erase_if(partlyFailedTasks, [&](const std::string& key) { return key.starts_with(start); });
 }
 
-std::optional<bool> RirRaidMonitor::hasSucceeded(const std::string& job) const {
+void TaskProgress::rememberEnd(const Adapter& controller, const RirEventNRM& record) {
+    constexpr std::size_t most = 1000;
+    const std::scoped_lock lock(endedJobsLock);
+    endedJobs.emplace_front(std::to_string(controller.getAdapterID()) + "_" + std::to_string(record.taskID),
+                            record.taskState == stateComplete);
+    if (endedJobs.size() > most) endedJobs.pop_back();
+}
+
+std::optional<bool> TaskProgress::hasSucceeded(const std::string& job) const {
     const std::scoped_lock lock(endedJobsLock);
     const auto found = std::ranges::find(endedJobs, job, &std::pair<std::string, bool>::first);
     return found == endedJobs.end() ? std::nullopt : std::optional(found->second);
 }
 
-void RirRaidMonitor::compareProgress(NRMEventCollection& events, Adapter* adapter, const Events& controllerEvents) {
-    logDebugMsg(debugTrace, "\tEntering compareProgress(&ecIN, %d), with %zu events\n", adapter->getAdapterID(), controllerEvents.size());
+bool TaskProgress::compareProgress(Adapter* adapter, const RirEvents& records) {
+    events.logDebugMsg(debugTrace, "\tEntering compareProgress(&ecIN, %d), with %zu events\n", adapter->getAdapterID(), records.size());
+    bool changed = false;
     for (const bool physical : {false, true}) {
-        for (const RirEventNRM& record : controllerEvents) {
+        for (const RirEventNRM& record : records) {
             const TaskFunction* function = record.eventCode == RIR_EM_JOB_PROGRESS ? functionOf(record) : nullptr;
             if (!function || function->physical != physical) continue;
-            if (hasEnded(record.taskState)) {
-                constexpr std::size_t most = 1000;
-                const std::scoped_lock lock(endedJobsLock);
-                endedJobs.emplace_front(std::to_string(adapter->getAdapterID()) + "_" + std::to_string(record.taskID),
-                                        record.taskState == stateComplete);
-                if (endedJobs.size() > most) endedJobs.pop_back();
-            }
+            if (hasEnded(record.taskState)) rememberEnd(*adapter, record);
             Addr address = record.address;
             if (physical) address.setLogicalDriveID(kUnset);
-            const TaskDevice device(adapter, physical
-                                                 ? adapter->getObject(address)
-                                                 : static_cast<RaidObject*>(getPrimaryContainer(adapter, address.getLogicalDriveID())));
+            const Device device(adapter, physical ? adapter->getObject(address)
+                                                  : static_cast<RaidObject*>(getPrimaryContainer(adapter, address.getLogicalDriveID())));
             if (device) {
-                compareTask(events, device, record);
+                changed = compareTask(device, record) || changed;
                 continue;
             }
             const std::string* known = runningTaskIDs.find({identityOf(*adapter), record.taskID});
-            forgetTask(physical, physical ? TaskDevice::keyOf(*adapter, true, address) : known ? std::string(*known) : "");
-            forceCacheUpdate();
+            if (physical)
+                forgetTask(Device::keyOf(*adapter, true, address));
+            else if (known)
+                forgetTask(std::string(*known));
+            changed = true;
         }
     }
+    return changed;
 }
 
-void RirRaidMonitor::compareTask(NRMEventCollection& events, const TaskDevice& device, const RirEventNRM& record) {
-    const bool physical = device.drive;
+bool TaskProgress::compareTask(const Device& device, const RirEventNRM& record) {
     const std::string key = device.key();
     const TaskFamily& family = familyOf(functionOf(record));
-    const RunningTask* task = runningTasks[physical].find(key);
-    const RirEventNRM* known = task ? &task->last : nullptr;
-    const bool replaced =
-        known && (known->taskFunctionCode != record.taskFunctionCode || (!physical && known->taskSpecific2 != record.taskSpecific2));
-
-    if (replaced) {
-        reportTask(events, familyOf(functionOf(*known)).stopped, device);
-        forgetTask(physical, key);
-        forceCacheUpdate();
-        known = nullptr;
+    const RunningTask* task = runningTasks.find(key);
+    bool changed = false;
+    if (task) {
+        const RirEventNRM& known = task->last;
+        if (known.taskFunctionCode != record.taskFunctionCode || (device.logical && known.taskSpecific2 != record.taskSpecific2)) {
+            reportTask(familyOf(functionOf(known)).stopped, device);
+            forgetTask(key);
+            task = nullptr;
+            changed = true;
+        }
     }
-    if (hasEnded(record.taskState)) return endTask(events, device, record);
-    if (record.taskState != stateRunning) return;
+    if (hasEnded(record.taskState)) return endTask(device, record) || changed;
+    if (record.taskState != stateRunning) return changed;
 
-    if (!known) {
-        reportTask(events, family.started, device);
-        forceCacheUpdate();
-    } else if (const std::int32_t percent = record.tenthsOfAPercent / 10; percent > known->tenthsOfAPercent / 10) {
-        reportTask(events, family.running, device, percent);
+    if (!task) {
+        reportTask(family.started, device);
+        changed = true;
+    } else if (const std::int32_t percent = record.tenthsOfAPercent / 10; percent > task->last.tenthsOfAPercent / 10) {
+        reportTask(family.running, device, percent);
     }
     rememberTask(device, record);
+    return changed;
 }
 
 // The task of a drive of two levels ends once, when none of its members has one any more. But every failure of a member is reported,
 // and what the others do after it is no success of the drive.
-void RirRaidMonitor::endTask(NRMEventCollection& events, const TaskDevice& device, const RirEventNRM& record) {
-    auto& tasks = runningTasks[device.drive != nullptr];
+bool TaskProgress::endTask(const Device& device, const RirEventNRM& record) {
     const std::string key = device.key();
+    const bool running = runningTasks.find(key) != nullptr;
     const std::pair id(identityOf(*device.controller), record.taskID);
-    const bool running = tasks.find(key);
-    if (const std::string* owner = runningTaskIDs.find(id); !running && (!owner || *owner != key)) return; // nobody saw it start
+    if (const std::string* owner = runningTaskIDs.find(id); !running && (!owner || *owner != key)) return false; // nobody saw it start
     runningTaskIDs.remove(id);
-    forceCacheUpdate();
 
     const Event end = familyOf(functionOf(record)).endIn(record.taskState);
     const bool failure = end.row.type == eventError;
-    if (failure) reportTask(events, end, device);
-    if (!running) return; // another member has told of the end
+    if (failure) reportTask(end, device);
+    if (!running) return true; // another member has told of the end
     if (hasTwoLevels(device.logical) && isTaskRunning(device.logical)) {
         if (failure) partlyFailedTasks.insert(key);
-        return;
+        return true;
     }
-    tasks.remove(key);
-    if (!partlyFailedTasks.erase(key) && !failure) reportTask(events, end, device);
+    runningTasks.remove(key);
+    if (!partlyFailedTasks.erase(key) && !failure) reportTask(end, device);
+    return true;
 }
 
-void RirRaidMonitor::checkProgress(NRMEventCollection& events, Adapter* adapter, bool persistence) {
-    logDebugMsg(debugTrace, "\tEntering checkProgress(&ecIN, %d)\n", adapter->getAdapterID());
-    if (persistence) forgetTasks(*adapter);
-    for (LogicalDrive* drive : each<LogicalDrive>(adapter, false)) checkTasks(events, TaskDevice(adapter, drive), persistence);
-    for (HardDrive* drive : each<HardDrive>(adapter, false)) checkTasks(events, TaskDevice(adapter, drive), persistence);
+void TaskProgress::checkProgress(Adapter* adapter, const NRMProgressCollection& before) {
+    events.logDebugMsg(debugTrace, "\tEntering checkProgress(&ecIN, %d)\n", adapter->getAdapterID());
+    const auto remembered = runningTasks;
+    forgetTasks(*adapter);
+    const auto check = [&](const Device& device) {
+        if (checkTasks(device, before)) return;
+        const RunningTask* known = remembered.find(device.key()); // else nobody would hear how it ends
+        if (known) rememberTask(device, known->last);
+    };
+    for (LogicalDrive* drive : each<LogicalDrive>(adapter, false)) check(Device(adapter, drive));
+    for (HardDrive* drive : each<HardDrive>(adapter, false)) check(Device(adapter, drive));
 }
 
-void RirRaidMonitor::checkTasks(NRMEventCollection& events, const TaskDevice& device, bool persistence) {
+bool TaskProgress::checkTasks(const Device& device, const NRMProgressCollection& before) {
     ProgressCollection tasks;
     const bool ask = device.logical ? device.logical->getTaskInProgress() : device.drive->getState() == driveReady;
-    if (ask && storLibHandle->getTasks(device.object->getAddr(), tasks).getReturn() != retSuccess) return; // not: they have stopped
-    const NRMProgressCollection stored = persistence ? getStoredProgress(device) : NRMProgressCollection();
+    if (ask && storLibHandle->getTasks(device.object->getAddr(), tasks).getReturn() != retSuccess) return false; // not: they have stopped
 
-    Events running;
+    RirEvents running;
     for (const Progress& task : tasks.getCollection()) {
         if (task.getStatus() != taskStateInProgress) continue;
         const RirEventNRM record = progressToEvent(task, device.logical, device.object->getAddr());
@@ -337,51 +342,41 @@ void RirRaidMonitor::checkTasks(NRMEventCollection& events, const TaskDevice& de
         running.push_back(record);
         rememberTask(device, record);
     }
+    NRMProgressCollection stored;
+    std::ranges::copy_if(before, std::back_inserter(stored), [&](const NRMProgress& task) { return device.had(task); });
     const auto sameTask = [](const NRMProgress& known, const RirEventNRM& record) {
         return known.taskState == taskStateInProgress && static_cast<int>(known.taskType) == functionOf(record)->type;
     };
     for (const NRMProgress& known : stored)
         if (std::ranges::none_of(running, [&](const RirEventNRM& record) { return sameTask(known, record); }))
-            reportTask(events, stoppedMeanwhile(functionOf(!device.logical, known.taskType)), device);
+            reportTask(stoppedMeanwhile(functionOf(!device.logical, known.taskType)), device);
     for (const RirEventNRM& record : running | std::views::reverse) {
         const TaskFunction* function = functionOf(record);
         const TaskFamily& family = familyOf(function);
         const std::int32_t percent = record.tenthsOfAPercent / 10;
         const auto known = std::ranges::find_if(stored, [&](const NRMProgress& candidate) { return sameTask(candidate, record); });
         if (known == stored.end())
-            reportTask(events, family.started, device);
+            reportTask(family.started, device);
         else if (percent > static_cast<std::int32_t>(known->percentageComplete)) // a flush that went on is announced again
-            reportTask(events, function->family == flush ? family.started : family.running, device, percent);
+            reportTask(function->family == flush ? family.started : family.running, device, percent);
     }
+    return true;
 }
 
-// A logical drive is known by its unique ID, whatever its number, a physical one by its place.
-NRMProgressCollection RirRaidMonitor::getStoredProgress(const TaskDevice& device) const {
-    NRMProgressCollection found;
-    std::ranges::copy_if(storedProgress, std::back_inserter(found), [&](const NRMProgress& known) {
-        if (known.adapterSerial != identityOf(*device.controller)) return false;
-        if (device.logical) return known.LDUniqueID == device.logical->getUniqueID();
-        return known.address.getChannelID() == device.drive->getChannelID() && known.address.getDeviceID() == device.drive->getDeviceID();
-    });
-    return found;
-}
-
-void RirRaidMonitor::setProgress() {
-    logDebugMsg(debugTrace, "Entering RirRaidMonitor::setProgress()\n");
-    storedProgress.clear();
-    for (const bool physical : {true, false}) {
-        for (const auto& [key, running] : runningTasks[physical].entries()) {
-            NRMProgress task;
-            task.taskID = running.last.taskID;
-            task.taskType = functionOf(running.last) ? functionOf(running.last)->type : taskNone;
-            task.taskState = taskStateInProgress; // no other task is kept
-            task.percentageComplete = running.last.tenthsOfAPercent / 10;
-            task.address = running.last.address;
-            task.adapterSerial = running.controller;
-            task.LDUniqueID = running.uniqueID;
-            for (const Adapter* adapter : adapters)
-                if (identityOf(*adapter) == running.controller) task.address.setAdapterID(adapter->getAdapterID());
-            storedProgress.push_back(task);
-        }
+NRMProgressCollection TaskProgress::getProgress(const std::vector<Adapter*>& adapters) const {
+    NRMProgressCollection tasks;
+    for (const auto& [key, running] : runningTasks.entries()) {
+        NRMProgress task;
+        task.taskID = running.last.taskID;
+        task.taskType = functionOf(running.last) ? functionOf(running.last)->type : taskNone;
+        task.taskState = taskStateInProgress; // no other task is kept
+        task.percentageComplete = running.last.tenthsOfAPercent / 10;
+        task.address = running.last.address;
+        task.adapterSerial = running.controller;
+        task.LDUniqueID = running.uniqueID;
+        for (const Adapter* adapter : adapters)
+            if (identityOf(*adapter) == running.controller) task.address.setAdapterID(adapter->getAdapterID());
+        tasks.push_back(task);
     }
+    return tasks;
 }

@@ -1,19 +1,20 @@
 // The provider's log: one text file that somebody else creates to switch logging on.
+#include "CIM_Providers/os/WYXLog.h"
+
 #include <fcntl.h>
 #include <pthread.h>
-#include <sys/stat.h>
-#include <sys/time.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cstdarg>
 #include <cstdio>
+#include <cstring>
 #include <mutex>
 #include <string>
 
-#include "CIM_Providers/os/Wyx.h"
+#include "storlib/util/Date.h"
 #include "storlib/util/HostFile.h"
-#include "storlib/util/HostPath.h"
+#include "storlib/util/LogFile.h"
 
 namespace {
 
@@ -101,22 +102,13 @@ const char* debug_smis_log(const char* name, const char* prefix) {
 }
 
 std::uint32_t WyxGetLocalTime(char* buffer, int mode) {
-    timeval now;
-    std::tm local;
-    gettimeofday(&now, nullptr);
-    localtime_r(&now.tv_sec, &local);
-    const int length = std::sprintf(buffer, "%02d/%d/%d %02d:%02d:%02d:%d", local.tm_mon + 1, local.tm_mday, local.tm_year + 1900,
-                                    local.tm_hour, local.tm_min, local.tm_sec, static_cast<int>(now.tv_usec / 1000));
+    std::string text = StorTimeInfo(false).Text();
     if (mode == 2) {
-        std::replace(buffer, buffer + length, '/', '_');
-        std::replace(buffer, buffer + length, ':', '.');
+        std::ranges::replace(text, '/', '_');
+        std::ranges::replace(text, ':', '.');
     }
+    std::memcpy(buffer, text.c_str(), text.size() + 1);
     return 0;
 }
 
-int WyxFileExists(const char* path, std::uint64_t* size) {
-    struct stat status;
-    if (!path || stat(hostPath(path).c_str(), &status) != 0) return 0;
-    if (size) *size = static_cast<std::uint64_t>(status.st_size);
-    return 1;
-}
+int WyxFileExists(const char* path, std::uint64_t* size) { return osFileWriter::Exists(path, size); }

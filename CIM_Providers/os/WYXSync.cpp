@@ -1,4 +1,6 @@
 // Locks, events and threads: the POSIX calls, whose own results tell what went wrong.
+#include "CIM_Providers/os/WYXSync.h"
+
 #include <pthread.h>
 #include <semaphore.h>
 
@@ -6,8 +8,6 @@
 #include <cerrno>
 #include <memory>
 #include <mutex>
-
-#include "CIM_Providers/os/Wyx.h"
 
 struct WyxMutex {
     std::recursive_mutex mutex;

@@ -1,6 +1,7 @@
 // Time, facts about host and process, loaded libraries, and the folders that the provider knows.
+#include "CIM_Providers/os/WYXSystem.h"
+
 #include <dlfcn.h>
-#include <poll.h>
 #include <sys/utsname.h>
 #include <unistd.h>
 
@@ -12,7 +13,7 @@
 #include <fstream>
 #include <string>
 
-#include "CIM_Providers/os/Wyx.h"
+#include "storlib/util/Date.h"
 #include "storlib/util/HostPath.h"
 
 namespace {
@@ -30,15 +31,13 @@ std::uint32_t WyxSleep(std::uint32_t seconds) {
 }
 
 std::uint32_t WyxMilliSleep(std::int32_t milliseconds) {
-    poll(nullptr, 0, std::max(milliseconds, 0));
+    MilliSleep(milliseconds);
     return 0;
 }
 
 std::uint32_t WyxGetSystemTime(_SysTime* time) {
-    const std::time_t now = std::time(nullptr);
-    std::tm t;
-    localtime_r(&now, &t);
-    *time = {0, t.tm_sec, t.tm_min, t.tm_hour, t.tm_mday, t.tm_wday, t.tm_mon, t.tm_year};
+    const StorTimeInfo now(false);
+    *time = {0, now.second, now.minute, now.hour, now.dayOfMonth, now.weekday, now.month, now.year - 1900};
     return 0;
 }
 

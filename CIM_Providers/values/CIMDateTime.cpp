@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "CIM_Providers/os/WYXLog.h"
 #include "CIM_Providers/values/CIMTypes.h"
 
 namespace qor::cim::fwf {

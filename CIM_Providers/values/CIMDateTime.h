@@ -1,24 +1,13 @@
-// Points in time and intervals in the 25-character text form of CIM: "20261218143005.123456+060", "00000001020304.000005:000".
+// Points in time and intervals in the 25-character text form of CIM: "20261218143005.123456+060", "00000001020304.000005:000". Nothing
+// in the system reckons with them; what datetime properties hold is text.
 #pragma once
 
 #include <cstdint>
 #include <string>
 
-#include "CIM_Providers/os/Wyx.h"
+#include "CIM_Providers/os/WYXSystem.h"
 
 namespace qor::cim::fwf {
-
-// A datetime text as it is: the value type of datetime properties.
-class DateAndTime {
-public:
-    DateAndTime() = default;
-    explicit DateAndTime(std::string text) : m_text(std::move(text)) {}
-    std::string getDateAndTimeStringValue() const { return m_text; }
-    void setDateAndTimeStringValue(std::string text) { m_text = std::move(text); }
-
-private:
-    std::string m_text;
-};
 
 struct DateTime {
     std::int32_t microseconds = 0;

@@ -10,8 +10,6 @@
 #include <variant>
 #include <vector>
 
-#include "CIM_Providers/values/CIMDateTime.h"
-
 namespace qor::cim::fwf {
 
 // The array form of a type is its code plus one. A datetime is held as text.
@@ -45,6 +43,18 @@ enum Primitive_DataType : std::uint32_t {
 
 class CIMObjectPath;
 class CIMInstance;
+
+// A datetime text as it is: the value type of datetime properties.
+class DateAndTime {
+public:
+    DateAndTime() = default;
+    explicit DateAndTime(std::string text) : m_text(std::move(text)) {}
+    std::string getDateAndTimeStringValue() const { return m_text; }
+    void setDateAndTimeStringValue(std::string text) { m_text = std::move(text); }
+
+private:
+    std::string m_text;
+};
 
 // The elements of one property; a scalar is element 0. Booleans are kept as bytes.
 template <class T>
@@ -132,6 +142,7 @@ public:
     }
     std::string text() const { return first<std::string>().value_or(""); }
 
+    // Copies; holder, first and text tell the same without one.
     CIMValue<std::string> getStringValue() const { return copy<std::string>(); }
     CIMValue<std::uint8_t> getUint8Value() const { return copy<std::uint8_t>(); }
     CIMValue<std::int8_t> getSint8Value() const { return copy<std::int8_t>(); }

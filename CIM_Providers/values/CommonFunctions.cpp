@@ -7,7 +7,9 @@
 #include <ctime>
 #include <sstream>
 
-#include "CIM_Providers/os/Wyx.h"
+#include "CIM_Providers/os/WYXLog.h"
+#include "CIM_Providers/os/WYXSystem.h"
+#include "CIM_Providers/values/CIMDateTime.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/HardDrive.h"
 #include "storlib/layout/Layout.h"

@@ -10,7 +10,7 @@
 #include <utility>
 #include <vector>
 
-#include "CIM_Providers/os/Wyx.h"
+#include "CIM_Providers/os/WYXLog.h"
 #include "CIM_Providers/values/CIMTypes.h"
 #include "storlib/util/ModelEnums.h"
 

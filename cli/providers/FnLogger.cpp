@@ -6,8 +6,8 @@
 #include <system_error>
 #include <utility>
 
-#include "CIM_Providers/os/Wyx.h"
 #include "cli/Out.h"
+#include "storlib/util/Date.h"
 #include "storlib/util/HostFile.h"
 #include "storlib/util/HostPath.h"
 
@@ -37,10 +37,9 @@ void FnLogger::log(const char* format, ...) {
     if (size > largest) fs::rename(hostPath(logPath), hostPath(backupPath), failure);
     if (failure) return;
 
-    char time[32];
-    WyxGetLocalTime(time, 0);
+    const std::string time = StorTimeInfo(false).Text();
     va_list arguments;
     va_start(arguments, format);
-    HostFile::append(logPath, formatted("[%s] %s - ", time, name.c_str()) + formatted(format, arguments) + "\n");
+    HostFile::append(logPath, "[" + time + "] " + name + " - " + formatted(format, arguments) + "\n");
     va_end(arguments);
 }

@@ -4,6 +4,7 @@
 #include <poll.h>
 
 #include <algorithm>
+#include <cstdio>
 
 Date::Date(std::uint32_t month, std::uint32_t day, std::uint32_t year) : Date() {
     local.tm_mon = month > 11 ? 0 : static_cast<int>(month);
@@ -87,6 +88,12 @@ std::uint64_t StorTimeInfo::BigTime() const {
     time = time << 8 | minute;
     time = time << 8 | second;
     return time << 12 | milliseconds;
+}
+
+std::string StorTimeInfo::Text() const {
+    char text[80];
+    std::snprintf(text, sizeof text, "%02d/%d/%d %02d:%02d:%02d:%d", month + 1, dayOfMonth, year, hour, minute, second, milliseconds);
+    return text;
 }
 
 int MilliSleep(std::int32_t ms) { return poll(nullptr, 0, std::max(ms, 0)); }

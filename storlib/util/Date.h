@@ -58,6 +58,7 @@ struct StorTimeInfo {
     const char* DayOfWeekStr() const;
     const char* DayOfWeekAbbrev() const;
     std::uint64_t BigTime() const; // orders time stamps
+    std::string Text() const;      // "12/3/2026 14:05:07:45", as the providers' logs have it
 
     std::int32_t year, month, weekday, dayOfMonth, hour, minute, second, milliseconds; // months and weekdays from 0, Sunday
     std::int32_t timeZone;                                                             // minutes west of Greenwich

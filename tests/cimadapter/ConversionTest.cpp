@@ -2,7 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "CIM_Providers/adapter/CMPIHelper.h"
-#include "CIM_Providers/os/Wyx.h"
+#include "CIM_Providers/os/WYXSystem.h"
 #include "platform/cimhost/CimHost.h"
 #include "tests/util/HostFolder.h"
 

@@ -67,7 +67,7 @@ protected:
     ~RefreshTest() override {
         Provider::close();
         FrameworkFacade::m_subscription = false;
-        RirIfEventManager::enableQorEventBuffer = true;
+        IndicationBuffer::enableQorEventBuffer = true;
     }
 
     void start() {
@@ -95,8 +95,7 @@ TEST_F(RefreshTest, ClientsSeeTheirOwnChange) {
 
 TEST_F(RefreshTest, AnEventIsToldAndKeptAndRefreshesTheCache) {
     FrameworkFacade::m_subscription = true;
-    NRMEventCollection unused{"", 1000, eventLast};
-    QORRaidEventMonitor::getInstance().getMonitor()->poll(RirRaidMonitor::COMPARE_CONFIG, unused); // from here on it hears events
+    QORRaidEventMonitor::getInstance().getMonitor()->poll(RirRaidMonitor::COMPARE_CONFIG); // from here on it hears events
     does({"fail", "10"});
     ASSERT_TRUE(soon([] { return deliveredCount() > 0; }));
     EXPECT_TRUE(soon([] {
@@ -113,9 +112,9 @@ TEST_F(RefreshTest, AnEventIsToldAndKeptAndRefreshesTheCache) {
         EXPECT_NE(indication.getPropertyByName("xmlConfig")->text().find("<Controller"), std::string::npos);
         EXPECT_NE(indication.getPropertyByName("xmlSmartStats")->text().find("SmartStats"), std::string::npos);
     }
-    RirIfEventManager::enableQorEventBuffer = false; // a client has asked for jobs: it hears of everything once more
+    IndicationBuffer::enableQorEventBuffer = false; // a client has asked for jobs: it hears of everything once more
     EXPECT_TRUE(soon([&] { return deliveredCount() >= 2 * first; }));
-    EXPECT_FALSE(events.isAccumulatedEventsReadyForDelivery());
+    EXPECT_FALSE(events.indications.isAccumulatedEventsReadyForDelivery());
 }
 
 TEST_F(RefreshTest, WhatNoEventTellsIsSeenWithTheNextSnapshot) {
@@ -125,11 +124,11 @@ TEST_F(RefreshTest, WhatNoEventTellsIsSeenWithTheNextSnapshot) {
     ASSERT_TRUE(soon([&] { return deliveredCount() > 0 || monitor->getNumberOfEvents() == 0; }));
     ASSERT_EQ(rename("FIRST"), FSAIF_SUCCESS);
     ASSERT_TRUE(soon([] { return poolName(1) == "FIRST"; }));
-    NRMEventCollection queue{"", 1000, eventLast};
-    monitor->poll(RirRaidMonitor::COMPARE_CONFIG, queue);
+    monitor->poll(RirRaidMonitor::COMPARE_CONFIG);
+    monitor->getEvents(1000);
     uvosim::controller().runningBuild = 25007; // after an update and a reset by another program
     monitor->forceCacheUpdate();
-    monitor->poll(RirRaidMonitor::COMPARE_CONFIG, queue);
+    monitor->poll(RirRaidMonitor::COMPARE_CONFIG);
     EXPECT_TRUE(soon([] {
         const auto controllers = QorCacheManager::getInstance(true).instances(QOR_CONTROLLER);
         return controllers.size() == 1 && controllers[0]->getPropertyByName("SIBuildNumber")->getUint16Value().values.at(1) == 25007;
@@ -138,8 +137,7 @@ TEST_F(RefreshTest, WhatNoEventTellsIsSeenWithTheNextSnapshot) {
 
 TEST_F(RefreshTest, WhatHappenedBeforeTheStartIsTold) {
     FrameworkFacade::m_subscription = true;
-    NRMEventCollection unused{"", 1000, eventLast};
-    QORRaidEventMonitor::getInstance().getMonitor()->getCurrentEvents(unused); // the configuration is stored
+    QORRaidEventMonitor::getInstance().getMonitor()->getCurrentEvents(); // the configuration is stored
     Provider::close();
     listen();
     does({"fail", "10"});

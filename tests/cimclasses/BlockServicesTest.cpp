@@ -245,8 +245,9 @@ TEST_F(BlockServicesTest, Jobs) {
     for (int i = 0; i < 100 && !std::filesystem::exists(stored); ++i) std::this_thread::sleep_for(50ms);
     const auto later = [&](const char* seconds) {
         does({"time", seconds});
-        NRMEventCollection unused{"", 1000, eventLast};
-        QORRaidEventMonitor::getInstance().getMonitor()->poll(RirRaidMonitor::COMPARE_CONFIG, unused);
+        const auto monitor = QORRaidEventMonitor::getInstance().getMonitor();
+        monitor->poll(RirRaidMonitor::COMPARE_CONFIG);
+        monitor->getEvents(1000); // the provider is not to hear of them
         std::thread([] { EXPECT_TRUE(RirIfEventManager::getInstance().eventUpdateCache(true)); }).join();
     };
     const auto jobs = [&](const char* cls) { return provider.enumerate(object(smi, cls)).objects; };

@@ -3,6 +3,7 @@
 
 #include <cstdlib>
 
+#include "CIM_Providers/values/CIMDateTime.h"
 #include "CIM_Providers/values/CIMTypes.h"
 #include "CIM_Providers/values/CommonFunctions.h"
 

@@ -7,7 +7,9 @@
 #include <regex>
 #include <sstream>
 
-#include "CIM_Providers/os/Wyx.h"
+#include "CIM_Providers/os/WYXLog.h"
+#include "CIM_Providers/os/WYXSync.h"
+#include "CIM_Providers/os/WYXSystem.h"
 #include "platform/uvosim/uvosim.h"
 
 namespace {

@@ -93,6 +93,25 @@ TEST_F(Tasks, AreRememberedOverARestart) {
     }
 }
 
+TEST_F(Tasks, AreNotForgottenWhileNobodyAnswers) {
+    struct Refusing : ChangeableLib {
+        Ret getTasks(const Addr& device, ProgressCollection& tasks) override {
+            return refuses ? Ret(retIOCTL) : ChangeableLib::getTasks(device, tasks);
+        }
+        bool refuses = false;
+    };
+    const auto refusing = std::make_shared<Refusing>();
+    library = refusing;
+    restart();
+    does({"task", "107", "1", "1000"});
+    EXPECT_EQ(cycle(), Texts{"The verification with repair has started"});
+    does({"drop"}); // what it reported meanwhile is lost
+    refusing->refuses = true;
+    EXPECT_EQ(cycle(), Texts());
+    cycle();
+    EXPECT_EQ(task("logicalDriveID=\"1\"", 9, 3, 0), Texts{"The verification with repair has failed"});
+}
+
 TEST_F(Tasks, ThatWereFoundAtTheStartAreFollowedToTheirEnd) {
     does({"task", "107", "1", "100"});
     ASSERT_EQ(library->startHardDriveTask(Addr(0, kUnset, kUnset, 0, 14, kUnset64, kUnset, kUnset), driveTaskVerify), Ret());

@@ -5,6 +5,7 @@
 #include <set>
 #include <stdexcept>
 
+#include "CIM_Providers/monitor/ControllerEvents.h"
 #include "CIM_Providers/monitor/QORRaidEventMonitor.h"
 #include "RaidModel/Interface/LogicalDrive.h"
 #include "storlib/util/Readable.h"
@@ -44,6 +45,8 @@ TEST_F(Monitor, ReportsWhatHappensOnce) {
          {"A logical drive is in a normal state again", "The rebuild is 30% complete", "The rebuild is 40% complete",
           "The rebuild is 50% complete", "The rebuild is 60% complete", "The rebuild is 70% complete", "The rebuild is 80% complete",
           "The rebuild is 90% complete", "The rebuild is complete"}},
+        {{"pull", "10"}, {"A drive has failed", "A logical drive is critical"}},
+        {{"insert", "10"}, {"A failed drive was replaced or works again"}},
         {{"pull", "15"}, {"A drive was removed"}},
         {{"insert", "15"}, {"A drive was added"}},
         {{"event", "13", "0", "1", "1"}, {}}, // an enclosure reports a change, but nothing is different
@@ -202,8 +205,8 @@ TEST_F(Monitor, StartsAndStopsWithItsThread) {
     owner.start(library);
     const auto running = owner.getMonitor();
     for (int i = 0; i < 500 && running->getNumberOfEvents() < 2; ++i) usleep(10000);
-    events.resize(3);
-    ASSERT_EQ(running->getEvents(events.data(), 3), 2);
+    events = running->getEvents(3);
+    ASSERT_EQ(events.size(), 2U);
     EXPECT_EQ(events[0].code, 401);
     EXPECT_EQ(events[1].code, 301);
     EXPECT_EQ(events[1].component, "DATA");
@@ -231,6 +234,15 @@ TEST_F(TwoControllers, TasksAndEventsFollowTheirController) {
     EXPECT_EQ(restart(), Texts{"The verification with repair is 99% complete"});
     uvosim::control({"time", first, "10"});
     EXPECT_EQ(cycle(), Texts{"The verification with repair is complete"});
+}
+
+TEST_F(TwoControllers, HaveTheirOwnReminders) {
+    library->change = [](Adapter& a) { a.getLogicalDrive(0)->badBlockCount = 1; };
+    uvosim::control({"fail", folder + "/dev/uvo1", "10"});
+    cycle();
+    monitor->pass(8h);
+    EXPECT_EQ(cycle(), (Texts{"One or more logical drives have bad stripes", "One or more logical drives have bad stripes",
+                              "One or more logical drives are critical"}));
 }
 
 TEST_F(TwoControllers, WithoutSerialNumbersHaveTheirOwnEvents) {
@@ -295,18 +307,13 @@ TEST_F(ControllerEvents, CallForASnapshot) {
         event.taskFunctionCode = c.subCode;
         event.subTypeCode = c.subType;
         event.taskState = c.taskState;
-        EXPECT_EQ(RirRaidMonitor::configNeedsRefresh({event}), c.needed) << &c - cases;
+        EXPECT_EQ(configNeedsRefresh({event}), c.needed) << &c - cases;
     }
 }
 
 TEST_F(ControllerEvents, HaveUniqueCodesWhenConfigured) {
     const auto code = [&] {
-        RirEventNRM rescan, cache;
-        rescan.eventCode = 0x800100b;
-        cache.eventCode = 0x8001009;
-        cache.status = 0;
-        monitor->checkTranslateEvents(queue, library->getAdapter(0), {rescan, cache});
-        news();
+        newsOf("eventCode=\"0x800100b\"/><event eventCode=\"0x8001009\" status=\"0\""); // the end of a rescan, and the cache
         return std::pair(events.at(0).code, events.at(1).code);
     };
     EXPECT_EQ(code(), std::pair(804, 802));

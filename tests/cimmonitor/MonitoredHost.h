@@ -2,10 +2,12 @@
 #pragma once
 
 #include <chrono>
+#include <cstring>
 #include <filesystem>
 #include <functional>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "CIM_Providers/monitor/RirRaidMonitor.h"
@@ -18,7 +20,15 @@ class ChangeableLib : public QorLib {
 public:
     using Change = std::function<void(Adapter&)>;
     System* newSystem() override { return new Changed(change); }
+    using QorLib::getEvents;
+    Ret getEvents(const Addr& controller, std::uint32_t start, char** xml) override {
+        if (told.empty()) return QorLib::getEvents(controller, start, xml);
+        *xml = new char[told.size() + 1];
+        std::strcpy(*xml, std::exchange(told, "").c_str());
+        return Ret();
+    }
     Change change = [](Adapter&) {}; // done to every controller of a new snapshot
+    std::string told;                // in place of what the next controller that is asked has to tell
 
 private:
     struct Changed : QorSystem {
@@ -51,7 +61,7 @@ protected:
 
     // The texts of the events without the objects that they name.
     std::vector<std::string> news() {
-        events = queue.getAllEvents();
+        events = monitor->getEvents(1000);
         std::vector<std::string> texts;
         for (const NRMEvent& event : events) texts.push_back(event.description.substr(0, event.description.find(": ")));
         return texts;
@@ -60,28 +70,22 @@ protected:
     std::vector<std::string> restart() {
         monitor = nullptr;
         monitor = std::make_unique<AgingMonitor>(library);
-        monitor->getCurrentEvents(queue);
+        monitor->getCurrentEvents();
         return news();
     }
     std::vector<std::string> cycle() {
-        monitor->poll(RirRaidMonitor::COMPARE_CONFIG, queue);
+        monitor->poll(RirRaidMonitor::COMPARE_CONFIG);
         return news();
     }
     // What becomes of one event, with its attributes as a controller's text has them.
     std::vector<std::string> newsOf(const std::string& attributes) {
-        Adapter* adapter = library->getAdapter(0);
-        const auto records = RirEventCollection(("<eventlog><event " + attributes + "/></eventlog>").c_str(), adapter).getAllEvents();
-        monitor->PassThroughEvents(queue, adapter, records);
-        monitor->PassThroughEventsNeedRefresh(queue, adapter, records);
-        monitor->compareProgress(queue, adapter, records);
-        monitor->checkTranslateEvents(queue, adapter, records);
-        return news();
+        library->told = "<eventlog><event " + attributes + "/></eventlog>";
+        return cycle();
     }
 
     using Texts = std::vector<std::string>;
     const std::string home = "/usr/lib/cim/velmora/";
     std::shared_ptr<ChangeableLib> library = std::make_shared<ChangeableLib>();
     std::unique_ptr<AgingMonitor> monitor;
-    NRMEventCollection queue{"", 1000, eventLast};
     std::vector<NRMEvent> events; // behind the last news
 };

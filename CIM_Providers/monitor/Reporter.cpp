@@ -1,10 +1,12 @@
-// How an event is made, and the texts that name its object.
+// Making events, naming their objects, and the debug log.
+#include "CIM_Providers/monitor/Reporter.h"
+
 #include <strings.h>
 
+#include <cstdarg>
 #include <cstdlib>
 #include <utility>
 
-#include "CIM_Providers/monitor/RirRaidMonitor.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/Channel.h"
 #include "RaidModel/Interface/HardDrive.h"
@@ -20,10 +22,10 @@ std::string serialOf(const HardDrive* drive) { return strcasecmp(drive->getSeria
 
 } // namespace
 
-void RirRaidMonitor::raise(NRMEventCollection& queue, Event event, NRMEvent about, const Args& arguments) {
+void Reporter::raise(Event event, NRMEvent about, const Args& arguments) {
     const MessageRow& row = event.row;
     int code = row.code;
-    if (uniqueEventCode && !row.codeKey.empty())
+    if (hasUniqueCodes && !row.codeKey.empty())
         if (const int unique = std::atoi(catalogue.get(std::string(row.codeKey)).c_str())) code = unique;
     about.set(code, row.type, row.message.empty() ? "" : catalogue.get(std::string(row.message), arguments), std::string(row.name));
     if (const std::string action(row.action); !action.empty())
@@ -32,11 +34,11 @@ void RirRaidMonitor::raise(NRMEventCollection& queue, Event event, NRMEvent abou
     queue.addEvent(std::move(about));
 }
 
-void RirRaidMonitor::raiseOnController(NRMEventCollection& queue, Event event, Adapter* controller) {
-    if (event) raise(queue, event, onController(controller), {getEventID(controller)});
+void Reporter::raiseOnController(Event event, Adapter* controller) {
+    if (event) raise(event, onController(controller), {getEventID(controller)});
 }
 
-std::string RirRaidMonitor::getDetailedAdapterID(const Adapter* adapter) {
+std::string Reporter::getDetailedAdapterID(const Adapter* adapter) {
     if (!adapter) return {};
     std::string description;
     for (const std::string text : {adapter->getDeviceVendor(), adapter->getDeviceName()})
@@ -47,18 +49,18 @@ std::string RirRaidMonitor::getDetailedAdapterID(const Adapter* adapter) {
                          {std::to_string(adapter->getAdapterID() + 1), description, slot == kUnset ? "Unknown" : std::to_string(slot)});
 }
 
-std::string RirRaidMonitor::getEventID(const Adapter* adapter) {
+std::string Reporter::getEventID(const Adapter* adapter) {
     return adapter ? catalogue.get("eventArgController", {getDetailedAdapterID(adapter)}) : std::string();
 }
 
-std::string RirRaidMonitor::getOwnerID(const Adapter* adapter) { return adapter ? getDetailedAdapterID(adapter) : std::to_string(kUnset); }
+std::string Reporter::getOwnerID(const Adapter* adapter) { return adapter ? getDetailedAdapterID(adapter) : std::to_string(kUnset); }
 
-std::string RirRaidMonitor::getEventID(const Channel* channel) {
+std::string Reporter::getEventID(const Channel* channel) {
     if (!channel) return {};
     return catalogue.get("eventArgControllerChannel", {getOwnerID(channel->getAdapter()), std::to_string(channel->getChannelID())});
 }
 
-std::string RirRaidMonitor::getEventID(const LogicalDrive* drive) {
+std::string Reporter::getEventID(const LogicalDrive* drive) {
     if (!drive) return {};
     std::string text = std::to_string(drive->getLogicalDriveID());
     if (drive->isInstanceOf("QorBasicLogicalDrive"))
@@ -67,7 +69,7 @@ std::string RirRaidMonitor::getEventID(const LogicalDrive* drive) {
                          {getOwnerID(drive->getAdapter()), text});
 }
 
-std::string RirRaidMonitor::getEventID(const HardDrive* drive) {
+std::string Reporter::getEventID(const HardDrive* drive) {
     if (!drive) return {};
     const bool inSlot = isInSlot(drive);
     return catalogue.get(inSlot ? "eventArgControllerSASDeviceEnclosure" : "eventArgControllerScsiDevice",
@@ -75,7 +77,7 @@ std::string RirRaidMonitor::getEventID(const HardDrive* drive) {
                           std::to_string(inSlot ? drive->getSlotID() : drive->getDeviceID()), serialOf(drive)});
 }
 
-std::string RirRaidMonitor::getFullDeviceInfo(const Adapter* adapter, const HardDrive* drive) {
+std::string Reporter::getFullDeviceInfo(const Adapter* adapter, const HardDrive* drive) {
     Args arguments = {getDetailedAdapterID(adapter), std::to_string(drive->getChannelID()), std::to_string(drive->getDeviceID())};
     const bool inSlot = isInSlot(drive);
     if (inSlot) arguments.insert(arguments.end(), {std::to_string(drive->getEnclosureID()), std::to_string(drive->getSlotID())});
@@ -84,29 +86,30 @@ std::string RirRaidMonitor::getFullDeviceInfo(const Adapter* adapter, const Hard
     return catalogue.get(inSlot ? "eventArgControllerPDFullInfowithEnclosure" : "eventArgControllerPDFullInfo", arguments);
 }
 
-std::string RirRaidMonitor::getReplacementID(const PhysicalDevice* device) {
+std::string Reporter::getReplacementID(const PhysicalDevice* device) {
     if (!device) return {};
     const std::string vendor = device->getVendor(), model = device->getModel(), fru = device->getFruNumber();
     if (!fru.empty()) return catalogue.get("deviceArgFRU", {fru});
     return vendor.empty() || model.empty() ? std::string() : catalogue.get("deviceArgVendorModel", {vendor, model});
 }
 
-std::string RirRaidMonitor::getEnclosureID(const PhysicalDevice* enclosure) {
+std::string Reporter::getEnclosureID(const PhysicalDevice* enclosure) {
     return getEventID(enclosure->getChannel()) + ", enclosure " + std::to_string(enclosure->getDeviceID());
 }
 
-void RirRaidMonitor::logSASDriveMap(NRMEventCollection& queue, Adapter* controller) {
-    if (!controller) return;
-    logDebugMsg(debugTrace, "\t\tEntering logSASDriveMap(&ecIN, %d)\n", controller->getAdapterID());
-    for (const Channel* channel : controller->channels) {
-        if (channel->getChannelType() != channelSAS) continue;
-        for (HardDrive* drive : channel->hardDrives) {
-            NRMEvent about = onDrive(controller, drive);
-            about.objectType = objectController;
-            about.setComponent(objectController, controller);
-            raise(queue, "agentEventInfDriveMap", about,
-                  {std::to_string(controller->getAdapterID() + 1), std::to_string(about.address.getChannelID()),
-                   std::to_string(drive->getDeviceID()), getEventID(drive), getReplacementID(drive)});
-        }
-    }
+void Reporter::setDebugFlag(int level) {
+    static constexpr std::uint32_t kMasks[] = {0xf00000, 0xff0000, 0xffffff};
+    if (level >= 0 && level <= 2) NRMDebugFlag = kMasks[level];
+}
+
+void Reporter::logDebugMsg(NRMDebugGroup group, const char* format, ...) const {
+    if (!debugLogFile || (group != debugAlways && !(NRMDebugFlag & group))) return;
+    const std::time_t now = std::time(nullptr);
+    char time[32];
+    std::fprintf(debugLogFile.get(), "[%.24s]\t", ctime_r(&now, time));
+    va_list arguments;
+    va_start(arguments, format);
+    std::vfprintf(debugLogFile.get(), format, arguments);
+    va_end(arguments);
+    std::fflush(debugLogFile.get());
 }
