@@ -1,5 +1,6 @@
-// Taking away what is configured on a controller. Each replaces the snapshot. A controller that is not read whole keeps everything. A
-// logical drive that it does not delete ends it; a hard drive that keeps its role does not, but the result is its failure.
+// Taking away what is configured on a controller. Each replaces the snapshot. A controller that is not read whole keeps all its
+// drives as they are. A logical drive that it does not delete ends it; a hard drive that keeps its role does not, but the result is its
+// failure.
 #pragma once
 
 #include "storlib/util/Addr.h"

@@ -89,8 +89,10 @@ TEST_F(ControllerInfoTest, ATemperatureThatCouldNotBeReadIsAskedForAgain) {
     answers("803", "errno=5");
     reopen();
     EXPECT_EQ(RirStartGetConfig(handle), 1U) << "it may not know the query";
+    EXPECT_FALSE(context().option(OPT_ENVIRONMENT)) << "0 degrees of at most 0 would be an alarm";
     answersAgain();
     EXPECT_EQ(RirStartGetConfig(handle), 1U);
+    EXPECT_TRUE(context().option(OPT_ENVIRONMENT));
     EXPECT_NE(context().info.temperature, 0U);
 }
 

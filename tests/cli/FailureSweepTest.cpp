@@ -191,6 +191,11 @@ TEST_F(SickController, IsShownAndRepairedAsFarAsItCanBeRead) {
         EXPECT_EQ(line(repair).value, 0) << repair;
 }
 
+TEST_F(SickController, TakesASettingThatNeedsNothingOfWhatIsUnread) {
+    answers("500/12", "errno=5"); // the enclosures
+    EXPECT_EQ(line("SETPRIORITY 1 low current").value, 0);
+}
+
 TEST_F(SickController, IsToldApartFromAFailedCreationByTheWaitForItsTask) {
     does({"override", "500/2/229", "skip=6", "errno=EIO"}); // two opens and a snapshot read both lists before the creation
     const Answer created = line("CREATE 1 LOGICALDRIVE METHOD clear SYNC 1000 1 0 14 0 15");

@@ -118,8 +118,8 @@ RIR_STATUS RirCtrRemovalComplete(void* handle, int unused, int failed, FAOS_CTR_
 RIR_STATUS RirCtrChangeComplete(void* handle, int container, int unused, FAOS_CTR_CHANGE_BASE* record);
 RIR_STATUS RirExposeCtrToOs(void* handle, int container, int unused);
 
-// ---- Physical devices (physical/info.cpp, physical/operations.cpp, physical/initialise.cpp, logical/spares.cpp,
-// logical/deadpartitions.cpp) ----
+// ---- Physical devices (physical/info.cpp, physical/operations.cpp, physical/initialise.cpp, physical/scsi.cpp,
+// logical/spares.cpp, logical/deadpartitions.cpp) ----
 
 // With `next` the device after the given one (null: the first), RIR_STS_NO_MORE_DEVICES at the end. RIR_STS_UX_IOCTL_FAILED: the
 // record lacks what the driver could not ask the device.

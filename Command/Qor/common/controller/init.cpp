@@ -138,23 +138,23 @@ FirmwareInformation askFirmware(FSAAPI_CONTEXT& c) {
 
 // ---- What can change ----
 
+// A controller that has never answered may not know the query, whatever it announces: it counts as one without a sensor, and no refresh
+// fails for that. It may also have had a bad moment, and is asked again the next time.
 void readEnvironment(FSAAPI_CONTEXT& c) {
     if (!c.option(OPT_ENVIRONMENT)) return;
+    const bool hasAnswered = c.info.highTemperatureLimit != 0;
     _FIB fib(FIB_ENVIRONMENT_INFO);
     fib.word(0, 1);
-    RirInternalSendReceiveFib(c, fib);
+    const RIR_STATUS status = attempt([&] { RirInternalSendReceiveFib(c, fib); });
+    if (hasAnswered) must(status);
+    if (status != RIR_STS_SUCCESS) {
+        c.shared(c.info.adapterOptions) &= ~OPT_ENVIRONMENT;
+        return;
+    }
     const auto environment = take<AdapterEnvironmentInfo>(fib.payload);
     c.info.temperature = environment.temperature;
     c.info.lowTemperatureLimit = environment.lowLimit;
     c.info.highTemperatureLimit = environment.highLimit;
-}
-
-// A controller that has never answered may not know the query, whatever it announces: the refresh does not fail for that. It may also have
-// had a bad moment, and is asked again the next time.
-void readEnvironmentAgain(FSAAPI_CONTEXT& c) {
-    const bool answered = c.info.highTemperatureLimit != 0;
-    const RIR_STATUS status = attempt([&] { readEnvironment(c); });
-    if (answered) must(status);
 }
 
 void readAlarm(FSAAPI_CONTEXT& c) {
@@ -389,7 +389,7 @@ void RirReadWhatCanChange(FSAAPI_CONTEXT& c) {
         if (failure == RIR_STS_SUCCESS) failure = status;
     };
     if (!known || !sameRevision(known->info.firmwareRevision, now.running)) step(readWhatStays);
-    for (const auto read : {readContainerCount, readAlarm, readCachePolicy, readEnvironmentAgain}) step(read);
+    for (const auto read : {readContainerCount, readAlarm, readCachePolicy, readEnvironment}) step(read);
     must(failure);
 }
 
@@ -420,7 +420,7 @@ void RirInternalCommonContextInit(FSAAPI_CONTEXT& c, std::uint32_t callerBuild) 
     info.onlineExpansion = static_cast<std::uint32_t>(faos_IsThereOCE());
     must(faos_OsAndDriverSupport64BitLBA(c.channel, &c.jbod));
     storeFirmwareInformation(c, now);
-    if (!known) attempt([&] { readEnvironment(c); });
+    if (!known) readEnvironment(c);
     known ? c.asOpened.set(known) : readWhatStays(c);
 
     readContainerCount(c);
