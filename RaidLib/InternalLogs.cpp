@@ -1,7 +1,5 @@
 #include "RaidLib/InternalLogs.h"
 
-#include <algorithm>
-
 #include "RaidLib/StorLibPlugin.h"
 
 Ret readInternalLogs(StorLibPlugin& library, const Addr& controller, std::vector<InternalLog>& logs) {
@@ -12,10 +10,10 @@ Ret readInternalLogs(StorLibPlugin& library, const Addr& controller, std::vector
         std::int32_t size = 0, type = 0;
         char name[17] = ""; // the controller may leave out the end
         const Ret found = library.getControllerInternalLogInfo(controller, number, &size, &type, name, bytes, room);
-        if (found.getReturn() != retSuccess || size == 0) return found; // an empty log stands behind the last one
+        if (found.getReturn() != retSuccess || size <= 0 || size > static_cast<std::int32_t>(room)) return found;
         const Ret read = library.getControllerInternalLogData(controller, number, bytes, room);
         if (read.getReturn() != retSuccess) return read;
-        data.resize(std::min(static_cast<std::uint32_t>(size), room));
+        data.resize(static_cast<std::size_t>(size));
         logs.push_back({std::string(name) + (type == 0 ? ".bin" : type == 1 ? ".txt" : ""), std::move(data)});
     }
     return Ret();

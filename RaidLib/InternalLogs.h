@@ -14,5 +14,6 @@ struct InternalLog {
     std::string data;
 };
 
-// Appended, up to the first that cannot be read: the result then is its failure.
+// Appended. They end with an empty one, which stands behind the last, with one above 3 MiB, or with one that cannot be read, whose failure
+// is the result.
 Ret readInternalLogs(StorLibPlugin& library, const Addr& controller, std::vector<InternalLog>& logs);

@@ -18,7 +18,7 @@ inline _pdiskIdf idOf(const RaidObject& device) { return {device.getAdapterID(),
 
 inline constexpr const char* systemClass = "QOR_ControllerComputerSystem";
 
-// What names a controller's device to clients, under the prefix of its class.
+// What names a controller's device to clients, under the prefix of its class: an alarm has "ADDeviceID", a battery "BDeviceID".
 inline void addDeviceKeys(View& v, const std::string& prefix, std::uint32_t controller, const char* cls, const std::string& id, Key key) {
     v.add<std::string>(prefix + "SystemCreationClassName", systemClass, key);
     v.add<std::string>(prefix + "SystemName", controllerName(controller), key);

@@ -41,7 +41,6 @@ public:
 
     void start(); // runs until stop
     void stop() { running.set(false); }
-    bool isStopped() const { return stopped; }
 
     enum Mode { CHECK_CONFIG, COMPARE_CONFIG }; // against the stored configuration; against the last snapshot
     void poll(Mode mode);
@@ -52,12 +51,14 @@ public:
     int getNumberOfEvents() const { return events.queue.getNumberOfEvents(); }
     std::vector<NRMEvent> getEvents(int n) { return events.queue.getEvents(n); } // takes them out of the queue, the oldest first
     bool hasNewSnapshot() { return snapshotIsNew.exchange(false); }              // since the last question, one of which no event tells
-    int getControllerCount() const { return static_cast<int>(adapters.size()); }
-    std::string getSmartStats();                                 // of all controllers, one text behind the other
-    int getSmartRefreshTime() const { return smartRefreshTime; } // seconds
+    std::string getSmartStats();                                                 // of all controllers, one text behind the other
+    int getSmartRefreshTime() const { return smartRefreshTime; }                 // seconds
     std::optional<bool> hasSucceeded(const std::string& job) const { return tasks.hasSucceeded(job); }
 
-    // Nothing in the system asks these.
+    // ---- Nothing in the system calls these ----
+
+    bool isStopped() const { return stopped; }
+    int getControllerCount() const { return static_cast<int>(adapters.size()); }
     bool setEventTypeLevel(EnumEventType level) { return events.queue.setEventTypeLevel(level); }
     EnumEventType getEventTypeLevel() const { return events.queue.getEventTypeLevel(); }
 

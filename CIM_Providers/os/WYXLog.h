@@ -10,12 +10,15 @@ extern "C" {
 
 // Lines are only appended to a file that exists and is below 10 MiB.
 std::uint32_t WyxLogInit(const char* module);
-std::uint32_t WyxLogUninit();
 std::uint32_t WyxLogMsg(std::uint32_t level, const char* format, ...) __attribute__((format(printf, 2, 3)));
 std::uint32_t WyxTrace(const char* text);
 const char* debug_smis_log(const char* name, const char* prefix); // "prefix name", in a buffer of the calling thread
 std::uint32_t WyxGetLocalTime(char* buffer, int mode);            // at least 24 bytes; mode 2 is fit for file names
 int WyxFileExists(const char* path, std::uint64_t* size);         // 1 or 0
+
+// ---- Nothing in the system calls this ----
+
+std::uint32_t WyxLogUninit();
 }
 
 // Writes one line now and another one on every way out. At level 0 they are trace lines; empty ones are left out.

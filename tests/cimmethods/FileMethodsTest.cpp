@@ -96,6 +96,21 @@ TEST_F(FileMethods, Logs) {
     EXPECT_EQ(run("GetControllerBaseCodeLog", view), FSAIF_FW_FAILURE);
 }
 
+TEST_F(FileMethods, ALogThatIsTooLargeCostsNotThoseBeforeIt) {
+    struct LargeCore : QorLib {
+        Ret getControllerInternalLogInfo(const Addr& controller, uint32_t log, std::int32_t* size, std::int32_t* type, char* name,
+                                         unsigned char* scratch, uint32_t length) override {
+            const Ret result = QorLib::getControllerInternalLogInfo(controller, log, size, type, name, scratch, length);
+            if (log == 1) *size = 4 << 20;
+            return result;
+        }
+    };
+    interface.attach(std::make_shared<LargeCore>());
+    refresh();
+    ASSERT_EQ(run("GetControllerBaseCodeLog", view), FSAIF_SUCCESS);
+    EXPECT_EQ(answer("LogFileName") + answer("LogFileSize"), "{Controller 1 Boot.txt}{2500}");
+}
+
 // Waiting for its other end would hold the whole provider.
 TEST_F(FileMethods, APipeIsNoFirmwareImage) {
     for (const char* name : {"/tmp/fw01.ufi", "/tmp/image"}) ASSERT_EQ(mkfifo((folder + name).c_str(), 0600), 0);
