@@ -61,10 +61,10 @@ Ret removeConfiguration(StorLibPlugin& library, Addr controller) try {
     if (!cleared.logicalDrives.empty()) need(passedOver); // it was not gone
     Ret result;
     for (HardDrive* drive : each<HardDrive>(&cleared, false)) {
-        const Ret answer = release(library, cleared, *drive);
-        if (result.getReturn() == retSuccess) result = answer;
+        result.keepFirst(release(library, cleared, *drive));
     }
-    return result.getReturn() == retSuccess ? cleared.getReadResult() : result;
+    result.keepFirst(cleared.getReadResult());
+    return result;
 } catch (const Ret& failure) {
     return failure;
 }

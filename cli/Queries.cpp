@@ -5,7 +5,6 @@
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/HardDrive.h"
 #include "RaidModel/Interface/LogicalDrive.h"
-#include "cli/TextTools.h"
 #include "storlib/util/Features.h"
 #include "storlib/util/Progress.h"
 
@@ -25,11 +24,6 @@ Addr at(const Adapter& adapter, DeviceId device) {
 bool isSata(const PhysicalDevice& device) { return device.getInterfaceType() == channelSATA; }
 bool isSas(const PhysicalDevice& device) { return device.getInterfaceType() == channelSAS; }
 bool isAsleep(const HardDrive& drive) { return drive.getPMState() == driveReducedSpeed || drive.getPMState() == drivePoweredOff; }
-bool mayBeMounted(const LogicalDrive& logicalDrive) { return same(logicalDrive.getUnixMountPoint(), "empty"); }
-bool isMounted(const LogicalDrive& logicalDrive) {
-    const std::string_view place = logicalDrive.getUnixMountPoint();
-    return place != "none" && place != "unknown" && !mayBeMounted(logicalDrive);
-}
 bool isPreserved(const Adapter& adapter) {
     return adapter.getFeature(featDDRCachePreservation) == 1 && adapter.getDDRCacheState() == ddrCachePreserved;
 }
@@ -39,11 +33,6 @@ bool hasTasks(Run& run, Adapter& adapter) {
     ProgressCollection tasks;
     if (isNew && adapter.getProgress(tasks).getReturn() == retSuccess) known->second = tasks.getProgressCount() != 0;
     return known->second;
-}
-
-bool isReconfiguring(const LogicalDrive& logicalDrive) {
-    const int state = logicalDrive.getState();
-    return state == logicalReconfiguring || state == logicalDegradedReconfiguring || state == logicalSuboptimalReconfiguring;
 }
 
 bool initializeInVantixEnable(Adapter& adapter) {

@@ -19,13 +19,10 @@ Addr at(const Adapter& adapter, DeviceId device);
 
 bool isSata(const PhysicalDevice& device);
 bool isSas(const PhysicalDevice& device);
-bool isAsleep(const HardDrive& drive); // slowed down or powered off
-bool isMounted(const LogicalDrive& logicalDrive);
-bool mayBeMounted(const LogicalDrive& logicalDrive); // the host has no device for it, so nobody can tell
-bool isPreserved(const Adapter& adapter);            // it holds cached data of logical devices that are away
+bool isAsleep(const HardDrive& drive);    // slowed down or powered off
+bool isPreserved(const Adapter& adapter); // it holds cached data of logical devices that are away
 
 bool hasTasks(Run& run, Adapter& adapter);                                  // asks once; else true when it does not tell
-bool isReconfiguring(const LogicalDrive& logicalDrive);                     // alone or beside a degraded or suboptimal state
 bool initializeInVantixEnable(Adapter& adapter);                            // the controller can take another drive
 bool isDriveInTransistMode(const Adapter& adapter, const HardDrive& drive); // a connector of it changes its mode
 bool controllerHasRAIDConnector(const Adapter& adapter);

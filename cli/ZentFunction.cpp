@@ -28,7 +28,7 @@ Adapter& ZentFunction::controller(std::uint32_t typed) {
     }
     Adapter* adapter = typed ? find<Adapter>(Addr(typed - 1)) : nullptr;
     if (!adapter) throw Stop{cmdInvalidController};
-    noteUnread(readResult(*adapter));
+    run.unread.keepFirst(readResult(*adapter));
     const unsigned needs = run.command->traits;
     if (needs & NeedsAll || !(needs & Reports || answers(*adapter))) needWholeSnapshot(*adapter);
     if (needs & (NeedsLogicalDrives | NeedsAll)) {
@@ -40,11 +40,7 @@ Adapter& ZentFunction::controller(std::uint32_t typed) {
     return *adapter;
 }
 
-void ZentFunction::noteUnread(const Ret& read) {
-    if (run.unread.getReturn() == retSuccess) run.unread = read;
-}
-
-void ZentFunction::mayMissDevices(const Adapter& adapter) { noteUnread(logicalDrivesReadResult(adapter)); }
+void ZentFunction::mayMissDevices(const Adapter& adapter) { run.unread.keepFirst(logicalDrivesReadResult(adapter)); }
 
 LogicalDrive& ZentFunction::logicalDrive(Adapter& adapter, std::uint32_t number, Bound bound) {
     const bool beyond = bound == Bound::TopLevel ? number >= adapter.getMaxTopLevelLogicalDrives()
@@ -181,7 +177,7 @@ void ZentFunction::needSameArrangement() {
         if (arrangementOf(*known) != arrangementOf(*present))
             refuse("\nDrives or logical devices of controller %u have changed since the question was asked. Please check and repeat.\n",
                    present->getAdapterID() + 1);
-        noteUnread(readResult(*present));
+        run.unread.keepFirst(readResult(*present));
     }
 }
 

@@ -75,7 +75,6 @@ protected:
 
 private:
     RaidObject* object(const Addr& address) const;
-    void noteUnread(const Ret& read); // the first failure stays
 };
 
 template <class T>

@@ -11,6 +11,7 @@
 #include "CIM_Providers/cache/QorRIRInterface.h"
 #include "CIM_Providers/cache/SettingView.h"
 #include "CIM_Providers/os/WYXLog.h"
+#include "RaidLib/Snapshots.h"
 #include "RaidLib/StorLibPlugin.h"
 #include "RaidModel/Implementation/Qor/QorAdapter.h"
 #include "RaidModel/Implementation/Qor/QorSASConnector.h"
@@ -419,7 +420,7 @@ void updateAdapterinfo(u32 controller, View& view, bool jobsOnly, bool refreshVa
     if (!jobsOnly) setInfoFromRirEnum(controller, adapter, view);
     if (!adapter) return;
     if (refreshVantix) interface.getStorLibPlugin().updateVantixDeviceProperties(Addr(controller));
-    if (adapter->getAdapterStatus() != controllerOptimal) return;
+    if (!answers(*adapter)) return;
     if (!jobsOnly) {
         updatePortControllerDetails(*adapter, view);
         readRirGeneralInfo(*adapter, view);

@@ -1,9 +1,6 @@
 // What may not be touched, and the operations that are more than one call in a method.
 #include "CIM_Providers/methods/Operations.h"
 
-#include <algorithm>
-#include <string_view>
-
 #include "CIM_Providers/methods/Call.h"
 #include "RaidModel/Interface/LogicalDrive.h"
 
@@ -24,8 +21,7 @@ AddrCollection addressesOf(const PdiskList& disks, std::uint32_t controller) {
 void refuseInUse(const _vdiskIdf& id, bool failedIsFree) {
     const auto* drive = objectAt<LogicalDrive>(id);
     if (!drive || (failedIsFree && drive->getState() == logicalFailed)) return;
-    constexpr std::string_view unused[] = {"none", "unknown", "empty"}; // not mounted; cannot be read; the host has no such device
-    if (std::ranges::find(unused, std::string_view(drive->getUnixMountPoint())) == std::end(unused)) throw FSAIF_IN_USE;
+    if (drive->isMounted()) throw FSAIF_IN_USE;
     if (drive->getHasPartition() == partitionYes) throw FSAIF_HAS_PARTITION;
 }
 

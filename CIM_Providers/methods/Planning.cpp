@@ -17,11 +17,6 @@ Adapter& plannedController(std::uint32_t controller) {
     return *adapter;
 }
 
-bool isMorphing(const LogicalDrive& drive) {
-    const int state = drive.getState();
-    return state == logicalReconfiguring || state == logicalDegradedReconfiguring || state == logicalSuboptimalReconfiguring;
-}
-
 std::vector<_pdiskIdf> drivesOf(const std::vector<CIMInstance>& extents, const CurrentController& current) {
     std::vector<_pdiskIdf> drives;
     for (const CIMInstance& extent : extents) {

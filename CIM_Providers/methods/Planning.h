@@ -23,7 +23,6 @@ void withLine(const char* line, Step step) {
 }
 
 Adapter& plannedController(std::uint32_t controller);
-bool isMorphing(const LogicalDrive& drive);
 // Each once. Throws when one is not the drive that the client knows.
 std::vector<_pdiskIdf> drivesOf(const std::vector<qor::cim::fwf::CIMInstance>& extents, const CurrentController& current);
 // As candidates for the layout; the segments of `source` count as free.

@@ -83,12 +83,10 @@ void StorLibCreate::searchRaidVolumeLogicalDrives() {
             refuse(FSAIF_FAIL, "Only RAID0, RAID1 or RAID5 levels allowed in a raid volume");
         if (drive->getRaidLevel() != level) refuse(FSAIF_FAIL, "The LOGICAL_DRIVES specified have different raid levels");
         m_members += drive->getNumHardDriveChunks();
-        if (isMorphing(*drive)) refuse(FSAIF_FAIL, "MIGRATING_CAPS LOGICAL_DRIVES cannot be altered");
-        const string mountPoint = drive->getUnixMountPoint();
-        if (mountPoint == "empty")
-            mayBeMounted = true;
-        else if (mountPoint != "none" && mountPoint != "unknown")
-            refuse(FSAIF_FAIL, "LOGICAL_DRIVE_CAPS #%u is mounted on %s and cannot be altered", number, mountPoint.c_str());
+        if (drive->isReconfiguring()) refuse(FSAIF_FAIL, "MIGRATING_CAPS LOGICAL_DRIVES cannot be altered");
+        mayBeMounted |= drive->mayBeMounted();
+        if (drive->isMounted())
+            refuse(FSAIF_FAIL, "LOGICAL_DRIVE_CAPS #%u is mounted on %s and cannot be altered", number, drive->getUnixMountPoint());
 
         ProgressCollection tasks;
         if (library().getTasks(addressOf(id), tasks).getReturn() != retSuccess)

@@ -9,8 +9,6 @@
 #include "CIM_Providers/methods/Planning.h"
 #include "RaidModel/Implementation/Qor/QorLayout.h"
 #include "RaidModel/Interface/Adapter.h"
-#include "RaidModel/Interface/Chunk.h"
-#include "RaidModel/Interface/FilterCollection.h"
 #include "RaidModel/Interface/HardDrive.h"
 #include "RaidModel/Interface/LogicalDrive.h"
 #include "storlib/util/Blocks.h"
@@ -104,17 +102,9 @@ void StorLibModify::checkSource() {
         refuse(FSAIF_FAIL, "Cannot mix physical LOGICAL_DRIVE_SHORT interface types (SAS, SATA) within a LOGICAL_DRIVE");
 }
 
-// The target's drives are those of the source and the new ones.
 bool StorLibModify::anyMorphingComponents() const {
     const WyxTraceScope trace("StorLibModify::anyMorphingComponents()");
-    const auto takesPart = [&](const Chunk* chunk) {
-        return std::ranges::any_of(m_target.drives, [&](const auto& drive) {
-            return drive && drive->channel == chunk->getChannelID() && drive->device == chunk->getDeviceID();
-        });
-    };
-    return std::ranges::any_of(each<LogicalDrive>(m_adapter, false), [&](const LogicalDrive* other) {
-        return isMorphing(*other) && std::ranges::any_of(other->hardDriveChunks, takesPart);
-    });
+    return ::anyMorphingComponents(*m_adapter, m_source, m_target);
 }
 
 void StorLibModify::checkChange() const {

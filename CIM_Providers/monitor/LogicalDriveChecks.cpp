@@ -32,9 +32,9 @@ std::string cacheMode(int mode) {
 }
 
 std::string getSize(const LogicalDrive* drive) {
-    const double bytes = static_cast<double>(blocksToBytes(drive->getDataSpace64(), drive->getBlockSize()));
+    const double gigabytes = blocksToGigabytes(drive->getDataSpace64(), drive->getBlockSize());
     char text[32];
-    std::snprintf(text, sizeof text, "%.3f GB", std::floor(bytes / (1 << 30) * 1000 + 0.5) / 1000);
+    std::snprintf(text, sizeof text, "%.3f GB", std::floor(gigabytes * 1000 + 0.5) / 1000);
     return text;
 }
 
@@ -171,13 +171,9 @@ void compareProperties(Reporter& events, Adapter* adapter, LogicalDrive* old, Lo
     if (differs(&LogicalDrive::getHasPartition) && now->getState() != logicalFailed && partition >= partitionNo &&
         partition <= partitionUnknown)
         report(kPartition[partition], {events.getEventID(now)});
-    const auto isMounted = [](const std::string_view mountPoint) {
-        return mountPoint != "none" && mountPoint != "unknown" && mountPoint != "empty"; // the last: no device name
-    };
-    const std::string_view mountPoint = now->getUnixMountPoint(), oldMountPoint = old->getUnixMountPoint();
-    if (mountPoint != oldMountPoint && isMounted(mountPoint))
+    if (now->isMounted() && std::string_view(now->getUnixMountPoint()) != old->getUnixMountPoint())
         report("agentEventInfLDUnixMountPointCreated", {events.getEventID(now)});
-    else if (isMounted(oldMountPoint) && !isMounted(mountPoint))
+    else if (old->isMounted() && !now->isMounted())
         report("agentEventInfLDUnixMountPointRemoved", {events.getEventID(now)});
 
     if (differs(&LogicalDrive::getPMEnabled))

@@ -41,7 +41,7 @@ bool sameSpareRole(const HardDrive* a, const HardDrive* b) { return std::ranges:
 
 std::string getPoolSize(const Adapter* adapter) {
     std::ostringstream text; // in gigabytes, up to six digits
-    text << static_cast<double>(blocksToBytes(adapter->getTesselReadCachePoolSize(), smallBlock)) / (1 << 30);
+    text << blocksToGigabytes(adapter->getTesselReadCachePoolSize(), smallBlock);
     return text.str();
 }
 

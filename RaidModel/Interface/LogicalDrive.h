@@ -110,6 +110,9 @@ public:
     virtual void getSecondLevelVectorInfo(std::vector<QorLogicalDriveInfo*>&) {}
 
     EnumLogicalDeviceState getState() const { return state; }
+    bool isReconfiguring() const { // alone or beside a degraded or suboptimal state
+        return state == logicalReconfiguring || state == logicalDegradedReconfiguring || state == logicalSuboptimalReconfiguring;
+    }
     EnumLogicalDeviceSubState getSubState() const { return subState; }
     EnumRaidLevel getRaidLevel() const { return raidLevel; }
     std::uint64_t getDataSpace() const { return dataSpace; }
@@ -138,7 +141,9 @@ public:
     std::uint32_t getSnapshotCapacityUsed() const { return snapshotCapacityUsed; }
     bool isBootDrive() const { return bootDrive; }
     bool isBootable() const { return bootable; }
-    const char* getUnixMountPoint() const { return unixMountPoint.c_str(); }
+    const char* getUnixMountPoint() const { return unixMountPoint.c_str(); } // or "none", "unknown", "empty": the host has no device for it
+    bool mayBeMounted() const { return unixMountPoint == "empty"; }          // nobody can tell
+    bool isMounted() const { return unixMountPoint != "none" && unixMountPoint != "unknown" && !mayBeMounted(); }
     const char* getSecondaryLogicals() const { return secondaryLogicals.c_str(); }
     std::int32_t getNumMissingMembers() const { return numMissingMembers; }
     EnumLDMorphType getMorphType() const { return morphType; }

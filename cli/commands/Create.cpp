@@ -10,9 +10,9 @@
 #include "cli/commands/LayoutFunction.h"
 #include "cli/display/Texts.h"
 #include "storlib/util/Blocks.h"
+#include "storlib/util/Date.h"
 #include "storlib/util/LogicalDriveSpec.h"
 #include "storlib/util/Progress.h"
-#include "storlib/util/Date.h"
 
 namespace {
 
@@ -412,9 +412,10 @@ private:
             if (level != raidLevel0 && level != raidLevel1 && level != raidLevel5)
                 refuse("Only RAID0, RAID1 or RAID5 levels allowed in a raid volume\n");
             if (drive.getRaidLevel() != level) refuse("The logical devices specified have different raid levels.\n");
-            if (isReconfiguring(drive)) refuse("Reconfiguring logical devices cannot be altered.\n");
-            if (isMounted(drive)) refuse("Logical device #%u is mounted on %s and cannot be altered.\n", member, drive.getUnixMountPoint());
-            anyMayBeMounted |= mayBeMounted(drive);
+            if (drive.isReconfiguring()) refuse("Reconfiguring logical devices cannot be altered.\n");
+            if (drive.isMounted())
+                refuse("Logical device #%u is mounted on %s and cannot be altered.\n", member, drive.getUnixMountPoint());
+            anyMayBeMounted |= drive.mayBeMounted();
             if (const auto task = runningTask(drive.getAddr()))
                 refuse("\nCannot create a raid volume.  Logical device #%u has task %s running.\n", member,
                        getTaskType(task->getType(), drive.getAddr()));

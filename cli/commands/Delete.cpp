@@ -93,16 +93,16 @@ private:
     }
 
     static bool isInUse(const LogicalDrive& drive) {
-        return isReconfiguring(drive) || isMounted(drive) || drive.getHasPartition() != partitionNo;
+        return drive.isReconfiguring() || drive.isMounted() || drive.getHasPartition() != partitionNo;
     }
 
     // When not, a line has said why.
     bool canGo(const Adapter& adapter, std::uint32_t id, const LogicalDrive* drive) {
         if (!drive || adapter.isControllersOwn(id))
             passOver(formatted("Logical device %u does not exist.\n", id));
-        else if (isReconfiguring(*drive))
+        else if (drive->isReconfiguring())
             passOver(formatted("Logical device %u is reconfiguring and cannot be deleted.\n", id));
-        else if (isMounted(*drive))
+        else if (drive->isMounted())
             passOver(formatted("Logical device %u is mounted on %s and cannot be deleted.\n", id, drive->getUnixMountPoint()));
         else
             return true;
@@ -113,7 +113,7 @@ private:
     bool agreedToDelete(const LogicalDrive& drive) {
         const std::uint32_t id = drive.getLogicalDriveID();
         const bool partitioned = drive.getHasPartition() != partitionNo;
-        if (mayBeMounted(drive)) {
+        if (drive.mayBeMounted()) {
             print("WARNING: logical device %u may %s.\n", id, partitioned ? "contain a partition or mounted" : "be mounted");
             print("All data in logical device %u will be lost and all application data that is currently live will be disrupted.\n", id);
             confirm("Are you sure to delete the logical device?\n", refusalsEnd);
@@ -177,7 +177,7 @@ private:
                 refuse("WBC is enabled for the Tessel.Please disable it and try again\n");
         const LogicalDrive& tessel = tesselDevice(adapter);
         if (adapter.IsTesselDirty()) refuse("Tessel status is dirty.Please wait for the flushing to complete.\n");
-        if (isReconfiguring(tessel)) refuse("Tessel Volume is reconfiguring and cannot be deleted.\n");
+        if (tessel.isReconfiguring()) refuse("Tessel Volume is reconfiguring and cannot be deleted.\n");
         confirm("Are you sure to continue and delete the Tessel?\n");
         return done(run.library->deleteLogicalDrive(tessel.getAddr()));
     }

@@ -1,6 +1,7 @@
 // GETCONFIG reports the configuration of one controller section by section, GETXML that of all as a document.
 #include "RaidModel/Interface/Channel.h"
 #include "cli/ZentFunction.h"
+#include "cli/commands/Shared.h"
 #include "cli/display/Show.h"
 
 namespace {

@@ -2,6 +2,7 @@
 #include <ctime>
 
 #include "cli/ZentFunction.h"
+#include "cli/commands/Shared.h"
 #include "cli/display/Show.h"
 
 namespace {

@@ -3,6 +3,7 @@
 
 #include "RaidModel/Implementation/Qor/QorAdapter.h"
 #include "cli/ZentFunction.h"
+#include "cli/display/Show.h"
 #include "cli/display/Texts.h"
 #include "storlib/util/Progress.h"
 
@@ -99,13 +100,7 @@ private:
         version("BIOS", adapter.getBiosVersion(), adapter.getBiosBuildNum());
         version("Driver", adapter.getDeviceDriverVersion(), adapter.getDriverBuildNum());
         version("Boot Flash", adapter.getFirmwareBootVersion(), adapter.getFwBootBuildNum());
-        if (adapter.getFeature(featCpldUpdate))
-            line("CPLD (Load version/ Flash version)", "%d/ %d", adapter.getCpldLoadVersion(), adapter.getCpldFlashVersion());
-        if (adapter.getFeature(featSeepromVersion)) {
-            const std::uint32_t flash = adapter.getSeepromFlashVersion();
-            line("SEEPROM (Load version/ Flash version)", "%d/ %s", adapter.getSeepromLoadVersion(),
-                 flash == 255 ? "NA" : std::to_string(flash).c_str());
-        }
+        printHardwareVersions(line, adapter, "NA");
         print("\n");
     }
 };

@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "RaidModel/Implementation/Qor/QorLayout.h"
-#include "RaidModel/Interface/Chunk.h"
 #include "cli/commands/LayoutFunction.h"
 #include "cli/display/Texts.h"
 #include "storlib/layout/Change.h"
@@ -105,11 +104,12 @@ private:
     void checkSource(Adapter& adapter, LogicalDrive& drive) {
         notPreserved(adapter, "The requested reconfiguration is not allowed because the controller is in the preserved state.\n");
         needRaidConnector(adapter);
-        if (isReconfiguring(drive)) refuse("The source logical device is being reconfigured already.\n");
+        if (drive.isReconfiguring()) refuse("The source logical device is being reconfigured already.\n");
         if (drive.getState() != logicalOptimal || drive.getSubState() == subStateImpacted)
             refuse("The source logical device must be in an optimal state.\n");
         if (drive.getBadBlockCount()) refuse("The source logical device must not have failed stripes.\n");
-        if (anyMorphingComponents(adapter)) refuse("A selected source or target physical device is part of a current reconfiguration.\n");
+        if (anyMorphingComponents(adapter, source, target))
+            refuse("A selected source or target physical device is part of a current reconfiguration.\n");
         Progress task;
         drive.getProgress(task);
         if (task.getType() != taskNone) refuse("There is a task running on the logical device.  Cannot alter the configuration.\n");
@@ -119,19 +119,6 @@ private:
 
     [[noreturn]] void refuseSize() {
         refuse("The target logical device must be at least as large as the source (%u MB)\n", megabytes(source.blocks));
-    }
-
-    bool anyMorphingComponents(Adapter& adapter) const {
-        const auto takesPart = [&](const Chunk* chunk) {
-            const auto liesOn = [&](const layout::Drive& drive) {
-                return drive.channel == chunk->getChannelID() && drive.device == chunk->getDeviceID();
-            };
-            return std::ranges::any_of(source.drives, liesOn) ||
-                   std::ranges::any_of(target.drives, [&](const auto& drive) { return drive && liesOn(*drive); });
-        };
-        return std::ranges::any_of(each<LogicalDrive>(&adapter, false), [&](const LogicalDrive* other) {
-            return isReconfiguring(*other) && std::ranges::any_of(other->hardDriveChunks, takesPart);
-        });
     }
 
     layout::Change checkChange(const LogicalDrive& drive) {

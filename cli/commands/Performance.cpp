@@ -8,7 +8,7 @@
 #include "Command/Qor/common/rir_types.h"
 #include "cli/ZentFunction.h"
 #include "cli/commands/KeyValueFile.h"
-#include "cli/display/Show.h"
+#include "cli/commands/Shared.h"
 #include "cli/display/Texts.h"
 
 namespace {

@@ -3,6 +3,7 @@
 
 #include "RaidModel/Interface/SES2EnclosureDevice.h"
 #include "cli/ZentFunction.h"
+#include "cli/commands/Shared.h"
 #include "cli/display/Show.h"
 #include "storlib/os/rir_status.h"
 #include "storlib/util/SMPCommand.h"
@@ -170,7 +171,7 @@ Ret printExpanderPhyLogs(Out& out, Adapter& adapter, std::uint32_t expander) {
     if (result.getReturn() != retSuccess) return result;
     for (unsigned phy = 0; phy < general.getByte(9); ++phy) {
         const Ret shown = printExpanderPhyLog(out, adapter, expander, static_cast<unsigned char>(phy));
-        if (shown.getReturn() != retFailure && result.getReturn() == retSuccess) result = shown; // an expander may have no log for a PHY
+        if (shown.getReturn() != retFailure) result.keepFirst(shown); // an expander may have no log for a PHY
         out.write("\n" + std::string(97, '-') + "\n");
     }
     return result;

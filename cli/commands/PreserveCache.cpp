@@ -1,12 +1,11 @@
 // PRESERVECACHE switches cache preservation, and lists and clears what is preserved.
-#include "cli/commands/PreserveCache.h"
-
 #include <optional>
 #include <string>
 #include <vector>
 
 #include "RaidModel/Interface/Array.h"
 #include "cli/ZentFunction.h"
+#include "cli/commands/Shared.h"
 #include "cli/display/Show.h"
 #include "cli/display/Texts.h"
 

@@ -4,9 +4,9 @@
 #include <string>
 
 #include "cli/ZentFunction.h"
+#include "storlib/util/Date.h"
 #include "storlib/util/HostFile.h"
 #include "storlib/util/HostPath.h"
-#include "storlib/util/Date.h"
 
 namespace {
 

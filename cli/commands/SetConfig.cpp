@@ -4,10 +4,10 @@
 #include "RaidLib/Reset.h"
 #include "RaidModel/Interface/Array.h"
 #include "cli/ZentFunction.h"
-#include "cli/commands/PreserveCache.h"
+#include "cli/commands/Shared.h"
 #include "cli/display/Texts.h"
-#include "storlib/util/HostFile.h"
 #include "storlib/util/Buffer.h"
+#include "storlib/util/HostFile.h"
 #include "storlib/util/Progress.h"
 
 namespace {
@@ -87,7 +87,7 @@ private:
             print("Invalid controller number.\n");
             return false;
         }
-        if (adapter->getAdapterStatus() != controllerOptimal) {
+        if (!answers(*adapter)) {
             print("Controller %d status: %s.\n", controllerNumber, getAdapterStatus(adapter->getAdapterStatus()));
             return false;
         }

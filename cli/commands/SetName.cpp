@@ -29,7 +29,7 @@ struct SetName : ZentFunction {
         LogicalDrive* target = find<LogicalDrive>(at(adapter, number));
         mayMissDevices(adapter);
         if (!target) refuse("Logical device does not exist.\n");
-        if (isReconfiguring(*target)) refuse("Reconfiguring logical devices cannot be renamed.\n");
+        if (target->isReconfiguring()) refuse("Reconfiguring logical devices cannot be renamed.\n");
         if (target->getState() == logicalFailed)
             refuse("Logical device is in failed state. Setname operation cannot be performed on failed logical device.\n");
         if (runningTask(target->getAddr())) refuse("There is a task running on the logical device.  Cannot alter the configuration.\n");

@@ -6,6 +6,7 @@
 
 #include "RaidModel/Implementation/Qor/QorSmart.h"
 #include "cli/ZentFunction.h"
+#include "cli/commands/Shared.h"
 #include "cli/display/Show.h"
 #include "storlib/util/Blocks.h"
 #include "storlib/util/SCSICommand.h"

@@ -1,5 +1,6 @@
 // SMP sends a management request to an expander.
 #include "cli/ZentFunction.h"
+#include "cli/commands/Shared.h"
 #include "cli/display/Show.h"
 #include "storlib/util/SMPCommand.h"
 

@@ -13,6 +13,7 @@
 #include "RaidModel/Implementation/Qor/QorSmart.h"
 #include "cli/Engine.h"
 #include "cli/ZentFunction.h"
+#include "cli/commands/Shared.h"
 #include "cli/display/Show.h"
 #include "storlib/os/rir_status.h"
 #include "storlib/util/HostFile.h"

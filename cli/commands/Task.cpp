@@ -97,11 +97,11 @@ private:
         }
         if (!same(name, "clear")) refuseName();
         refuseFailed(drive, name.c_str());
-        if (isMounted(drive)) refuse("The selected logical device is mounted on %s and cannot be altered.\n", drive.getUnixMountPoint());
+        if (drive.isMounted()) refuse("The selected logical device is mounted on %s and cannot be altered.\n", drive.getUnixMountPoint());
         const bool partitioned = drive.getHasPartition() != partitionNo;
         if (partitioned) print("The logical device %u may contain a partition.\n", id);
-        if (mayBeMounted(drive)) print("The logical device %u may be mounted.\n", id);
-        if (partitioned || mayBeMounted(drive)) confirm();
+        if (drive.mayBeMounted()) print("The logical device %u may be mounted.\n", id);
+        if (partitioned || drive.mayBeMounted()) confirm();
         print("WARNING: All data on this logical device will be lost during the clear process.\n");
         confirm();
         return done(run.library->initializeLogicalDrive(address, initClear, priorityMedium));
@@ -114,7 +114,7 @@ private:
 
     void checkIdle(const LogicalDrive& drive, const Addr& address) {
         if (const auto task = runningTask(address)) refuseWhileRunning(*task, address);
-        if (isReconfiguring(drive)) refuse("Reconfiguring logical devices cannot be verified.\n");
+        if (drive.isReconfiguring()) refuse("Reconfiguring logical devices cannot be verified.\n");
     }
 
     int verify(const LogicalDrive& drive, const Addr& address) {

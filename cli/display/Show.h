@@ -9,9 +9,7 @@
 
 #include "cli/Out.h"
 #include "cli/Run.h"
-#include "storlib/util/Addr.h"
 #include "storlib/util/Buffer.h"
-#include "storlib/util/ModelEnums.h"
 #include "storlib/util/Ret.h"
 
 class Adapter;
@@ -22,7 +20,6 @@ class PhysicalDevice;
 class PreservedLogicalDrive;
 class SASPhy;
 class SES2EnclosureDevice;
-struct PERF_MODE_PARAMS;
 
 // ---- Controller (ShowController.cpp) ----
 
@@ -30,6 +27,7 @@ void printSubsection(Out& out, const char* title);
 bool isInVolumeMode(const Adapter& adapter); // it makes simple volumes and has no SSD cache
 constexpr int fahrenheit(int celsius) { return celsius * 9 / 5 + 32; }
 void printAdapter(Run& run, Out& out, Adapter& adapter);
+void printHardwareVersions(const Fields& line, const Adapter& adapter, const char* none); // of its programmable logic and its SEEPROM
 void printGreenBackup(Run& run, Out& out, Adapter& adapter);
 void printBattery(Run& run, Out& out, Adapter& adapter);
 void printConnectors(Run& run, Out& out, Adapter& adapter);
@@ -82,26 +80,3 @@ void printSMPResponse(Out& out, unsigned char function, const Buffer& response, 
 
 void printXML(Out& out, const std::string& xml);
 void printStatisticsData(Out& out, const std::string& xml);
-
-// ---- Parts of commands that the support archive writes too ----
-
-// GetConfig.cpp: each section with its heading, all but the first with an empty line after it; a number shows this logical device only.
-void printControllerSection(Run& run, Out& out, Adapter& adapter);
-void printLogicalDriveSection(Run& run, Out& out, Adapter& adapter, std::optional<std::uint32_t> number = {});
-void printPhysicalDeviceSection(Run& run, Out& out, Adapter& adapter);
-void printTesselSection(Run& run, Out& out, Adapter& adapter);
-
-// PhyErrorLog.cpp: reads which expanders there are, for the list in the controller object; all PHYs of one expander, retFailure when it
-// refuses; one of several drives by its interface type, with the line for another one, a failed drive or a failure.
-Ret findExpanders(Adapter& adapter);
-std::optional<std::uint32_t> expanderOf(const Adapter& adapter, std::uint32_t typed); // by its ID, else by the device number in reports
-Ret printExpanderPhyLogs(Out& out, Adapter& adapter, std::uint32_t expander);
-Ret printDrivePhyLog(Out& out, HardDrive& drive);
-
-// SmartStats.cpp: the document of the controller's SAS or SATA drives. GetLogs.cpp: a log. Both have room for 3 MiB of text.
-Ret fetchSmartStats(Run& run, const Addr& address, bool sasDrives, std::string& text);
-Ret fetchLog(Run& run, const Addr& address, EnumLogTypeRequest type, std::string& text, std::uint32_t logicalDrive = 0);
-std::optional<std::string> uartText(const std::string& log); // the controller's own text inside its document
-
-// Performance.cpp: false when the file could not be written, which has been said then.
-bool writePerformanceFile(Run& run, EnumPerformanceMode mode, const PERF_MODE_PARAMS& params, const std::string& path);

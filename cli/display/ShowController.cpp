@@ -93,7 +93,7 @@ void printTesselProperties(const Fields& line, const Adapter& adapter) {
     show(pool, "SSDs assigned to Tessel pool", formatted("%d", adapter.getNumTesselAssignedDrives()));
     show(pool, "Maximum SSDs allowed in Tessel pool", formatted("%d", adapter.getMaxNumTesselAssignedDrives()));
     show(adapter.iSTesselReadCachePoolSizeSupported(), "Tessel Read Cache Pool Size",
-         formatted("%.3f GB", static_cast<double>(blocksToBytes(adapter.getTesselReadCachePoolSize(), smallBlock)) / (1 << 30)));
+         formatted("%.3f GB", blocksToGigabytes(adapter.getTesselReadCachePoolSize(), smallBlock)));
     show(tessel3 || adapter.getFeature(featTesselFlushAndFetchRate), "Tessel flush and fetch rate",
          formatted("%d", adapter.getTesselFlushAndFetchRate()));
     show(tessel3 || adapter.getFeature(featTesselRWFactor), "Tessel Read, Write Balance Factor",
@@ -166,13 +166,7 @@ void printVersions(const Fields& line, const Adapter& adapter) {
     line("Firmware", "%s (%u)", adapter.getFirmwareVersion(), adapter.getFwBuildNum());
     line("Driver", "%s (%u)", adapter.getDeviceDriverVersion(), adapter.getDriverBuildNum());
     line("Boot Flash", "%s (%u)", adapter.getFirmwareBootVersion(), adapter.getFwBootBuildNum());
-    if (adapter.getFeature(featCpldUpdate))
-        line("CPLD (Load version/ Flash version)", "%d/ %d", adapter.getCpldLoadVersion(), adapter.getCpldFlashVersion());
-    if (adapter.getFeature(featSeepromVersion)) {
-        const std::uint32_t flash = adapter.getSeepromFlashVersion();
-        line("SEEPROM (Load version/ Flash version)", "%d/ %s", adapter.getSeepromLoadVersion(),
-             flash == 255 ? "Not Supported" : std::to_string(flash).c_str());
-    }
+    printHardwareVersions(line, adapter, "Not Supported");
 }
 
 void printBLBU(const Fields& line, const Adapter& adapter) {
@@ -191,6 +185,15 @@ void printSubsection(Out& out, const char* title) {
 
 bool isInVolumeMode(const Adapter& adapter) {
     return adapter.getFunctionalMode() == modeSimpleVolume || adapter.getFunctionalMode() == modeAutoVolume;
+}
+
+void printHardwareVersions(const Fields& line, const Adapter& adapter, const char* none) {
+    if (adapter.getFeature(featCpldUpdate))
+        line("CPLD (Load version/ Flash version)", "%d/ %d", adapter.getCpldLoadVersion(), adapter.getCpldFlashVersion());
+    if (!adapter.getFeature(featSeepromVersion)) return;
+    const std::uint32_t flash = adapter.getSeepromFlashVersion();
+    line("SEEPROM (Load version/ Flash version)", "%d/ %s", adapter.getSeepromLoadVersion(),
+         flash == 255 ? none : std::to_string(flash).c_str());
 }
 
 void printAdapter(Run& run, Out& out, Adapter& adapter) {

@@ -15,6 +15,9 @@ constexpr std::uint64_t bytesToBlocks(std::uint64_t bytes, std::uint32_t blockSi
 constexpr std::uint64_t blocksToMegabytes(std::uint64_t blocks, std::uint32_t blockSize) {
     return blocks / (megabyte / blockSizeOr512(blockSize));
 }
+constexpr double blocksToGigabytes(std::uint64_t blocks, std::uint32_t blockSize) {
+    return static_cast<double>(blocksToBytes(blocks, blockSize)) / (1 << 30);
+}
 constexpr std::uint64_t megabytesToBlocks(std::uint64_t megabytes, std::uint32_t blockSize) {
     return megabytes * (megabyte / blockSizeOr512(blockSize));
 }

@@ -38,6 +38,9 @@ public:
     explicit Ret(std::int32_t code) : returnCode(code) {}
     void clear() { *this = Ret(); }
     bool operator==(const Ret&) const = default; // every word counts, not the return code alone
+    void keepFirst(const Ret& next) {            // the first failure of several results
+        if (returnCode == retSuccess) *this = next;
+    }
 
     std::int32_t getReturn() const { return returnCode; }
     std::int32_t getAPIReturn() const { return apiStatus; }

@@ -159,12 +159,12 @@ void QorAdapter::buildChildren(Ret& result) {
         summarise();
     });
     noteUnread(Unread::logicalDrives, built);
-    if (result.getReturn() == retSuccess && readResult.getReturn() != retSuccess) result = readResult;
+    result.keepFirst(readResult);
 }
 
 void QorAdapter::noteUnread(Unread what, const Ret& failure) {
-    if (readResult.getReturn() == retSuccess) readResult = failure;
-    if (what == Unread::logicalDrives && logicalDrivesReadResult.getReturn() == retSuccess) logicalDrivesReadResult = failure;
+    readResult.keepFirst(failure);
+    if (what == Unread::logicalDrives) logicalDrivesReadResult.keepFirst(failure);
 }
 
 bool QorAdapter::ask(const char* call, RIR_STATUS status, std::initializer_list<RIR_STATUS> harmless, Unread what,

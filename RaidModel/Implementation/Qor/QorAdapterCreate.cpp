@@ -290,19 +290,8 @@ namespace {
 
 // Whether the host may still use what is on the drive.
 bool isInUse(const LogicalDrive& drive) {
-    const std::string mountPoint = drive.getUnixMountPoint();
-    const bool partitioned = drive.getHasPartition() != partitionNo;
-    switch (drive.getState()) {
-        case logicalReconfiguring:
-        case logicalDegradedReconfiguring:
-        case logicalSuboptimalReconfiguring:
-            return true;
-        default:
-            break;
-    }
-    if (mountPoint == "empty") return partitioned;
-    if (mountPoint != "none" && mountPoint != "unknown") return true;
-    return partitioned && drive.getState() != logicalFailed;
+    if (drive.isReconfiguring() || drive.isMounted()) return true;
+    return drive.getHasPartition() != partitionNo && (drive.mayBeMounted() || drive.getState() != logicalFailed);
 }
 
 } // namespace

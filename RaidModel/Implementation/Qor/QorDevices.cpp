@@ -4,7 +4,6 @@
 #include "RaidModel/Implementation/Qor/QorAdapter.h"
 #include "RaidModel/Implementation/Qor/QorFrame.h"
 #include "RaidModel/Implementation/Qor/QorPhysicalDeviceAttach.h"
-#include "RaidModel/Interface/Attributes.h"
 
 namespace {
 

@@ -12,9 +12,9 @@
 #include "RaidModel/Implementation/Qor/QorFrame.h"
 #include "RaidModel/Implementation/Qor/QorHardDrive.h"
 #include "RaidModel/Implementation/Qor/QorSES2EnclosureDevice.h"
+#include "storlib/util/Date.h"
 #include "storlib/util/HostFile.h"
 #include "storlib/util/SCSICommand.h"
-#include "storlib/util/Date.h"
 
 namespace {
 
@@ -114,6 +114,15 @@ struct DriveSender {
     }
 };
 
+// What was read from this file before, else the file. The buffer is empty afterwards.
+template <class Device>
+Buffer takenFrom(Buffer& buffer, const std::string& bufferedFile, const char* file, Device& device,
+                 Ret (Device::*read)(const char*, Buffer&)) {
+    if (!buffer.Size() || !file || bufferedFile != file)
+        if (const Ret result = (device.*read)(file, buffer); result.getReturn() != retSuccess) throw result;
+    return std::exchange(buffer, Buffer());
+}
+
 template <class Body>
 Ret outcomeOf(Body&& body) {
     try {
@@ -142,11 +151,8 @@ Ret QorHardDrive::readDriveFirmwareFile(const char* file, Buffer& image) {
     });
 }
 
-// What was read from this file before, else the file. The buffer is empty afterwards.
 Buffer QorHardDrive::takeImage(const char* file) {
-    if (!getImageBuffer().Size() || !file || imageFile != file)
-        if (const Ret result = readDriveFirmwareFile(file, getImageBuffer()); result.getReturn() != retSuccess) throw result;
-    return std::exchange(getImageBuffer(), Buffer());
+    return takenFrom(getImageBuffer(), imageFile, file, *this, &QorHardDrive::readDriveFirmwareFile);
 }
 
 Ret QorHardDrive::GetSataIdentifyWord(std::uint32_t index, std::uint32_t* word) {
@@ -276,9 +282,7 @@ Ret QorSES2EnclosureDevice::readSESFirmwareFile(const char* file, Buffer& image)
 }
 
 Buffer QorSES2EnclosureDevice::takeImage(const char* file) {
-    if (!getSESImageBuffer()->Size() || !file || imageFile != file)
-        if (const Ret result = readSESFirmwareFile(file, *getSESImageBuffer()); result.getReturn() != retSuccess) throw result;
-    return std::exchange(*getSESImageBuffer(), Buffer());
+    return takenFrom(*getSESImageBuffer(), imageFile, file, *this, &QorSES2EnclosureDevice::readSESFirmwareFile);
 }
 
 Ret QorSES2EnclosureDevice::upgradeSASExpanderFirmware(const char* file, std::uint32_t chunkSize, unsigned char mode,

@@ -6,6 +6,7 @@
 
 #include "RaidModel/Implementation/Qor/QorAdapter.h"
 #include "RaidModel/Interface/Chunk.h"
+#include "RaidModel/Interface/FilterCollection.h"
 #include "RaidModel/Interface/HardDrive.h"
 #include "RaidModel/Interface/LogicalDrive.h"
 
@@ -76,4 +77,16 @@ layout::Source sourceOf(LogicalDrive& logicalDrive) {
     source.members = static_cast<std::uint32_t>(source.drives.size());
     source.legs = static_cast<std::uint32_t>(std::max<std::size_t>(legs.size(), 1));
     return source;
+}
+
+bool anyMorphingComponents(Adapter& adapter, const layout::Source& source, const layout::Request& target) {
+    const auto takesPart = [&](const Chunk* chunk) {
+        const auto isBelow = [&](const std::optional<layout::Drive>& drive) {
+            return drive && drive->channel == chunk->getChannelID() && drive->device == chunk->getDeviceID();
+        };
+        return std::ranges::any_of(source.drives, isBelow) || std::ranges::any_of(target.drives, isBelow);
+    };
+    return std::ranges::any_of(each<LogicalDrive>(&adapter, false), [&](const LogicalDrive* other) {
+        return other->isReconfiguring() && std::ranges::any_of(other->hardDriveChunks, takesPart);
+    });
 }

@@ -105,8 +105,7 @@ Ret QorBasicLogicalDrive::setState(EnumLogicalDeviceState wanted, EnumLogicalDev
         for (QorLogicalDriveInfo* record : containers) {
             const RIR_STATUS status = RirContainer(handle, record->getContainer(), restore, nullptr);
             if (status == noDeadPartitions) continue;
-            const Ret result = apiResult("RirContainer(x, x, RIR_CO_RESTORE_CONTAINER, NULL)", status);
-            if (first.getReturn() == retSuccess) first = result;
+            first.keepFirst(apiResult("RirContainer(x, x, RIR_CO_RESTORE_CONTAINER, NULL)", status));
         }
         return first;
     });
