@@ -34,23 +34,27 @@ std::string readme(const char* expression) {
     return std::regex_search(whole, found, std::regex(expression)) ? found[1].str() : "";
 }
 
+// On the simulated host. The sanitizer's own library must come first.
+#ifdef __SANITIZE_ADDRESS__
+const std::string sanitizer = " -fsanitize=address,undefined",
+                  simulated = "LD_PRELOAD=$(g++ -print-file-name=libasan.so):" + host + "/libuvosim.so ";
+#else
+const std::string sanitizer, simulated = "LD_PRELOAD=" + host + "/libuvosim.so ";
+#endif
+
 TEST(InstallTest, TheProgramOfTheReadmePrintsTheControllers) {
     install("--component library");
     hostFolder.write("/controllers.cpp", readme("\n(    #include <iostream>\n(?:    .*\n|\n)*)"));
-    std::string options, runtime; // of the sanitizer, which must come first
-#ifdef __SANITIZE_ADDRESS__
-    options = " -fsanitize=address,undefined", runtime = "$(g++ -print-file-name=libasan.so):";
-#endif
     // The compiler's options are those of the README; only where its folders are is told apart from them.
     const std::string folders = "cd " + hostFolder.root + "; export CPATH=" + usr + "/include/storqor LIBRARY_PATH=" + usr +
                                 "/lib LD_LIBRARY_PATH=" + usr + "/lib; ";
-    EXPECT_EQ(output(folders + readme("`(g\\+\\+ [^`]*)`") + options), "exit 0");
-    EXPECT_EQ(output(folders + "LD_PRELOAD=" + runtime + host + "/libuvosim.so ./a.out"), "SIM12 100C0FFEE\nexit 0");
+    EXPECT_EQ(output(folders + readme("`(g\\+\\+ [^`]*)`") + sanitizer), "exit 0");
+    EXPECT_EQ(output(folders + simulated + "./a.out"), "SIM12 100C0FFEE\nexit 0");
 }
 
 TEST(InstallTest, TheToolSaysWhenItsTextIsLostAndNeverSendsItToTheController) {
     install("");
-    const std::string getConfig = "timeout 60 " + simulator + " run " + host + " " + usr + "/sbin/qorconf getconfig 1 ad";
+    const std::string getConfig = "timeout 60 env " + simulated + usr + "/sbin/qorconf getconfig 1 ad";
     EXPECT_TRUE(output(getConfig + " >/dev/full").ends_with("completely.\nexit 256"));
     EXPECT_EQ(output(getConfig + " <&- >&- 2>&-"), "exit 0");
     EXPECT_NE(output(getConfig).find(": Optimal\n"), std::string::npos);
