@@ -27,20 +27,23 @@ public:
     CIMDateTime() = default;
     explicit CIMDateTime(const std::string& text); // std::out_of_range below 22 characters
 
-    void setDateTime(const DateTime& value) { m_value = value; }
-    DateTime getDateTimeStruct() const { return m_value; }
     std::string toString() const;
     CIMDateTime getCurrentDateTime();
 
     static bool isLeapYear(std::uint32_t year);
-    static std::uint32_t getDaysPerMonth(std::uint32_t year, std::uint32_t month);
-    static std::uint32_t getDaysPassed(std::uint32_t month); // to the end of this month, common year
-    static std::uint64_t getDifferenceInYears(std::uint32_t current, std::uint32_t past);
 
     std::uint64_t getTimeinUSecs() const;
     static std::uint64_t getTimeinUSecs(const _SysTime& time);
-    static std::uint64_t getCurrentTime();
     std::uint64_t calculateTimeDifference(const CIMDateTime& past) const;
+
+    // ---- Nothing in the system calls these ----
+
+    void setDateTime(const DateTime& value) { m_value = value; }
+    DateTime getDateTimeStruct() const { return m_value; }
+    static std::uint32_t getDaysPerMonth(std::uint32_t year, std::uint32_t month);
+    static std::uint32_t getDaysPassed(std::uint32_t month); // to the end of this month, common year
+    static std::uint64_t getDifferenceInYears(std::uint32_t current, std::uint32_t past);
+    static std::uint64_t getCurrentTime();
     bool passedTimeOut(const CIMDateTime& start, const CIMDateTime& timeOut) const;
 
 private:

@@ -50,6 +50,9 @@ public:
     DateAndTime() = default;
     explicit DateAndTime(std::string text) : m_text(std::move(text)) {}
     std::string getDateAndTimeStringValue() const { return m_text; }
+
+    // ---- Nothing in the system calls this ----
+
     void setDateAndTimeStringValue(std::string text) { m_text = std::move(text); }
 
 private:
@@ -144,17 +147,8 @@ public:
 
     // Copies; holder, first and text tell the same without one.
     CIMValue<std::string> getStringValue() const { return copy<std::string>(); }
-    CIMValue<std::uint8_t> getUint8Value() const { return copy<std::uint8_t>(); }
-    CIMValue<std::int8_t> getSint8Value() const { return copy<std::int8_t>(); }
-    CIMValue<std::uint16_t> getUint16Value() const { return copy<std::uint16_t>(); }
-    CIMValue<std::int16_t> getSint16Value() const { return copy<std::int16_t>(); }
     CIMValue<std::uint32_t> getUint32Value() const { return copy<std::uint32_t>(); }
-    CIMValue<std::int32_t> getSint32Value() const { return copy<std::int32_t>(); }
-    CIMValue<std::uint64_t> getUint64Value() const { return copy<std::uint64_t>(); }
-    CIMValue<std::int64_t> getSint64Value() const { return copy<std::int64_t>(); }
-    CIMValue<bool> getBoolValue() const { return copy<bool>(); }
     CIMValue<CIMObjectPath> getObjectPathValue() const;
-    CIMValue<CIMInstance> getInstanceValue() const;
 
     // Takes the value of this type from the source; name, type and flags stay.
     bool setPropValue(Primitive_DataType type, const CIMProperty& source);
@@ -163,6 +157,18 @@ public:
 
     bool isKey = false;
     bool isClassKey = false; // a key of the class that is built from this view
+
+    // ---- Nothing in the system calls these ----
+
+    CIMValue<std::uint8_t> getUint8Value() const { return copy<std::uint8_t>(); }
+    CIMValue<std::int8_t> getSint8Value() const { return copy<std::int8_t>(); }
+    CIMValue<std::uint16_t> getUint16Value() const { return copy<std::uint16_t>(); }
+    CIMValue<std::int16_t> getSint16Value() const { return copy<std::int16_t>(); }
+    CIMValue<std::int32_t> getSint32Value() const { return copy<std::int32_t>(); }
+    CIMValue<std::uint64_t> getUint64Value() const { return copy<std::uint64_t>(); }
+    CIMValue<std::int64_t> getSint64Value() const { return copy<std::int64_t>(); }
+    CIMValue<bool> getBoolValue() const { return copy<bool>(); }
+    CIMValue<CIMInstance> getInstanceValue() const;
 
 private:
     template <class T>
@@ -189,13 +195,16 @@ public:
     void setNameSpace(std::string nameSpace) { m_nameSpace = std::move(nameSpace); }
     void setClassName(std::string className) { m_className = std::move(className); }
 
-    std::vector<CIMProperty> getKeyBindings() const { return m_keys; }
     const std::vector<CIMProperty>& keys() const { return m_keys; }
     void setKeyBindings(std::vector<CIMProperty> keys) { m_keys = std::move(keys); }
     CIMProperty getKey(const std::string& name) const; // an empty property when absent
 
     bool operator==(const CIMObjectPath& other) const; // class and keys; not host and namespace
     std::string toString() const;
+
+    // ---- Nothing in the system calls these ----
+
+    std::vector<CIMProperty> getKeyBindings() const { return m_keys; }
     void clearObjectPath() { *this = CIMObjectPath(); }
 
 private:
@@ -214,9 +223,6 @@ public:
     CIMObjectPath getPath() const { return {m_host, m_nameSpace, m_className, m_keys}; }
 
     void addProperty(CIMProperty property);
-    void addCimKeyBinding(CIMProperty property);
-    std::uint32_t getPropertyCount() const { return static_cast<std::uint32_t>(m_properties.size()); }
-    CIMProperty getProperty(std::uint32_t index) const { return m_properties.at(index); }
 
     // Null when absent; valid until the list changes.
     CIMProperty* getPropertyByName(const std::string& name);
@@ -224,10 +230,16 @@ public:
     CIMProperty* getKeyPropertyByName(const std::string& name);
     const CIMProperty* getKeyPropertyByName(const std::string& name) const;
 
-    std::vector<CIMProperty> getPropertyList() const { return m_properties; }
-    std::vector<CIMProperty> getKeyPropertyList() const { return m_keys; }
     const std::vector<CIMProperty>& properties() const { return m_properties; }
     const std::vector<CIMProperty>& keys() const { return m_keys; }
+
+    // ---- Nothing in the system calls these ----
+
+    void addCimKeyBinding(CIMProperty property);
+    std::uint32_t getPropertyCount() const { return static_cast<std::uint32_t>(m_properties.size()); }
+    CIMProperty getProperty(std::uint32_t index) const { return m_properties.at(index); }
+    std::vector<CIMProperty> getPropertyList() const { return m_properties; }
+    std::vector<CIMProperty> getKeyPropertyList() const { return m_keys; }
     void removeAllProperties();
 
 private:
@@ -238,13 +250,16 @@ private:
 class CIMMethodParam {
 public:
     void addArgument(const CIMProperty& argument) { m_arguments.push_back(argument); }
-    std::uint32_t getArgumentCount() const { return static_cast<std::uint32_t>(m_arguments.size()); }
-    CIMProperty getArgument(std::uint32_t index) const { return m_arguments.at(index); }
     CIMProperty* getArgumentByName(const std::string& name); // null when absent
     const CIMProperty* getArgumentByName(const std::string& name) const;
     const std::vector<CIMProperty>& arguments() const { return m_arguments; }
-    void clearArgument() { m_arguments.clear(); }
     std::string toString() const; // the names, with nothing between them
+
+    // ---- Nothing in the system calls these ----
+
+    std::uint32_t getArgumentCount() const { return static_cast<std::uint32_t>(m_arguments.size()); }
+    CIMProperty getArgument(std::uint32_t index) const { return m_arguments.at(index); }
+    void clearArgument() { m_arguments.clear(); }
 
 private:
     std::vector<CIMProperty> m_arguments;

@@ -281,22 +281,12 @@ public:
     virtual Ret getPbsiConfiguration(_PBSI_REQ_RESP_STRUCT&) { return Ret(-1); }
 
     Channel* getChannel(std::uint32_t i) const { return nth(channels, i); }
-    SCSIChannel* getSCSIChannel(std::uint32_t i) const { return nth(scsiChannels, i); }
-    SASChannel* getSASChannel(std::uint32_t i) const { return nth(sasChannels, i); }
-    SATAChannel* getSATAChannel(std::uint32_t i) const { return nth(sataChannels, i); }
     std::uint32_t getNumHardDrives() const { return static_cast<std::uint32_t>(hardDrives.size()); }
     std::vector<HardDrive*> getAllHardDrives() const { return hardDrives; }
     // By position in the list; the drive of a number is found with getObject and its address.
     LogicalDrive* getLogicalDrive(std::uint32_t i) const { return nth(logicalDrives, i); }
-    LogicalDrive* getLogical(std::uint32_t i) const { return nth(logicalDrives, i); }
-    std::uint32_t getNumLogicalDrives() const { return static_cast<std::uint32_t>(logicalDrives.size()); }
-    std::vector<LogicalDrive*> getAllLogicalDrives() const { return logicalDrives; }
     std::vector<HardDrive*> drivesAt(std::uint32_t channelID, std::uint32_t deviceID); // one, unless a document repeats an address
-    SASConnector* getSASConnector(std::uint32_t i) const { return nth(sasConnectors, i); }
-    std::uint32_t getNumSASConnector() const { return static_cast<std::uint32_t>(sasConnectors.size()); }
     std::vector<_Expander_Info*> getExpanderListInfo() const;
-    std::uint32_t getNumberOfExpanders() const { return numberOfExpanders; }
-    Buffer* getSMPResponseBuffer() { return &smpResponseBuffer; }
     std::vector<SASPhy*> getControllerSASPhyInfo() const { return controllerSASPhyInfo; }
 
     // One bit for each lane of the connector.
@@ -305,21 +295,17 @@ public:
     std::int32_t getConnectorFuncMode(std::uint32_t connectorID) const; // 1 when no lane of the connector is in mode 0, else 0
     bool isConnectorInTransitMode(std::int32_t i) const;
 
-    EnumAdapterType getAdapterType() const { return controllerType; }
     void setAdapterType(EnumAdapterType type); // sets the library type too
     EnumControllerStatus getAdapterStatus() const { return controllerStatus; }
     void setAdapterStatus(EnumControllerStatus status) { controllerStatus = status; }
     void setRescanPending(bool pending) { asyncRescanActive = pending; }
-    void SetClustered() { isClustered = true; }
     void setOnBoardExpandersWWN(std::uint32_t index, const unsigned char* bytes);
-    void setTotalDDRCachePreservedPercentage(std::uint32_t percentage) { ddrCachePreservedTotalPercentage = percentage; }
 
     const char* getBiosVersion() const { return biosVersion.c_str(); }
     const char* getFirmwareVersion() const { return firmwareVersion.c_str(); }
     const char* getDeviceDriverVersion() const { return driverVersion.c_str(); }
     const char* getStagedVersion() const { return stagedFwVersion.c_str(); }
     const char* getFirmwareBootVersion() const { return firmwareBootVersion.c_str(); }
-    const char* getHardwareRevision() const { return hardwareRevision.c_str(); }
     const char* getDeviceVendor() const { return deviceVendor.c_str(); }
     const char* getDeviceName() const { return deviceName.c_str(); }
     const char* getSerialNumString() const { return serialNumber.c_str(); }
@@ -355,7 +341,6 @@ public:
     std::uint32_t getSerialNum1() const { return serialNum1; }
     std::int32_t getHSTemperature() const { return heatSensorTemperature; }
     std::int32_t getHSThresholdHi() const { return heatSensorThresholdHi; }
-    std::uint32_t getLongSerialNum() const { return longSerialNum; }
     EnumHardDriveCacheMode getSasHDCacheMode() const { return sasHDCacheMode; }
     EnumHardDriveCacheMode getSataHDCacheMode() const { return sataHDCacheMode; }
     EnumGlobalPhysicalDevicesWriteCachePolicy getGlobalPhysicalDevicesWriteCachePolicy() const {
@@ -373,7 +358,6 @@ public:
     std::uint32_t getPMSpinupInternalLimit() const { return pmSpinupLimitInternal; }
     std::uint32_t getPMSpinupExternalLimit() const { return pmSpinupLimitExternal; }
     bool isPMStayAwakeMainEnabled() const { return pmStayAwakeMainEnabled; }
-    std::int32_t getpmStayAwakeMainEnabled() const { return pmStayAwakeMainEnabled; }
     std::uint8_t getPMStayAwakeDays() const { return pmStayAwakeDays; }
     std::uint32_t getNumTesselAssignedDrives() const { return numTesselAssignedDrives; }
     std::uint32_t getMaxNumTesselAssignedDrives() const { return maxNumTesselAssignedDrives; }
@@ -416,7 +400,6 @@ public:
     std::int32_t getHostBusType() const { return hostBusType; }
     std::int32_t getHostBusSpeed() const { return hostBusSpeed; }
     std::int32_t getHostBusLinkWidth() const { return hostBusLinkWidth; }
-    std::int32_t getProcessorClockSpeedInMhz() const { return processorClockSpeedInMhz; }
     std::int32_t getNumberOfConnectors() const { return numberOfConnectors; }
     EnumHistoryBufferLogSevLevel getMonitorLogSeverityLevel() const { return monitorLogSeverityLevel; }
     std::int32_t getMaxCompiledMonitorLogSeverityLevel() const { return maxCompiledMonitorLogSeverityLevel; }
@@ -425,7 +408,6 @@ public:
     std::uint32_t getLogicalDriveLimit() const; // in the present mode: from this number on a logical drive is not the user's own
     bool isControllersOwn(std::uint32_t logicalDrive) const; // a leg, a hidden source, or the SSD cache
     bool isHidden(const LogicalDrive& drive) const;          // one of these, but not the SSD cache
-    std::int32_t getNumberofSpares() const { return numberOfSpares; }
     bool isControllerModeSupportsTessel() const { return controllerModeSupportsTessel; }
     EnumErrorTunableProfile getErrorTunableProfileID() const { return errorTunableProfileID; }
     std::uint16_t getExtendedLimitVersion() const { return extendedLimitVersion; }
@@ -449,6 +431,27 @@ public:
     std::uint32_t numberOfExpanders = 0;
     Buffer smpResponseBuffer;
     std::unique_ptr<AdapterFeatures> features;
+
+    // ---- Nothing in the system calls these ----
+
+    SCSIChannel* getSCSIChannel(std::uint32_t i) const { return nth(scsiChannels, i); }
+    SASChannel* getSASChannel(std::uint32_t i) const { return nth(sasChannels, i); }
+    SATAChannel* getSATAChannel(std::uint32_t i) const { return nth(sataChannels, i); }
+    LogicalDrive* getLogical(std::uint32_t i) const { return nth(logicalDrives, i); }
+    std::uint32_t getNumLogicalDrives() const { return static_cast<std::uint32_t>(logicalDrives.size()); }
+    std::vector<LogicalDrive*> getAllLogicalDrives() const { return logicalDrives; }
+    SASConnector* getSASConnector(std::uint32_t i) const { return nth(sasConnectors, i); }
+    std::uint32_t getNumSASConnector() const { return static_cast<std::uint32_t>(sasConnectors.size()); }
+    std::uint32_t getNumberOfExpanders() const { return numberOfExpanders; }
+    Buffer* getSMPResponseBuffer() { return &smpResponseBuffer; }
+    EnumAdapterType getAdapterType() const { return controllerType; }
+    void SetClustered() { isClustered = true; }
+    void setTotalDDRCachePreservedPercentage(std::uint32_t percentage) { ddrCachePreservedTotalPercentage = percentage; }
+    const char* getHardwareRevision() const { return hardwareRevision.c_str(); }
+    std::uint32_t getLongSerialNum() const { return longSerialNum; }
+    std::int32_t getpmStayAwakeMainEnabled() const { return pmStayAwakeMainEnabled; }
+    std::int32_t getProcessorClockSpeedInMhz() const { return processorClockSpeedInMhz; }
+    std::int32_t getNumberofSpares() const { return numberOfSpares; }
 
 private:
     std::unordered_multimap<std::uint64_t, HardDrive*> drivesByAddress; // of all hardDrives as drivesAt last saw them

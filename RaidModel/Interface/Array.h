@@ -35,11 +35,14 @@ public:
 
     std::uint64_t getSize() const { return size; }
     std::uint64_t getFreeSpace() const { return freeSpace; }
-    std::int32_t getNestedLevel() const { return nestedLevel; }
     Adapter* getAdapter() const { return adapter; }
     std::int32_t getStripeSize() const { return stripeSize; }
     void setStripeSize(std::int32_t value) { stripeSize = value; }
     void getHardDrives(std::vector<HardDrive*>& out); // appends the drive of each chunk, one entry for each
+
+    // ---- Nothing in the system calls this ----
+
+    std::int32_t getNestedLevel() const { return nestedLevel; }
 };
 
 struct PreservedLogicalDriveData {
@@ -63,5 +66,8 @@ public:
     std::uint32_t getPreservedContainerNumber() const { return preservedContainerNumber; }
     std::uint32_t getPreservedCachedPercentage() const { return preservedCachedPercentage; }
     std::uint32_t getPreservedCachedPages() const { return preservedCachedPages; }
+
+    // ---- Nothing in the system calls this ----
+
     std::uint64_t getPreservedContainerUID() const { return preservedContainerUID; }
 };

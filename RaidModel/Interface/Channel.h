@@ -86,6 +86,9 @@ public:
 
     void describe(Attributes& visit) override;
     void build(Adapter* owner, SimpleXmlParser& parser) { readDevices(owner, parser, false); }
+
+    // ---- Nothing in the system calls this ----
+
     std::uint32_t getPortCount() const { return portCount; }
 };
 

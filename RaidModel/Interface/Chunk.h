@@ -51,7 +51,6 @@ public:
     std::uint32_t getGroupSize() const { return groupSize; }
     std::uint32_t getEnclosureID() const { return enclosureID; }
     std::uint32_t getSlotID() const { return slotID; }
-    RaidObject* getProvider() const { return provider; }
     HardDrive* getProviderHardDrive() const { return providerHardDrive; }
     LogicalDrive* getProviderLogical() const { return providerLogical; }
     LogicalDrive* getConsumer() const { return consumer; }
@@ -60,4 +59,8 @@ public:
     void setProvider(RaidObject* object);
     void setConsumer(LogicalDrive* logicalDrive) { consumer = logicalDrive; }
     void setGroup(std::uint32_t value) { group = value; }
+
+    // ---- Nothing in the system calls this ----
+
+    RaidObject* getProvider() const { return provider; }
 };

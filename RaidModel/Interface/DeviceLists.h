@@ -21,10 +21,13 @@ struct DeviceLists {
 
     HardDrive* getHardDrive(std::uint32_t i) const { return nth(hardDrives, i); }
     Enclosure* getEnclosure(std::uint32_t i) const { return nth(enclosures, i); }
-    SES2EnclosureDevice* getSES2EnclosureDevice(std::uint32_t i) const { return nth(ses2EnclosureDevices, i); }
     PhysicalDevice* getPhysicalDevice(std::uint32_t i) const { return nth(physicalDevices, i); }
-    PhysicalDevice* getOtherPhysicalDevice(std::uint32_t i) const { return nth(otherPhysicalDevices, i); }
 
     // Files a "PhysicalDevice" in the list of all devices and in that of its kind; gives false for any other object.
     bool file(RaidObject* object);
+
+    // ---- Nothing in the system calls these ----
+
+    SES2EnclosureDevice* getSES2EnclosureDevice(std::uint32_t i) const { return nth(ses2EnclosureDevices, i); }
+    PhysicalDevice* getOtherPhysicalDevice(std::uint32_t i) const { return nth(otherPhysicalDevices, i); }
 };

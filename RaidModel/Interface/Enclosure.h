@@ -40,13 +40,6 @@ public:
     using PhysicalDevice::build;
     virtual void build(SimpleXmlParser& parser);
 
-    EnclosureItem* getEnclosureItem(std::uint32_t i) const { return nth(items, i); }
-    EnclosureItem* getOtherEnclosureItem(std::uint32_t i) const { return nth(otherItems, i); }
-    SafteFan* getSafteFan(std::uint32_t i) const { return nth(fans, i); }
-    SaftePowerSupply* getSaftePowerSupply(std::uint32_t i) const { return nth(powerSupplies, i); }
-    SafteSlot* getSafteSlot(std::uint32_t i) const { return nth(slots, i); }
-    SafteTempSensor* getSafteTempSensor(std::uint32_t i) const { return nth(tempSensors, i); }
-
     bool isSafteDataValid() const { return safteDataValid; }
     SafteConfig* getSafteConfig() const { return safteConfig.get(); }
     SafteStatus* getSafteStatus() const { return safteStatus.get(); }
@@ -57,6 +50,15 @@ public:
     std::uint32_t getPowerSupplyStatus(std::uint16_t i) const;
     bool isTempOutOfRange() const;
     std::uint32_t getSlotNumberFromDeviceID(int id) const;
+
+    // ---- Nothing in the system calls these ----
+
+    EnclosureItem* getEnclosureItem(std::uint32_t i) const { return nth(items, i); }
+    EnclosureItem* getOtherEnclosureItem(std::uint32_t i) const { return nth(otherItems, i); }
+    SafteFan* getSafteFan(std::uint32_t i) const { return nth(fans, i); }
+    SaftePowerSupply* getSaftePowerSupply(std::uint32_t i) const { return nth(powerSupplies, i); }
+    SafteSlot* getSafteSlot(std::uint32_t i) const { return nth(slots, i); }
+    SafteTempSensor* getSafteTempSensor(std::uint32_t i) const { return nth(tempSensors, i); }
 
 private:
     std::uint32_t nextItem = 0;

@@ -89,11 +89,9 @@ public:
     bool getPfaEnabled() const { return pfaEnabled; }
     EnumHardDriveCacheMode getWriteCacheEnable() const { return writeCacheEnable; }
     bool getWriteCacheEnableSupported() const { return writeCacheEnableSupported; }
-    bool getSelfTestSupported() const { return selfTestSupported; }
     bool getOSPartitionInfo() const { return OSPartition; }
     bool getTaskInProgress() const { return taskInProgress; }
     EnumSpareType getSpareType() const { return spareType; }
-    bool getCandidateSpare() const { return isCandidateSpare; }
     bool isJBOD() const { return jbod; }
     bool isRAWDevice() const { return rawDevice; }
     std::uint32_t getBlockSize() const { return blockSize; }
@@ -112,10 +110,6 @@ public:
     bool IsATAsecuritySupport() const { return ataSecuritySupport; }
     std::vector<std::int32_t> getConnectorIDVec() const { return connectorIDVec; }
     Buffer& getImageBuffer() { return imageBuffer; }
-    Chunk* getChunk(std::uint32_t i) const { return nth(chunks, i); }
-    std::vector<Chunk*> getChunkVector() const { return chunks; }
-    LogicalDrive* getAssignedLogicalDrive(std::uint32_t i) const { return nth(assignedLogicals, i); }
-    std::vector<LogicalDrive*> getNumAssignedLogical() const { return assignedLogicals; } // the list, despite the name
 
     void setSpareTypeProperty(EnumSpareType value) { spareType = value; }
     void setEnclosureID(std::uint32_t value) { enclosureID = value; }
@@ -133,12 +127,21 @@ public:
     // Holes are new objects outside the tree, owned by the caller.
     std::vector<Chunk*> enumerateHoles();
     std::vector<Chunk*> enumerateHolesFromHarddisk();
-    Chunk* getLargestHole();
     Chunk* getLargestHoleToCreateLogical();
 
     std::vector<Chunk*> chunks; // children of the drive
     std::vector<LogicalDrive*> assignedLogicals;
     FreeSpaceVector freeSpace; // valid after InitFreeSpace
+
+    // ---- Nothing in the system calls these ----
+
+    bool getSelfTestSupported() const { return selfTestSupported; }
+    bool getCandidateSpare() const { return isCandidateSpare; }
+    Chunk* getChunk(std::uint32_t i) const { return nth(chunks, i); }
+    std::vector<Chunk*> getChunkVector() const { return chunks; }
+    LogicalDrive* getAssignedLogicalDrive(std::uint32_t i) const { return nth(assignedLogicals, i); }
+    std::vector<LogicalDrive*> getNumAssignedLogical() const { return assignedLogicals; } // the list, despite the name
+    Chunk* getLargestHole();
 
 private:
     std::vector<Chunk*> holesBetween(const std::vector<Chunk*>& used) const;

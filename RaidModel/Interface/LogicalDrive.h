@@ -120,14 +120,12 @@ public:
     std::uint64_t getParitySpace() const { return paritySpace; }
     std::uint64_t getParitySpace64() const { return paritySpace; }
     bool getBlockedAccess() const { return blockedAccess; }
-    std::int32_t getOsDiskNumber() const { return osDiskNumber; }
     std::uint32_t getUniqueID() const { return uniqueID; }
     std::int32_t getTaskPriority() const { return taskPriority; }
     bool getTaskInProgress() const { return taskInProgress; }
     EnumLogicalDriveCacheMode getWriteCacheSetting() const { return writeCacheSetting; }
     EnumLogicalDriveCacheMode getWriteCacheMode() const { return writeCacheMode; }
     EnumLogicalDriveCacheMode getReadCacheSetting() const { return readCacheSetting; }
-    bool getLastDriveInArray() const { return lastDriveInArray; }
     bool hasOSPartition() const { return OSPartition; }
     EnumLogicalDriveHasPartition getHasPartition() const { return hasPartition; }
     Adapter* getAdapter() const { return adapter; }
@@ -135,26 +133,15 @@ public:
     EnumStripeSize getStripeSize() const { return stripeSize; }
     const char* getDriveLetter() const { return driveLetter.c_str(); }
     std::int32_t getSnapshotType() const { return snapshotType; }
-    bool getSnapshotBUMode() const { return snapshotBUMode; }
-    bool getSnapshotBUComplete() const { return snapshotBUComplete; }
     std::uint32_t getSnapshotPartnerID() const { return snapshotPartnerID; }
     std::uint32_t getSnapshotCapacityUsed() const { return snapshotCapacityUsed; }
     bool isBootDrive() const { return bootDrive; }
-    bool isBootable() const { return bootable; }
     const char* getUnixMountPoint() const { return unixMountPoint.c_str(); } // or "none", "unknown", "empty": the host has no device for it
     bool mayBeMounted() const { return unixMountPoint == "empty"; }          // nobody can tell
     bool isMounted() const { return unixMountPoint != "none" && unixMountPoint != "unknown" && !mayBeMounted(); }
-    const char* getSecondaryLogicals() const { return secondaryLogicals.c_str(); }
-    std::int32_t getNumMissingMembers() const { return numMissingMembers; }
-    EnumLDMorphType getMorphType() const { return morphType; }
-    std::int32_t getMorphPartnerID() const { return morphPartnerID; }
     std::uint32_t getBadBlockCount() const { return badBlockCount; }
     std::int32_t getRaid5EEState() const { return raid5EEState; }
-    bool isQuickInit() const { return quickInit; }
-    bool isUnconfig() const { return unconfig; }
-    bool isReadOnly() const { return readOnly; }
     bool isLocked() const { return locked; }
-    bool isForcedOnline() const { return forcedOnline; }
     bool isCreatedWithNoBuild() const { return createdWithNoBuild; }
     bool isCreatedWithNoInit() const { return createdWithNoInit; }
     std::uint32_t getForceOnlineFlags() const { return forceOnlineFlags; }
@@ -177,8 +164,6 @@ public:
     bool getIsTessel() const { return isTessel; }
 
     void setHasPartitionProperty(EnumLogicalDriveHasPartition value);
-    void setMorphTypeProperty(EnumLDMorphType value) { morphType = value; }
-    void setMorphPartnerID(std::int32_t value) { morphPartnerID = value; }
     void setPMState(EnumLogicalDevicePMState value) { pmState = value; }
     void setSubState(EnumLogicalDeviceSubState value) { subState = value; }
     void addToParitySpace(std::uint64_t blocks) { paritySpace += blocks; }
@@ -187,21 +172,13 @@ public:
     std::uint32_t getNumHardDrives() const { return static_cast<std::uint32_t>(hardDrives.size()); }
     std::uint32_t getNumHardDriveChunks() const { return static_cast<std::uint32_t>(hardDriveChunks.size()); }
     HardDrive* getHardDrive(std::uint32_t i) const { return nth(hardDrives, i); }
-    HardDrive* getAssignedSpare(std::uint32_t i) const { return nth(assignedSpares, i); }
     LogicalDrive* getLogicalDrive(std::uint32_t i) const { return nth(logicalDrives, i); }
-    Chunk* getHardDriveChunk(std::uint32_t i) const { return nth(hardDriveChunks, i); }
-    Chunk* getLogicalDriveChunk(std::uint32_t i) const { return nth(logicalDriveChunks, i); }
     std::vector<HardDrive*> getHardDriveVector() const { return hardDrives; }
-    std::vector<HardDrive*> getAssignedSpareVector() const { return assignedSpares; }
     std::vector<Chunk*> getHardDriveChunkVector() const { return hardDriveChunks; }
-    std::vector<Chunk*> getLogicalDriveChunkVector() const { return logicalDriveChunks; }
-    std::vector<LogicalDrive*> getSecondLevelLogicalVector() const { return secondLevelLogicals; }
     std::vector<Chunk*> enumerateChunks() const { return hardDriveChunks; }
     void getHardDrives(std::vector<HardDrive*>& out) const { out = hardDrives; }
     Chunk* getSmallestChunk() const;
 
-    void addHardDriveVector(HardDrive* drive) { hardDrives.push_back(drive); }
-    void addAssignedSpare(HardDrive* drive);
     void recordSpare(HardDrive* drive) { assignedSpares.push_back(drive); }
 
     // Views of the tree, in the order in which the objects came. A dedicated spare counts among the hard drives, as its chunk
@@ -209,6 +186,32 @@ public:
     std::vector<Chunk*> hardDriveChunks, logicalDriveChunks;
     std::vector<HardDrive*> hardDrives, assignedSpares;
     std::vector<LogicalDrive*> logicalDrives, secondLevelLogicals;
+
+    // ---- Nothing in the system calls these ----
+
+    std::int32_t getOsDiskNumber() const { return osDiskNumber; }
+    bool getLastDriveInArray() const { return lastDriveInArray; }
+    bool getSnapshotBUMode() const { return snapshotBUMode; }
+    bool getSnapshotBUComplete() const { return snapshotBUComplete; }
+    bool isBootable() const { return bootable; }
+    const char* getSecondaryLogicals() const { return secondaryLogicals.c_str(); }
+    std::int32_t getNumMissingMembers() const { return numMissingMembers; }
+    EnumLDMorphType getMorphType() const { return morphType; }
+    std::int32_t getMorphPartnerID() const { return morphPartnerID; }
+    bool isQuickInit() const { return quickInit; }
+    bool isUnconfig() const { return unconfig; }
+    bool isReadOnly() const { return readOnly; }
+    bool isForcedOnline() const { return forcedOnline; }
+    void setMorphTypeProperty(EnumLDMorphType value) { morphType = value; }
+    void setMorphPartnerID(std::int32_t value) { morphPartnerID = value; }
+    HardDrive* getAssignedSpare(std::uint32_t i) const { return nth(assignedSpares, i); }
+    Chunk* getHardDriveChunk(std::uint32_t i) const { return nth(hardDriveChunks, i); }
+    Chunk* getLogicalDriveChunk(std::uint32_t i) const { return nth(logicalDriveChunks, i); }
+    std::vector<HardDrive*> getAssignedSpareVector() const { return assignedSpares; }
+    std::vector<Chunk*> getLogicalDriveChunkVector() const { return logicalDriveChunks; }
+    std::vector<LogicalDrive*> getSecondLevelLogicalVector() const { return secondLevelLogicals; }
+    void addHardDriveVector(HardDrive* drive) { hardDrives.push_back(drive); }
+    void addAssignedSpare(HardDrive* drive);
 };
 
 class BasicLogicalDrive : public LogicalDrive {

@@ -71,7 +71,6 @@ public:
     const char* getWWN() const { return wwn.c_str(); }
     std::uint32_t getWWN0() const { return wwn0; }
     std::uint32_t getWWN1() const { return wwn1; }
-    std::uint32_t getSetSpeed() const { return setSpeed; }
     std::uint32_t getNegotiatedSpeed() const { return negotiatedSpeed; }
     EnumSpeed getEnumeratedSetSpeed() const { return enumeratedSetSpeed; }
     EnumSpeed getEnumeratedNegotiatedSpeed() const { return enumeratedNegotiatedSpeed; }
@@ -98,6 +97,10 @@ public:
     std::vector<SASPhy*> sasPhys; // children of the device
 
     static constexpr const char* missingVendor = "*MISSING*"; // by which documents tell a missing drive
+
+    // ---- Nothing in the system calls this ----
+
+    std::uint32_t getSetSpeed() const { return setSpeed; }
 
 protected:
     void describeScsiAddress(Attributes& visit); // the lines of the classes that show it

@@ -94,8 +94,6 @@ public:
     std::vector<RaidObject*> getChildren() const { return children; }
     RaidObject* getChild(int i) const;
     int getChildCount() const { return static_cast<int>(children.size()); }
-    int getNumChildren() const { return getChildCount(); }
-    bool isAncestorOf(const RaidObject* object) const;
     bool hasAncestor(const RaidObject* object) const;
 
     RaidObject* getChild(const Addr& address, bool recursive) const;
@@ -127,6 +125,11 @@ public:
 
     void initBaseAttributes(unsigned ids = idAll); // these fields of the address, from `attributes`
     XmlAttributeList_C attributes;                 // stays after reading: tells "absent" from "default"
+
+    // ---- Nothing in the system calls these ----
+
+    int getNumChildren() const { return getChildCount(); }
+    bool isAncestorOf(const RaidObject* object) const;
 
 private:
     void writeAddress(Writer& writer) const;

@@ -69,20 +69,8 @@ public:
     void setDeviceElementStatusPage(const Buffer& page);
     void setDeviceDownloadMicrocodeStatus(const Buffer& page);
     bool supportsDiagnosticPage(int code) const;
-    Buffer getConfigurationPage() const { return page(1); }
-    Buffer getStatusPage() const { return page(2); }
-    Buffer getStatusPage2() const { return page(4); }
-    Buffer getElementDescriptorPage() const { return page(7); }
     Buffer getPage0E() const { return page(14); }
-    bool getHavePage0() const { return pages.contains(0); }
-    bool getHavePage1() const { return pages.contains(1); }
     bool getHavePage2() const { return pages.contains(2); }
-    bool getHavePage4() const { return pages.contains(4); }
-    bool getHavePage7() const { return pages.contains(7); }
-    bool getHavePage10() const { return pages.contains(10); }
-    bool getHavePage0E() const { return pages.contains(14); }
-    int getNumberOfElementTypesSupported() const { return static_cast<int>(typeHeaders.size()); }
-    std::vector<SES_TYPE_DESCRIPTOR_HEADER> getTypeDescriptorHeaders() const { return typeHeaders; }
     void initSESData(); // makes the elements; once, after the pages
     bool isSESDataValid() const { return sesDataValid; }
     Buffer* getSESImageBuffer() { return &imageBuffer; }
@@ -98,19 +86,11 @@ public:
 
     void determineSlotIDMethod();
     void setHardDriveLocationMap(std::uint32_t enclosureID); // tells the controller's drives their enclosure and slot
-    std::vector<std::uint32_t> getSlotDescriptors() const { return slotDescriptors; }
-    bool getUseSASArrayDeviceElementBayNumbers() const { return slotMethod == arrayDeviceBays; }
-    bool getUseSASDeviceElementBayNumbers() const { return slotMethod == deviceBays; }
-    bool getUseArrayDeviceElementDescriptors() const { return slotMethod == arrayDeviceDescriptors; }
-    bool getUseDeviceElementDescriptors() const { return slotMethod == deviceDescriptors; }
-    bool getUseDeviceElementSlotAddresses() const { return slotMethod == slotAddresses; }
-    bool getKnowSlotIDMethod() const { return slotMethodKnown; }
     // Position of the slot that holds a drive, among those of its kind; kUnset when none does.
     std::uint32_t getDeviceIndexForDrive(PhysicalDevice* drive);
     std::uint32_t getArrayDeviceIndexForDrive(PhysicalDevice* drive);
 
     SESElement* getSESElement(std::uint32_t i) const { return nth(sesElements, i); }
-    SESElement* getOtherSESElement(std::uint32_t i) const { return nth(otherSESElements, i); }
     SESDevice* getSESDevice(std::uint32_t i) const { return nth(sesDevices, i); }
     SESArrayDevice* getSESArrayDevice(std::uint32_t i) const { return nth(sesArrayDevices, i); }
     SESDeviceSAS* getSESDeviceSAS(std::uint32_t i) const { return nth(sesDevicesSAS, i); }
@@ -131,6 +111,29 @@ public:
     // The control bytes of one element go out unchanged, so the caller sets the SELECT bit.
     Ret setControlBytes(unsigned char b0, unsigned char b1, unsigned char b2, unsigned char b3); // of the enclosure element
     Ret setElementControlBytes(SESElement* element, unsigned char b0, unsigned char b1, unsigned char b2, unsigned char b3);
+
+    // ---- Nothing in the system calls these ----
+
+    Buffer getConfigurationPage() const { return page(1); }
+    Buffer getStatusPage() const { return page(2); }
+    Buffer getStatusPage2() const { return page(4); }
+    Buffer getElementDescriptorPage() const { return page(7); }
+    bool getHavePage0() const { return pages.contains(0); }
+    bool getHavePage1() const { return pages.contains(1); }
+    bool getHavePage4() const { return pages.contains(4); }
+    bool getHavePage7() const { return pages.contains(7); }
+    bool getHavePage10() const { return pages.contains(10); }
+    bool getHavePage0E() const { return pages.contains(14); }
+    int getNumberOfElementTypesSupported() const { return static_cast<int>(typeHeaders.size()); }
+    std::vector<SES_TYPE_DESCRIPTOR_HEADER> getTypeDescriptorHeaders() const { return typeHeaders; }
+    std::vector<std::uint32_t> getSlotDescriptors() const { return slotDescriptors; }
+    bool getUseSASArrayDeviceElementBayNumbers() const { return slotMethod == arrayDeviceBays; }
+    bool getUseSASDeviceElementBayNumbers() const { return slotMethod == deviceBays; }
+    bool getUseArrayDeviceElementDescriptors() const { return slotMethod == arrayDeviceDescriptors; }
+    bool getUseDeviceElementDescriptors() const { return slotMethod == deviceDescriptors; }
+    bool getUseDeviceElementSlotAddresses() const { return slotMethod == slotAddresses; }
+    bool getKnowSlotIDMethod() const { return slotMethodKnown; }
+    SESElement* getOtherSESElement(std::uint32_t i) const { return nth(otherSESElements, i); }
 
 private:
     const Buffer& page(int code) const; // empty when it has not arrived

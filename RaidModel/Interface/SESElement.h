@@ -108,10 +108,13 @@ public:
     EnumSESAdditionalElementDescriptorTypes getDescriptorType() const { return descriptorType; }
     std::uint32_t getBayNumber() const { return bayNumber; }
     std::uint32_t getNumPhy() const { return numPhys; }
-    const unsigned char* getPhy0() const { return phy0.data(); }
-    const unsigned char* getPhy1() const { return phy1.data(); }
     void setPhy0(const unsigned char* bytes) { std::copy_n(bytes, phy0.size(), phy0.begin()); }
     void setPhy1(const unsigned char* bytes) { std::copy_n(bytes, phy1.size(), phy1.begin()); }
+
+    // ---- Nothing in the system calls these ----
+
+    const unsigned char* getPhy0() const { return phy0.data(); }
+    const unsigned char* getPhy1() const { return phy1.data(); }
 };
 
 class SESDeviceSAS : public SASSlot<SESDevice> {

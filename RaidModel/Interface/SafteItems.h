@@ -18,13 +18,16 @@ public:
     void setVendor(const char* text) { vendor = text; }
     void setDateOfManufacture(const char* text) { dateOfManufacture = text; }
     void setType(const char* text) { type = text; }
-    const char* getPartNum() const { return partNum.c_str(); }
     const char* getSerialNum() const { return serialNum.c_str(); }
     const char* getVendor() const { return vendor.c_str(); }
-    const char* getDateOfManufacture() const { return dateOfManufacture.c_str(); }
     const char* getType() const { return type.c_str(); }
 
     void describe(Attributes& visit);
+
+    // ---- Nothing in the system calls these ----
+
+    const char* getPartNum() const { return partNum.c_str(); }
+    const char* getDateOfManufacture() const { return dateOfManufacture.c_str(); }
 
 private:
     std::string partNum, serialNum, vendor, dateOfManufacture, type;
@@ -48,9 +51,12 @@ public:
 
     Enclosure* getEnclosure() const { return enclosure; }
     ITEM_TYPE getItemType() const { return itemType; }
-    std::uint32_t getItemNum() const { return itemNum; } // among the items of its type
-    ZamFruInfo* getZamFruInfo() const { return fruInfo.get(); }
+    std::uint32_t getItemNum() const { return itemNum; }          // among the items of its type
     void setZamFruInfo(ZamFruInfo* info) { fruInfo.reset(info); } // the item owns it
+
+    // ---- Nothing in the system calls this ----
+
+    ZamFruInfo* getZamFruInfo() const { return fruInfo.get(); }
 
 protected:
     enum Unattached { unattached };
@@ -112,6 +118,9 @@ public:
     void describe(Attributes& visit) override;
     void setSlotStatus(unsigned char status);
     std::uint32_t getScsiID() const { return scsiID; }
+
+    // ---- Nothing in the system calls these ----
+
     bool getDeviceInserted() const { return deviceInserted; }
     bool getReadyForInsertionRemoval() const { return readyForInsertionRemoval; }
     bool getPreparedForOperation() const { return preparedForOperation; }
@@ -129,6 +138,9 @@ public:
     SafteTempSensor(Enclosure* enclosure, int temperature, bool outOfRange, std::uint32_t itemNum);
     SafteTempSensor(Enclosure* enclosure, std::uint32_t itemNum, SimpleXmlParser& parser);
     void describe(Attributes& visit) override;
+
+    // ---- Nothing in the system calls these ----
+
     void setTemperature(unsigned char raw) { temperature = raw - 10; }
     std::int32_t getTemperature() const { return temperature; }
     bool getOutOfRange() const { return outOfRange; }

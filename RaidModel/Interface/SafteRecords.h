@@ -41,15 +41,17 @@ public:
 
     std::uint16_t getFanCount() const { return fanCount; }
     std::uint16_t getPowerSupplyCount() const { return powerSupplyCount; }
+    std::uint16_t getTempSensorCount() const { return tempSensorCount; }
+    const unsigned char* getReserved() const { return reserved.data(); }
+
+    // ---- Nothing in the system calls these ----
+
     std::uint16_t getDeviceSlotCount() const { return slotCount; }
     std::uint16_t getDoorLockPresent() const { return doorLockPresent; }
-    std::uint16_t getTempSensorCount() const { return tempSensorCount; }
     std::uint16_t getAudibleAlarmPresent() const { return speakerPresent; }
     std::uint16_t getVendorUniqueBytes() const { return vendorUniqueBytes; }
     bool isCelsius() const { return celsius; }
-    const unsigned char* getReserved() const { return reserved.data(); }
     std::uint32_t getStatusLength() const; // of the status page that goes with this configuration
-
     void setFanCount(std::uint16_t n) { fanCount = n; }
     void setPowerSupplyCount(std::uint16_t n) { powerSupplyCount = n; }
     void setDeviceSlotCount(std::uint16_t n) { slotCount = n; }
@@ -81,6 +83,9 @@ public:
     void clearFields();
     // The page holds at least getStatusLength() bytes of that configuration.
     void initFieldsFromData(const SafteConfig* config, const char* page);
-    std::uint32_t getSlotNumberFromDeviceID(int id) const;   // kUnset when no slot has the device
+    std::uint32_t getSlotNumberFromDeviceID(int id) const; // kUnset when no slot has the device
+
+    // ---- Nothing in the system calls this ----
+
     std::uint32_t getDeviceIDFromSlotNumber(int slot) const; // kUnset when there is no such slot
 };

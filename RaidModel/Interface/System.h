@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "RaidModel/Interface/RaidObject.h"
-#include "storlib/util/Ret.h"
 #include "storlib/util/Locks.h"
+#include "storlib/util/Ret.h"
 
 class Adapter;
 class SimpleXmlParser;
@@ -37,12 +37,15 @@ public:
     Adapter* getAdapter(std::uint32_t i) const;
     std::uint32_t getNumAdapters() const { return static_cast<std::uint32_t>(controllers.size()); }
     std::vector<Adapter*> getAdapters() const { return controllers; }
-    void DeleteAdapters(EnumStorLibType type);
     EnumStorLibType getLibraryType() const { return libraryType; }
     void setProxy(System* system) { proxy = system; } // receives the children that are added to this root
 
     osThreadLocker lock;              // recursive; guards the growth of the tree and the reference count
     std::uint32_t referenceCount = 0; // handles that hold this root
+
+    // ---- Nothing in the system calls this ----
+
+    void DeleteAdapters(EnumStorLibType type);
 
 private:
     std::vector<Adapter*> controllers;

@@ -44,7 +44,6 @@ public:
     std::uint32_t getAdapterID() const { return adapterID; }
     std::uint32_t getArrayID() const { return arrayID; }
     std::uint32_t getLogicalDriveID() const { return logicalDriveID; }
-    std::uint32_t getLogicalDeviceID() const { return logicalDriveID; }
     std::uint32_t getChannelID() const { return channelID; }
     std::uint32_t getDeviceID() const { return deviceID; }
     std::uint64_t getChunkID() const { return chunkID; }
@@ -54,7 +53,6 @@ public:
     void setAdapterID(std::uint32_t id) { adapterID = id; }
     void setArrayID(std::uint32_t id) { arrayID = id; }
     void setLogicalDriveID(std::uint32_t id) { logicalDriveID = id; }
-    void setLogicalDeviceID(std::uint32_t id) { logicalDriveID = id; }
     void setChannelID(std::uint32_t id) { channelID = id; }
     void setDeviceID(std::uint32_t id) { deviceID = id; }
     void setChunkID(std::uint64_t id) { chunkID = id; }
@@ -69,6 +67,11 @@ public:
     const char* typeName() const { return "Addr"; }
     const char* serializedName() const { return "Addr"; }
     void debug(std::FILE* out) const;
+
+    // ---- Nothing in the system calls these ----
+
+    std::uint32_t getLogicalDeviceID() const { return logicalDriveID; }
+    void setLogicalDeviceID(std::uint32_t id) { logicalDriveID = id; }
 
 private:
     std::uint32_t adapterID = kUnset, arrayID = kUnset, logicalDriveID = kUnset, channelID = kUnset, deviceID = kUnset;

@@ -17,23 +17,26 @@ public:
     bool after(const Date& other) const { return time > other.time; }
 
     std::time_t getTime() const { return time; }
+
+    void refresh() { setTime(std::time(nullptr)); }
+    void setTime(std::time_t t);
+    // A value out of range changes nothing.
+    void setMonth(std::uint32_t month) { set(&std::tm::tm_mon, month, 0, 11); }
+    std::string toString() const;
+
+    // ---- Nothing in the system calls these ----
+
     int getMonth() const { return local.tm_mon; }
     int getDay() const { return local.tm_mday; }
     int getYear() const { return local.tm_year; }
     int getHour() const { return local.tm_hour; }
     int getMinutes() const { return local.tm_min; }
     int getSeconds() const { return local.tm_sec; }
-
-    void refresh() { setTime(std::time(nullptr)); }
-    void setTime(std::time_t t);
-    // A value out of range changes nothing.
-    void setMonth(std::uint32_t month) { set(&std::tm::tm_mon, month, 0, 11); }
     void setDay(std::uint32_t day) { set(&std::tm::tm_mday, day, 1, 31); }
     void setYear(std::uint32_t year) { set(&std::tm::tm_year, year, 70, INT32_MAX); }
     void setHour(std::uint32_t hour) { set(&std::tm::tm_hour, hour, 0, 23); }
     void setMinutes(std::uint32_t minutes) { set(&std::tm::tm_min, minutes, 0, 59); }
     void setSeconds(std::uint32_t seconds) { set(&std::tm::tm_sec, seconds, 0, 59); }
-    std::string toString() const;
 
 private:
     void set(int std::tm::*field, std::uint32_t value, std::uint32_t lowest, std::uint32_t highest);
@@ -53,16 +56,19 @@ struct StorTimeInfo {
     std::int32_t Second() const { return second; }
     std::int32_t MSec() const { return milliseconds; }
     std::int32_t TimeZone() const { return timeZone; }
-    const char* MonthStr() const; // "???" for a month that there is not; weekdays alike
     const char* MonthAbbrev() const;
-    const char* DayOfWeekStr() const;
     const char* DayOfWeekAbbrev() const;
-    std::uint64_t BigTime() const; // orders time stamps
-    std::string Text() const;      // "12/3/2026 14:05:07:45", as the providers' logs have it
+    std::string Text() const; // "12/3/2026 14:05:07:45", as the providers' logs have it
 
     std::int32_t year, month, weekday, dayOfMonth, hour, minute, second, milliseconds; // months and weekdays from 0, Sunday
     std::int32_t timeZone;                                                             // minutes west of Greenwich
     bool daylightSaving;
+
+    // ---- Nothing in the system calls these ----
+
+    const char* MonthStr() const; // "???" for a month that there is not; weekdays alike
+    const char* DayOfWeekStr() const;
+    std::uint64_t BigTime() const; // orders time stamps
 };
 
 int MilliSleep(std::int32_t ms); // a signal may end it early

@@ -26,7 +26,6 @@ public:
     std::uint32_t getPercent() const { return percent; }
     std::int32_t getTaskID() const { return taskID; }
     EnumPriorityLevel getPriority() const { return priority; }
-    std::uint32_t getExplanation() const { return explanation; }
     const Addr* getDeviceAddr() const { return &device; }
 
     void setType(EnumTaskType value) { type = value; }
@@ -39,6 +38,10 @@ public:
     void setDeviceAddr(const Addr& address) { device = address, logicalDrive = address.getLogicalDriveID(); }
 
     std::string toXML() const;
+
+    // ---- Nothing in the system calls this ----
+
+    std::uint32_t getExplanation() const { return explanation; }
 
 private:
     EnumTaskType type = taskNone;

@@ -19,7 +19,6 @@ public:
           senseData(other.senseData) {}
     SCSICommand& operator=(const SCSICommand&) = default;
 
-    EnumDirection getDirection() const { return direction; }
     Buffer& getScsiCmd() { return command; }
     std::uint32_t getScsiCmdSize() const { return command.Size(); }
     Buffer& getReadData() { return readData; }
@@ -35,17 +34,13 @@ public:
 
     bool IsRead() const;
     bool IsWrite() const;
-    std::uint32_t getMaxTransferLength() const;
 
     // Each builder makes the command block and the buffers that the answer needs. Data to be sent is the caller's, by setWriteData,
     // unless the builder takes it.
     void initInquiry(unsigned char page);
     void initInquiry(unsigned char page, std::uint32_t length, bool evpd);
-    void initTestUnitReady();
     void initModeSense(unsigned char page);
-    void initModeSelect(unsigned char length, const unsigned char* data);
     void initRead(std::uint32_t lba, std::uint32_t blocks, bool fua);
-    void initWrite(std::uint32_t lba, std::uint32_t blocks, const unsigned char* data, bool fua);
     void initReadSES(unsigned char page, std::uint32_t length);
     void initAtaPassthrough12DownloadMicrocode(unsigned char subcommand, std::uint32_t count);
     void initAtaPassthrough12IdentifyDevice();
@@ -56,6 +51,14 @@ public:
     void initATAReadLogExt();
     void initReadDefectData10();
     void initReadDefectData12();
+
+    // ---- Nothing in the system calls these ----
+
+    EnumDirection getDirection() const { return direction; }
+    std::uint32_t getMaxTransferLength() const;
+    void initTestUnitReady();
+    void initModeSelect(unsigned char length, const unsigned char* data);
+    void initWrite(std::uint32_t lba, std::uint32_t blocks, const unsigned char* data, bool fua);
     void initReadCapacity10();
     void initReadCapacity16();
     void reportLuns12(unsigned char selectReport);

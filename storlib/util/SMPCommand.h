@@ -13,6 +13,9 @@ public:
 
     Buffer& getSMPCommand() { return request; }
     Buffer& getResponseData() { return response; }
+
+    // ---- Nothing in the system calls these ----
+
     void setSMPCommandBuffer(const Buffer& frame) { request = frame; }
     void setSMPResponseBuffer(const Buffer& frame) { response = frame; }
 

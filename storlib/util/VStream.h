@@ -110,13 +110,9 @@ public:
     void PutBase16(std::uint64_t value, bool negative, unsigned size);
     void PutPower1024(std::uint64_t value, bool negative);
 
-    char GetHexPrefixChar(std::uint32_t i) const { return i < hexPrefix.size() ? hexPrefix[i] : 0; }
     void SetHexPrefixChar(std::uint32_t i, char c) {
         if (i < hexPrefix.size()) hexPrefix[i] = c;
     }
-    void SetNo1000Seperator() { *this << VStream_NS::no1000sep; }
-    char ThousandSep() const { return thousandSep; }
-    void SetThousandSep(char c) { thousandSep = c; }
 
     bool IsNo1000Seperator() const { return has(VStream_NS::no1000sep); }
     bool IsNoLeadZero() const { return has(VStream_NS::noleadzero); }
@@ -128,29 +124,36 @@ public:
     bool IsCapitals() const { return has(VStream_NS::capitals); }
     bool IsNoExponent() const { return has(VStream_NS::noexponent); }
     bool IsTruncate() const { return has(VStream_NS::truncate); }
-    bool IsPower1024() const { return notation == VStream_NS::power1024; }
-    bool IsLeftJustify() const { return justification == VStream_NS::leftjustify; }
-    bool IsRightJustify() const { return justification == VStream_NS::rightjustify; }
-    bool IsCenterLeftJustify() const { return justification == VStream_NS::centerleftjustify; }
-    bool IsDecimalJustify() const { return justification == VStream_NS::decimaljustify; }
 
-    bool IsOverflow() const { return overflow; } // the array holds only what was written after the last restart
-    bool IsEotGtPopped() const { return eotGtPopped; }
-    bool IsEotSlashPopped() const { return eotSlashPopped; }
     void SetEotGtPopped() { eotGtPopped = true; }
-    void ClrEotGtPopped() { eotGtPopped = false; }
     void SetEotSlashPopped() { eotSlashPopped = true; }
-    void ClrEotSlashPopped() { eotSlashPopped = false; }
 
     char* Buffer() const { return static_cast<char*>(DynamicBuffer::Buffer()); }
     std::uint32_t BufferSize() const { return Size(); }
-    std::uint32_t PutOffset() const { return putOffset; }
-    void Terminate(); // a NUL behind the text, which does not count
     void Discard() { putOffset = 0, overflow = false; }
     void Flush() { putOffset = 0; }
     void GuaranteeBuffer(std::uint32_t n); // room for n bytes and four more
     // Take a final ">" or "/>" off the text, so that attributes can follow, and put it back.
     void PopEOT();
+
+    // ---- Nothing in the system calls these ----
+
+    char GetHexPrefixChar(std::uint32_t i) const { return i < hexPrefix.size() ? hexPrefix[i] : 0; }
+    void SetNo1000Seperator() { *this << VStream_NS::no1000sep; }
+    char ThousandSep() const { return thousandSep; }
+    void SetThousandSep(char c) { thousandSep = c; }
+    bool IsPower1024() const { return notation == VStream_NS::power1024; }
+    bool IsLeftJustify() const { return justification == VStream_NS::leftjustify; }
+    bool IsRightJustify() const { return justification == VStream_NS::rightjustify; }
+    bool IsCenterLeftJustify() const { return justification == VStream_NS::centerleftjustify; }
+    bool IsDecimalJustify() const { return justification == VStream_NS::decimaljustify; }
+    bool IsOverflow() const { return overflow; } // the array holds only what was written after the last restart
+    bool IsEotGtPopped() const { return eotGtPopped; }
+    bool IsEotSlashPopped() const { return eotSlashPopped; }
+    void ClrEotGtPopped() { eotGtPopped = false; }
+    void ClrEotSlashPopped() { eotSlashPopped = false; }
+    std::uint32_t PutOffset() const { return putOffset; }
+    void Terminate(); // a NUL behind the text, which does not count
     void PushEOT();
 
 private:

@@ -152,7 +152,6 @@ public:
     Ret getSASSmartStats(char* buffer, std::uint32_t& size) override;
     // The SATA document of the last getSmartStats; its size counts the terminating zero, 0 when there is none.
     std::uint32_t getCachedSmartStatXmlSize() const;
-    void getCachedSmartStatXml(char* buffer) const;
     const std::string& getSmartReport() const { return cachedSmartStats; }
     ReportElement reportRoot(const char* name, std::optional<EnumLogTypeRequest> type) const;
 
@@ -197,6 +196,10 @@ public:
     std::uint32_t rirSupportedOptions2 = 0;
     std::uint32_t pmFlags = 0; // bit 0 power management, 1 the driver supports it, 2 the stay-awake period is on
     std::uint32_t maxRaid10Members = 0;
+
+    // ---- Nothing in the system calls this ----
+
+    void getCachedSmartStatXml(char* buffer) const;
 
 private:
     void setTypeText(const wchar_t* text);

@@ -51,9 +51,12 @@ public:
     QorAdapter* getQorAdapter() const { return qorAdapter; }
     QorLogicalDriveInfo* getLogicalInfo() const { return containerRecord; } // of the top container
     tag_RIR_CONTAINER* getContainer() const { return containerRecord->getContainer(); }
-    const char* getLogicalName() const { return name.c_str(); }
     void setLogicalName(const char* text) { name = text; }
     std::uint32_t getDisksetID() const { return disksetID; }
+
+    // ---- Nothing in the system calls these ----
+
+    const char* getLogicalName() const { return name.c_str(); }
     std::uint32_t getHiddenRaidVolumeContainerNumber() const { return hiddenRaidVolumeContainer; }
     std::uint64_t getDiskSetHandle() const { return diskSetHandle; }
 

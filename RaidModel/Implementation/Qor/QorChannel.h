@@ -36,6 +36,8 @@ class QorChannel : public Base {
 public:
     Ret identifyDevice(bool on) override;
 
+    // ---- Nothing in the system calls these ----
+
     bool getIsClustered() const { return channelAttachment && channelAttachment->IsClustered(); }
     bool getIsPaused() const { return channelAttachment && channelAttachment->IsPaused(); }
     std::uint32_t getRirChanStatus() const { return channelAttachment ? channelAttachment->getRirInfo()->rirChannelStatus : 0; }

@@ -23,6 +23,9 @@ public:
     ~QorChunk() override;
 
     void describe(Attributes& visit) override;
+
+    // ---- Nothing in the system calls this ----
+
     RIR_PARTITION_INFO* getPartitionInfo() { return &partitionInfo; }
 
 private:

@@ -58,12 +58,15 @@ public:
     virtual Ret GetSataIdentifyFirmware(char* firmware); // room for 8 characters
 
     QorAdapter* getQorAdapter() const { return qorAdapter; }
-    std::uint64_t getNumUsableBlocks() const { return numUsableBlocks; }
     std::uint32_t getScsiID() const { return scsiID; }
+    std::uint32_t getDisksetID() const { return disksetID; }
+
+    // ---- Nothing in the system calls these ----
+
+    std::uint64_t getNumUsableBlocks() const { return numUsableBlocks; }
     std::uint32_t getScsiLUN() const { return scsiLUN; }
     std::uint32_t getScsiDeviceType() const { return scsiDeviceType; }
     std::uint32_t getClusterState() const { return clusterState; }
-    std::uint32_t getDisksetID() const { return disksetID; }
 
 private:
     Buffer takeImage(const char* file);

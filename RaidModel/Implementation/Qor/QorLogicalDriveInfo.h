@@ -37,16 +37,12 @@ public:
     void setRirInfo(const RIR_CONTAINER_INFO_EXTND* info, const tag_RIR_CONTAINER_PARAMS* cacheParams,
                     const tag_RIR_CONTAINER_PARAMS* cacheMode);
     void setLogicalDrive(QorBasicLogicalDrive* drive);
-    void setOriginalMorphInfo(const RIR_CONTAINER_INFO_EXTND* from);
     void UpdateLogicalDrive(); // takes over what record and host say of the logical drive
 
     QorBasicLogicalDrive* getLogicalDrive() const { return logicalDrive; }
-    tag_RIR_CONTAINER_PARAMS* getCacheParams() { return &cacheParameters; }
     tag_RIR_CONTAINER_PARAMS* getCacheMode() { return &cacheModes; }
     RIR_CONTAINER_INFO_EXTND* getContainerInfo() const { return record.get(); }
-    RIR_CONTAINER_INFO_EXTND* getContainerInfo2() const { return record.get(); }
     tag_RIR_CONTAINER* getContainer() const { return record ? &record->id : nullptr; }
-    bool hasComponent(std::uint32_t containerNumber) const;
     EnumPriorityLevel GetTaskPriority() const;
 
     // These read the container record, which must be there; i is below getNumElements().
@@ -56,11 +52,18 @@ public:
     std::uint64_t getStartBlock(std::uint32_t i) const { return bytesToBlocks(record->members[i].start, record->blockSize); }
     std::uint64_t getNumBlocks(std::uint32_t i) const { return bytesToBlocks(record->members[i].size, record->blockSize); }
     std::uint64_t getCapacityBlocks() const { return bytesToBlocks(record->capacity, record->blockSize); }
-    std::uint32_t getScsiBusNum(std::uint32_t i) const { return record->members[i].device.bus; }
     std::uint32_t getScsiID(std::uint32_t i) const { return record->members[i].device.target; }
-    std::uint32_t getScsiLun(std::uint32_t i) const { return record->members[i].device.lun; }
 
     void describe(Attributes& visit) const;
+
+    // ---- Nothing in the system calls these ----
+
+    void setOriginalMorphInfo(const RIR_CONTAINER_INFO_EXTND* from);
+    tag_RIR_CONTAINER_PARAMS* getCacheParams() { return &cacheParameters; }
+    RIR_CONTAINER_INFO_EXTND* getContainerInfo2() const { return record.get(); }
+    bool hasComponent(std::uint32_t containerNumber) const;
+    std::uint32_t getScsiBusNum(std::uint32_t i) const { return record->members[i].device.bus; }
+    std::uint32_t getScsiLun(std::uint32_t i) const { return record->members[i].device.lun; }
 
 private:
     QorBasicLogicalDrive* logicalDrive = nullptr;
