@@ -93,7 +93,10 @@ std::vector<std::string> maskedWords(std::vector<std::string> words) {
         mask(static_cast<std::size_t>(std::ranges::find_if(words, isOption) - words.begin()) + 1);
     };
     if (words.size() < 2) return words;
-    if (same(words[1], "ATAPASSWORD")) maskBehind({"SET", "CLEAR"});
+    if (same(words[1], "ATAPASSWORD")) {
+        mask(4); // its place, for the option may be the word that is mistyped
+        maskBehind({"SET", "CLEAR"});
+    }
     if (same(words[1], "SETVMCREDENTIAL")) mask(5);
     if (same(words[1], "TASK")) maskBehind({"SECUREERASE"});
     return words;

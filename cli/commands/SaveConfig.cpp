@@ -30,7 +30,7 @@ class ConfigCommand : public ZentFunction {
 protected:
     using ZentFunction::ZentFunction;
 
-    // The whole path of a file that can be written; its folder is made when it is missing. Empty when that fails.
+    // The whole path of a file; its folder is made when it is missing.
     std::string resolve(const std::string& name, const char* usual, const NameTexts& texts) {
         const std::size_t slash = name.rfind('/');
         const bool dot = name.find('.') != name.npos;
@@ -51,7 +51,7 @@ protected:
             print("\n%s\n", texts.neither);
         }
         if (!folder.empty()) mkdir(hostPath(folder).c_str(), 0775);
-        return HostFile::append(path, "") ? std::string() : path;
+        return path;
     }
 
     bool log(const std::string& text) const {
@@ -73,13 +73,13 @@ public:
         const bool named = words.more();
         if (!named) print("\n%s\n", "Input XML file name argument is missing, Using the default.");
         std::string document = resolve(named ? words.word() : std::string(logFolder) + usualDocument, usualDocument, documentTexts);
-        if (document.empty()) document = std::string(logFolder) + usualDocument;
+        if (!HostFile::canReplace(document)) document = std::string(logFolder) + usualDocument;
         print("\n%s : %s\n", "The Input XML Configuration file is ", document.c_str());
 
         if (!words.more()) print("\n%s\n", "Log file name argument is missing, Using the default.");
         const std::string wanted = words.more() ? words.word() : std::string(logFolder) + usualLog;
         logFile = resolve(wanted, usualLog, logTexts);
-        if (logFile.empty()) {
+        if (HostFile::append(logFile, "")) {
             if (named) print("\n%s : %s \n", "Problem in creation of specified log file", wanted.c_str());
             logFile = std::string(logFolder) + usualLog;
         }
@@ -95,7 +95,7 @@ public:
 private:
     int save(const std::string& document) {
         if (HostFile::append(logFile, "")) print("\n %s \n", "Unable to find log file");
-        if (HostFile::append(document, "")) {
+        if (!HostFile::canReplace(document)) {
             log("Unable to create XML file. \n");
             print("\n %s \n", "Unable to create XML file");
             return cmdConfigFailed;
@@ -148,7 +148,7 @@ public:
             }
         }
         logFile = resolve(wanted, usualLog, logTexts);
-        if (logFile.empty()) logFile = std::string(logFolder) + usualLog;
+        if (HostFile::append(logFile, "")) logFile = std::string(logFolder) + usualLog;
         print("\n%s : %s\n", "The log file is ", logFile.c_str());
         words.end();
         return play(document, force, slots);

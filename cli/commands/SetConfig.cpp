@@ -68,7 +68,7 @@ struct Backup : ZentFunction {
         Buffer configuration(configurationSize);
         const Ret result = run.library->getControllerConfiguration(controller().getAddr(), configuration);
         if (result.getReturn() != retSuccess) return done(result);
-        if (HostFile::append(file, "")) {
+        if (!HostFile::canReplace(file)) {
             print("Cannot open \"%s\".\n", file.c_str());
             return cmdFailed;
         }

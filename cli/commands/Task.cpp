@@ -288,15 +288,17 @@ private:
     }
 
     // Leaves in the list what failed. A drive that is initialised alone is taken from its logical devices, also from one that has lost it
-    // and where it looks ready.
+    // and where it looks ready. A raw one is in none, and must not get metadata that it only shall lose: the host may use it.
     int prepare(const Adapter& adapter, AddrCollection& drives, bool back, bool force) {
         const bool together = !force && (back || adapter.getFeature(featMultiInit) > 0);
         AddrCollection failed;
         if (!together)
-            std::erase_if(drives, [&](const Addr& drive) {
-                const Ret result = run.library->initializeHardDrive(drive);
+            std::erase_if(drives, [&](const Addr& address) {
+                const HardDrive* drive = find<HardDrive>(address);
+                if (back && drive && drive->getState() == driveRaw) return false;
+                const Ret result = run.library->initializeHardDrive(address);
                 done(result);
-                if (result.getReturn() != retSuccess) failed.addAddr(drive);
+                if (result.getReturn() != retSuccess) failed.addAddr(address);
                 return !back || result.getReturn() != retSuccess;
             });
         if (!drives.empty())

@@ -95,6 +95,18 @@ int writeAll(const Descriptor& file, std::string_view bytes) {
     return 0;
 }
 
+// Where a new file may take the place of an old one, or be the first.
+Place locateReplaceable(const std::string& path) {
+    Place place = locate(path, {});
+    if (place.error) return place;
+    struct stat old {};
+    if (fstatat(place.folder, place.name.c_str(), &old, AT_SYMLINK_NOFOLLOW) == 0 && !S_ISREG(old.st_mode))
+        place.error = EINVAL;
+    else if (faccessat(place.folder, ".", W_OK | X_OK, AT_EACCESS) != 0)
+        place.error = errno;
+    return place;
+}
+
 // A rename is on the disk when its folder is; not every file system can tell.
 int syncFolder(const Place& place) {
     const Descriptor folder(openat(place.folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
@@ -148,12 +160,13 @@ int HostFile::remove(const std::string& path, Folders folders) {
     return unlinkat(place.folder, place.name.c_str(), AT_REMOVEDIR) == 0 ? 0 : errno;
 }
 
+bool HostFile::canReplace(const std::string& path) { return locateReplaceable(path).error == 0; }
+
 int HostFile::replace(const std::string& path, std::string_view text) {
-    const Place place = locate(path, {});
+    const Place place = locateReplaceable(path);
     if (place.error) return place.error;
     struct stat old {};
     const bool exists = fstatat(place.folder, place.name.c_str(), &old, AT_SYMLINK_NOFOLLOW) == 0;
-    if (exists && !S_ISREG(old.st_mode)) return EINVAL;
 
     const Place temporary{Descriptor(dup(place.folder)), place.name + ".new" + std::to_string(gettid())};
     unlinkat(place.folder, temporary.name.c_str(), 0); // left by a process that died and had the same number

@@ -17,6 +17,7 @@ int append(const std::string& path, std::string_view bytes, Folders permitted = 
 int read(const std::string& path, std::string& bytes, Folders permitted = {});
 int remove(const std::string& path, Folders permitted = {}); // a file or empty folder strictly beneath a permitted one
 int replace(const std::string& path, std::string_view text); // on the disk too: whole new content, or the old file stays
+bool canReplace(const std::string& path);                    // as far as can be told without leaving anything there
 
 int open(const std::string& path, int flags);                 // a descriptor, or -1 with errno
 std::FILE* stream(const std::string& path, const char* mode); // as fopen

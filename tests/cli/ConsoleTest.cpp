@@ -74,6 +74,7 @@ TEST_F(ConsoleTest, PrintsDebugLinesOnlyUnderAMarkedName) {
 TEST_F(ConsoleTest, KeepsPasswordsOutOfTheLogs) {
     program({"ataPassword", "9", "SET", "open sesame", "0", "10"});
     program({"ATAPASSWORD", "set", "sesame", "0", "10"}); // without the controller
+    program({"ATAPASSWORD", "9", "sett", "sesame", "0", "10"});
     program({"TASK", "START", "9", "DEVICE", "0", "10", "SecureErase", "sesame"});
     program({"SETVMCREDENTIAL", "ip", "5989", "root", "sesame"});
     EXPECT_TRUE(logged("qorconf ataPassword 9 SET *********** 0 10"));

@@ -91,6 +91,13 @@ TEST_F(DriveCommands, AreGivenBackAndPrepared) {
               "\nCommand completed successfully.\n");
     EXPECT_EQ(kindOf(15), uvosim::PhyDev::initialised);
     EXPECT_EQ(kindOf(13), uvosim::PhyDev::initialised);
+
+    // A raw drive, which the host may use, gets no metadata on the way.
+    ASSERT_EQ(line("SETCONTROLLERMODE 1 0").value, 0);
+    ASSERT_EQ(line("UNINIT 1 0 14").value, 0);
+    does({"override", "500/2/251", "times=9", "errno=5"});
+    EXPECT_EQ(line("TASK START 1 DEVICE 0 14 uninitialize force").value, 1);
+    EXPECT_EQ(kindOf(14), uvosim::PhyDev::raw);
 }
 
 TEST_F(DriveCommands, Blink) {

@@ -91,9 +91,11 @@ TEST_F(SavedConfig, TheOldFileStaysWhenSavingFails) {
     EXPECT_THAT(line("SAVECONFIG old.xml a.log more").text, EndsWith("\nCommand failed.\n"));
     EXPECT_EQ(read("/var/log/old.xml"), "old");
     std::filesystem::remove(folder + "/dev/uvo0");
-    EXPECT_THAT(executeCommand({"SAVECONFIG", "old.xml"}, false).text,
-                HasSubstr("\nProblem in creating Configuration XML. Return Code : 1\n"));
+    for (const char* file : {"old.xml", "new.xml"})
+        EXPECT_THAT(executeCommand({"SAVECONFIG", file}, false).text,
+                    HasSubstr("\nProblem in creating Configuration XML. Return Code : 1\n"));
     EXPECT_EQ(read("/var/log/old.xml"), "old");
+    EXPECT_FALSE(std::filesystem::exists(folder + "/var/log/new.xml"));
 }
 
 TEST_F(SavedConfig, ControllersThatKeepTheirConfigurationToThemselvesLoseNothing) {
