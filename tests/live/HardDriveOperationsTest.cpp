@@ -41,6 +41,17 @@ TEST_F(HardDriveOperations, GlobalSpareComesAndGoes) {
     expectSpare(14, spareNone);
 }
 
+// Its logical drives are not told, so nobody else can see that one lies there.
+struct OlderController : LiveController {
+    OlderController() : LiveController("classic") {}
+};
+
+TEST_F(OlderController, LosesNoMemberToASpare) {
+    EXPECT_NE(library.createGlobalHotSpare(drive(8)), Ret());
+    renew();
+    EXPECT_EQ(driveAt(8).getState(), drivePartitioned);
+}
+
 TEST_F(HardDriveOperations, DedicatedSpareLeavesLogicalDrivesOneByOne) {
     ASSERT_EQ(library.createAssignedHotSpare(drive(14), logicals({0, 1})), Ret());
     expectSpare(14, spareDedicated, {0, 1});

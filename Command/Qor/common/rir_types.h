@@ -612,12 +612,21 @@ static_assert(sizeof(TesselFeatures) == 16);
 
 // ---- Physical devices ----
 
+enum RIR_DEVICE_USAGE : std::uint32_t {
+    RIR_DU_NONE = 0,
+    RIR_DU_INITIALISED = 1, // for this family's controllers
+    RIR_DU_PARTITIONED = 2, // by the host
+    RIR_DU_FAILED = 3,
+    RIR_DU_FOREIGN = 4,
+    RIR_DU_MEMBER = 5, // of a logical drive, where the controller tells none of these
+};
+
 struct RIR_STORAGE_DEVICE_INFO {
     RIR_STORAGE_DEVICE device;
     std::uint32_t deviceHandle;
     std::uint32_t rirStorageDeviceType; // 2: SATA
     std::uint32_t rirStorageDeviceClass;
-    std::uint32_t rirStorageDeviceUsage; // 0 not in use, 2 partitioned, 3 failed, else in use
+    std::uint32_t rirStorageDeviceUsage; // RIR_DEVICE_USAGE
     std::uint32_t rirTaskInProgress;
     std::uint32_t rirFailoverSpaceUsage;
     std::uint32_t rirAdapterManaged;

@@ -120,7 +120,6 @@ struct Segments {
 };
 
 Segments segmentsOf(const LogicalDriveSpec& spec, const Members& members) {
-    constexpr std::uint32_t ready = 1;
     const std::uint64_t unit = spec.blockSize == smallBlock || spec.blockSize == largeBlock ? spec.blockSize : 1;
     Segments segments;
     for (std::uint32_t group = 0; segments.records.size() < members.drives.size(); ++group) {
@@ -140,7 +139,7 @@ Segments segmentsOf(const LogicalDriveSpec& spec, const Members& members) {
             const RIR_STORAGE_DEVICE_INFO* info = attachment->getRirInfo();
             if (isUnprepared(*info))
                 segments.unprepared.push_back(info);
-            else if (info->rirStorageDeviceUsage != ready)
+            else if (info->rirStorageDeviceUsage != RIR_DU_INITIALISED)
                 badParam("invalid member state", position);
         }
         if (segments.records.size() == before) badParam("discontiguous RAID group numbers", 0);

@@ -190,9 +190,8 @@ Ret QorAdapter::setFunctionalMode(EnumFunctionalMode mode) {
                       if (!known) badParam("functional mode", mode);
                       if (mode == functionalMode) throw Ret(retModeAlreadySet);
                       const auto isInitialised = [](const HardDrive* drive) { // "Ready" are others too, where the host sees no drives
-                          constexpr std::uint32_t initialised = 1;
                           QorPhysicalDeviceAttach* attachment = attachmentOf(*drive);
-                          return attachment && attachment->getRirInfo()->rirStorageDeviceUsage == initialised;
+                          return attachment && attachment->getRirInfo()->rirStorageDeviceUsage == RIR_DU_INITIALISED;
                       };
                       if (mode == modeHBA && (!logicalDrives.empty() || std::ranges::any_of(hardDrives, isInitialised)))
                           throw Ret(retModeDrivesExist);

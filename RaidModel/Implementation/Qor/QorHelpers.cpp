@@ -72,9 +72,8 @@ bool askEnclosure(QorAdapter& adapter, RIR_STATUS status) {
 }
 
 bool isUnprepared(const RIR_STORAGE_DEVICE_INFO& info) {
-    constexpr std::uint32_t notInUse = 0, partitioned = 2, foreign = 4;
     const std::uint32_t usage = info.rirStorageDeviceUsage;
-    return usage == notInUse || usage == partitioned || usage == foreign;
+    return usage == RIR_DU_NONE || usage == RIR_DU_PARTITIONED || usage == RIR_DU_FOREIGN;
 }
 
 // The record is as old as its snapshot. A drive that was prepared since may hold a logical drive by now, so the controller is asked.

@@ -20,8 +20,6 @@
 
 namespace {
 
-enum Usage : std::uint32_t { unused = 0, partitioned = 2, failed = 3 };
-
 // Text of an answer, without trailing blanks.
 std::string textAt(const Buffer& data, std::uint32_t at, std::uint32_t count) {
     std::string text;
@@ -36,7 +34,7 @@ void addReservedArea(HardDrive& drive, std::uint64_t start, std::uint64_t blocks
 void addReservedAreas(HardDrive& drive, const RIR_STORAGE_DEVICE_INFO& info) {
     constexpr std::uint64_t label = 128; // blocks behind the usable ones that belong to no area
     if (info.reservedAtBeginning) addReservedArea(drive, 0, info.reservedAtBeginning);
-    const bool raw = (info.deviceFlags & 1) && info.rirStorageDeviceUsage == unused;
+    const bool raw = (info.deviceFlags & 1) && info.rirStorageDeviceUsage == RIR_DU_NONE;
     const std::uint64_t end = info.rirNumUsableBlocks + label;
     if (!raw && info.rirNumBlocks > end) addReservedArea(drive, end, info.rirNumBlocks - end);
 }
@@ -44,10 +42,10 @@ void addReservedAreas(HardDrive& drive, const RIR_STORAGE_DEVICE_INFO& info) {
 void setDriveState(HardDrive& drive, const RIR_STORAGE_DEVICE_INFO& info, const QorAdapter* adapter) {
     const std::uint32_t usage = info.rirStorageDeviceUsage;
     if (info.deviceFlags & 1) {
-        if (usage == unused) {
+        if (usage == RIR_DU_NONE) {
             drive.rawDevice = true;
             drive.state = driveRaw;
-        } else if (usage != failed) {
+        } else if (usage != RIR_DU_FAILED) {
             drive.jbod = true;
             drive.state = driveOnline;
         }
@@ -56,9 +54,9 @@ void setDriveState(HardDrive& drive, const RIR_STORAGE_DEVICE_INFO& info, const 
     constexpr std::uint32_t exposesDrives = 1U << 25;
     const bool exposes =
         adapter && adapter->getFunctionalMode() == modeVantix && (adapter->getRirInfo()->rirSupportedOptions & exposesDrives);
-    if (exposes && usage != failed && !info.directExposure)
+    if (exposes && usage != RIR_DU_FAILED && !info.directExposure)
         drive.state = info.vantixMode[0] & info.vantixMode[1] ? driveRawVantix : driveRaw;
-    if (usage != failed && info.copyBackInProgress) drive.state = driveCopyingBack;
+    if (usage != RIR_DU_FAILED && info.copyBackInProgress) drive.state = driveCopyingBack;
 }
 
 void setDriveProperties(HardDrive& drive, const RIR_STORAGE_DEVICE_INFO& info, const QorAdapter* adapter) {
@@ -171,8 +169,8 @@ void QorPhysicalDeviceAttach::setRirInfo(const RIR_STORAGE_DEVICE_INFO* info, co
     }
     const bool hasMaxSpeed = adapter && adapter->getFeature(featPhysicalDriveMaxSpeed) == 1 && info->programmedMaxSpeedInMbps != 0;
     device->enumeratedProgrammedMaxSpeed = hasMaxSpeed ? GetEnumSpeedFromRirSpeed(info->programmedMaxSpeedInMbps) : EnumSpeed{kUnset};
-    if (info->rirStorageDeviceUsage == failed) device->state = driveFailed;
-    if (info->rirStorageDeviceUsage == partitioned) device->state = drivePartitioned;
+    if (info->rirStorageDeviceUsage == RIR_DU_FAILED) device->state = driveFailed;
+    if (info->rirStorageDeviceUsage == RIR_DU_PARTITIONED || info->rirStorageDeviceUsage == RIR_DU_MEMBER) device->state = drivePartitioned;
     if (!device->wwn0 && !device->wwn1) {
         const std::uint64_t fingerprint = info->rirFingerprint;
         device->wwn0 = __builtin_bswap32(static_cast<std::uint32_t>(fingerprint >> 32));

@@ -52,8 +52,7 @@ void CT_RemoveDeadPartitions(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, cons
     bool locked = false;
     for (const Element& element : cache->onDrive(deviceHandle)) {
         const Partition& p = element.partition;
-        const bool dead = p.primaryOffset < 32 && (p.dead >> p.primaryOffset & 1) != 0;
-        if (!dead && (element.kind != kindBTH || isConfigured(element))) continue;
+        if (!isDead(p) && (element.kind != kindBTH || isConfigured(element))) continue;
         if (isLocked(element)) {
             locked = true;
             continue;

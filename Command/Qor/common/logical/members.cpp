@@ -95,8 +95,7 @@ RIR_STATUS RirGetRirPartitionInfo(void* handle, int, const RIR_PARTITION* member
         if (found == table->entries.end()) throw RIR_STS_PARTITION_NOT_FOUND;
 
         *info = {};
-        const bool isDead = found->primaryOffset < 32 && found->dead >> found->primaryOffset & 1;
-        info->rirPartitionType = !isDead ? serving : found->state & beingBuilt ? rebuilding : dead;
+        info->rirPartitionType = !isDead(*found) ? serving : found->state & beingBuilt ? rebuilding : dead;
         info->rirPrimaryContainerType = CT_GetRirCtrType(found->primaryType);
         info->rirPrimaryContainerNum = found->primaryNumber;
         info->rirSecondaryContainerType = CT_GetRirCtrType(found->secondaryType);

@@ -161,24 +161,21 @@ std::shared_ptr<const RirQorIoAdapterConfig> devicesOf(FSAAPI_CONTEXT& c, bool n
 
 bool recordTellsAll(const FSAAPI_CONTEXT& c) { return c.info.ownInterface && c.supported(SUPP_NEWER_COMMANDS); }
 
-enum Usage : std::uint32_t { unused, initialised, partitioned, failed };
-
 // What the partitions on a device tell of it.
-Usage usageByPartitions(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle) {
-    Usage usage = unused;
+RIR_DEVICE_USAGE usageByPartitions(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle) {
+    RIR_DEVICE_USAGE usage = RIR_DU_NONE;
     const auto partitions = CT_UpdateCache(c);
     for (const RIR_PARTITION_CACHE_ELEMENT& element : partitions->onDrive(deviceHandle)) {
-        const bool lostMember = element.partition.dead >> (element.partition.primaryOffset & 31) & 1;
-        if (element.kind == kindDED || element.kind == kindDSP || lostMember) return failed;
-        if (element.kind != kindSPC) usage = partitioned;
+        if (element.kind == kindDED || element.kind == kindDSP || isDead(element.partition)) return RIR_DU_FAILED;
+        if (element.kind != kindSPC) usage = RIR_DU_MEMBER;
     }
     return usage;
 }
 
-Usage usageOf(FSAAPI_CONTEXT& c, const Record& record) {
-    if (record.flags[0] & Record::failed) return failed;
-    const Usage usage = c.supported(SUPP_NEWER_COMMANDS) ? unused : usageByPartitions(c, record.handle);
-    return usage == unused && (record.flags[0] & Record::initialised) == Record::initialised ? initialised : usage;
+RIR_DEVICE_USAGE usageOf(FSAAPI_CONTEXT& c, const Record& record) {
+    if (record.flags[0] & Record::failed) return RIR_DU_FAILED;
+    const RIR_DEVICE_USAGE usage = c.supported(SUPP_NEWER_COMMANDS) ? RIR_DU_NONE : usageByPartitions(c, record.handle);
+    return usage == RIR_DU_NONE && (record.flags[0] & Record::initialised) == Record::initialised ? RIR_DU_INITIALISED : usage;
 }
 
 _RIR_SAS_DISK_PHY_INFO diskPhy(std::uint8_t phy, const std::uint8_t* sasAddress, std::uint32_t speed) {

@@ -13,6 +13,11 @@ struct RIR_PARTITION_CACHE;
 // Whether the partition lies on another logical drive, whose number then stands in `drive`.
 inline bool liesOnLogicalDrive(const Partition& partition) { return partition.start == 0 && partition.primaryType != FW_TYPE_PASS_THROUGH; }
 
+// Whether the member of the logical drive that the partition holds has failed.
+inline bool isDead(const Partition& partition) {
+    return partition.primaryOffset < 32 && (partition.dead >> partition.primaryOffset & 1) != 0;
+}
+
 // The controller's partition table: one entry, and its first `count` entries. RIR_STS_GET_PARTITION_FAILED when it cannot be
 // read.
 Partition CT_GetPartitionInMemory(FSAAPI_CONTEXT& c, std::uint32_t entry);
