@@ -37,15 +37,24 @@ bool isSame(const HardDrive& known, const HardDrive& present) {
            std::ranges::includes(usersOf(known), usersOf(present));
 }
 
-Facts arrangementOf(Adapter& controller) {
+Arrangement arrangementOf(Adapter& controller) {
     const std::string identity = identityOf(controller);
-    Facts facts;
-    facts.add(identity);
-    for (const LogicalDrive* drive : each<LogicalDrive>(&controller, false))
-        facts.add(identity, "logical drive", drive->getLogicalDriveID(), drive->getUniqueID());
-    for (const HardDrive* drive : each<HardDrive>(&controller, false)) {
-        facts.add(identity, "hard drive", drive->getChannelID(), drive->getDeviceID(), drive->getSerialNumber());
-        for (const std::uint32_t user : usersOf(*drive)) facts.add(identity, "used", drive->getChannelID(), drive->getDeviceID(), user);
+    Arrangement places;
+    places[controller.getAddr()].add(identity);
+    for (const LogicalDrive* drive : each<LogicalDrive>(&controller, false)) {
+        places[drive->getAddr()].add(identity, drive->getUniqueID());
+        if (drive->isMounted()) places[mountOf(drive->getAddr())].add(identity, "mounted");
     }
-    return facts;
+    for (const HardDrive* drive : each<HardDrive>(&controller, false)) {
+        Facts& facts = places[drive->getAddr()];
+        facts.add(identity, drive->getSerialNumber());
+        if (drive->isJBOD()) facts.add(identity, "JBOD");
+        for (const std::uint32_t user : usersOf(*drive)) facts.add(identity, "used by", user);
+    }
+    return places;
+}
+
+Addr mountOf(Addr logicalDrive) {
+    logicalDrive.setItemID(0);
+    return logicalDrive;
 }

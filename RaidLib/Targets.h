@@ -2,9 +2,12 @@
 // this program or another one; so what was seen in an earlier snapshot is held against one that was taken just now.
 #pragma once
 
+#include <map>
 #include <set>
 #include <sstream>
 #include <string>
+
+#include "storlib/util/Addr.h"
 
 class Adapter;
 class HardDrive;
@@ -17,7 +20,7 @@ bool isSame(const Adapter& known, const Adapter& present);
 bool isSame(const LogicalDrive& known, const LogicalDrive& present);
 bool isSame(const HardDrive& known, const HardDrive& present); // the same drive, with no further logical drive and no new JBOD on it
 
-// What was seen of a controller, a line for each fact, to be compared.
+// What was seen, a line for each fact, to be compared.
 struct Facts : std::set<std::string> {
     void add(const auto&... words) {
         std::ostringstream line;
@@ -26,4 +29,10 @@ struct Facts : std::set<std::string> {
     }
 };
 
-Facts arrangementOf(Adapter& controller); // which logical drives it has on which hard drives; states and tasks don't matter
+// What stands at each place that somebody may name: which drive, which logical drives or JBOD it serves, and which logical drive. What
+// the host has mounted has a place of its own, `mountOf`, so that who only asks for the drive need not mind it. States and tasks don't
+// matter.
+using Arrangement = std::map<Addr, Facts>;
+
+Arrangement arrangementOf(Adapter& controller);
+Addr mountOf(Addr logicalDrive);

@@ -40,6 +40,7 @@ struct LogicalDriveData {
     bool blockedAccess = false, lastDriveInArray = false, OSPartition = false, taskInProgress = false, snapshotBUMode = false,
          snapshotBUComplete = false, bootDrive = false, bootable = false, quickInit = false, unconfig = false, readOnly = false,
          locked = false, forcedOnline = false, createdWithNoBuild = false, createdWithNoInit = false, pmEnabled = false, isTessel = false;
+    bool stateUnread = false; // the controller did not tell all that the state rests on
     FixedText<31> driveLetter;
     FixedText<127> unixMountPoint = "none";
     std::uint32_t uniqueID = 0, snapshotPartnerID = kUnset, snapshotCapacityUsed = 0, badBlockCount = 0, forceOnlineFlags = 0,

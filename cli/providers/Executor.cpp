@@ -10,11 +10,11 @@ namespace {
 // The last question that a caller got back, and how everything was arranged then. The answer is the same line without a question.
 struct {
     std::vector<std::string> words; // without passwords
-    Facts arrangement;
+    Arrangement arrangement;
 } question;
 
-Facts arrangementNow(const Run& run) {
-    Facts all;
+Arrangement arrangementNow(const Run& run) {
+    Arrangement all;
     if (System* system = run.library->getSystem())
         for (Adapter* controller : each<Adapter>(system, false)) all.merge(arrangementOf(*controller));
     return all;

@@ -1,5 +1,6 @@
 // The address of an object in the storage tree: the numbers that lead to it, each set or unset.
 #pragma once
+#include <compare>
 #include <cstdint>
 #include <cstdio>
 #include <vector>
@@ -60,7 +61,7 @@ public:
     void setSASPhyID(std::uint32_t id) { sasPhyID = id; }
 
     void clear() { *this = Addr(); }
-    bool operator==(const Addr&) const = default;
+    auto operator<=>(const Addr&) const = default;
     bool IsEqual(const Addr& other) const { return *this == other; }
     AddrType getType() const;
     bool isValid() const { return getType() != addrInvalid; }
