@@ -124,6 +124,7 @@ const CMPIBrokerFT functions = {
             CimHostState& host = *hostOf(broker);
             const std::lock_guard lock(host.mutex);
             host.indications.push_back(std::move(indication));
+            if (host.onIndication) host.onIndication(host.indications.back());
             host.delivered.notify_all();
         });
     },

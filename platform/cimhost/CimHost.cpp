@@ -17,6 +17,7 @@ CMPIrc CimHostState::plannedFailure(const std::string& function) {
 void CimHostState::noteRefusal(const std::string& line) {
     const std::lock_guard lock(mutex);
     refusals.push_back(line);
+    if (onRefusal) onRefusal(line);
 }
 
 CimHost::CimHost(ClassRepository classes) : m_state(new CimHostState) {
@@ -48,6 +49,12 @@ std::vector<CimObject> CimHost::indications() const {
 bool CimHost::waitForIndications(std::size_t count, std::chrono::milliseconds time) const {
     std::unique_lock lock(m_state->mutex);
     return m_state->delivered.wait_for(lock, time, [&] { return m_state->indications.size() >= count; });
+}
+
+void CimHost::listen(std::function<void(const CimObject&)> indication, std::function<void(const std::string&)> refusal) {
+    const std::lock_guard lock(m_state->mutex);
+    m_state->onIndication = std::move(indication);
+    m_state->onRefusal = std::move(refusal);
 }
 
 CimRequest::CimRequest(CimHost& host, std::optional<std::string> user)

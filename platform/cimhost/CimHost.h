@@ -3,6 +3,7 @@
 #pragma once
 
 #include <chrono>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -35,6 +36,9 @@ public:
 
     std::vector<CimObject> indications() const;                                       // delivered so far
     bool waitForIndications(std::size_t count, std::chrono::milliseconds time) const; // false: there are fewer
+
+    // Both are called at once, on the thread that the indication or the refused call comes from.
+    void listen(std::function<void(const CimObject&)> indication, std::function<void(const std::string&)> refusal);
 
 private:
     friend class CimRequest;

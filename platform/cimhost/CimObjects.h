@@ -37,6 +37,8 @@ struct CimHostState {
     std::vector<std::string> refusals;
     std::map<std::string, std::map<int, CMPIrc>> failures; // function, calls from now, status
     std::vector<CimObject> indications;
+    std::function<void(const CimObject&)> onIndication;
+    std::function<void(const std::string&)> onRefusal;
     std::vector<std::unique_ptr<CimShell>> shells;
 
     CMPIrc plannedFailure(const std::string& function); // for the call that begins

@@ -4,6 +4,7 @@
 #include <dlfcn.h>
 
 #include <stdexcept>
+#include <utility>
 
 namespace {
 
@@ -24,6 +25,14 @@ private:
     std::vector<const char*> m_names;
 };
 
+void* load(const std::string& library) {
+    void* const handle = dlopen(orNull(library), RTLD_NOW | RTLD_LOCAL);
+    if (!handle) throw std::runtime_error(dlerror());
+    return handle;
+}
+
+bool stays(CMPIrc cleanedUp) { return cleanedUp == CMPI_RC_DO_NOT_UNLOAD || cleanedUp == CMPI_RC_NEVER_UNLOAD; }
+
 CimObject pathOf(CimObject instance) {
     instance.properties.clear();
     return instance;
@@ -32,18 +41,16 @@ CimObject pathOf(CimObject instance) {
 } // namespace
 
 CimProvider::CimProvider(CimHost& host, const std::string& library, std::string name)
-    : m_host(host), m_name(std::move(name)), m_library(dlopen(orNull(library), RTLD_NOW | RTLD_LOCAL)) {
-    if (!m_library) throw std::runtime_error(dlerror());
-}
+    : m_host(host), m_file(library), m_name(std::move(name)), m_library(load(library)) {}
 
 CimProvider::~CimProvider() {
-    const CMPIrc rc = cleanup();
-    if (rc != CMPI_RC_DO_NOT_UNLOAD && rc != CMPI_RC_NEVER_UNLOAD) dlclose(m_library);
+    if (!stays(cleanup()) && m_library) dlclose(m_library);
 }
 
 template <class MI>
 MI* CimProvider::interface(MI*& slot, const char* kind, const CimRequest& request) {
     using Factory = MI* (*)(const CMPIBroker*, const CMPIContext*, CMPIStatus*);
+    if (!m_library) m_library = load(m_file);
     if (!slot) {
         const std::string symbol = m_name + "_Create_" + kind + "MI";
         const auto factory = reinterpret_cast<Factory>(dlsym(m_library, symbol.c_str()));
@@ -176,12 +183,18 @@ CMPIrc CimProvider::cleanup(bool terminating) {
     const auto close = [&](auto*& mi) {
         if (!mi) return;
         const CMPIrc rc = mi->ft->cleanup(mi, request.context(), terminating).rc;
-        if (rc != CMPI_RC_OK) result = rc;
-        mi = nullptr;
+        if (rc != CMPI_RC_OK && !stays(result)) result = rc;
+        if (!stays(rc)) mi = nullptr;
     };
     close(m_instance);
     close(m_association);
     close(m_method);
     close(m_indication);
     return result;
+}
+
+CMPIrc CimProvider::unload() {
+    const CMPIrc rc = cleanup(false);
+    if (!stays(rc) && m_library) dlclose(std::exchange(m_library, nullptr));
+    return rc;
 }

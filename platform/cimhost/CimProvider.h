@@ -44,7 +44,9 @@ public:
     CimAnswer subscribe(const CimObject& classPath); // authorise, poll, activate, enable: up to the first that fails
     CimAnswer unsubscribe(const CimObject& classPath);
 
-    CMPIrc cleanup(bool terminating = true); // every interface in use; the next operation starts afresh
+    // Every interface in use; the next operation starts those afresh that do not want to stay.
+    CMPIrc cleanup(bool terminating = true);
+    CMPIrc unload(); // as of an idle provider, which may want to stay; the next operation loads it again
 
 private:
     template <class MI>
@@ -54,7 +56,7 @@ private:
     CimAnswer indication(const CimObject& classPath, bool begin);
 
     CimHost& m_host;
-    const std::string m_name;
+    const std::string m_file, m_name;
     void* m_library;
     CMPIInstanceMI* m_instance = nullptr;
     CMPIAssociationMI* m_association = nullptr;

@@ -1,18 +1,21 @@
-// The program cimhost: loads a provider, runs one operation as a client would ask for it, and prints the answer.
+// The program cimhost: loads a provider, runs operations as clients would ask for them, and prints the answers.
 #include <cstdio>
 #include <cstdlib>
-#include <fstream>
 #include <functional>
 #include <iostream>
 #include <map>
+#include <syncstream>
+#include <thread>
 
 #include "platform/cimhost/CimProvider.h"
+#include "platform/cimhost/Registrations.h"
 #include "platform/uvosim/uvosim.h"
 
 namespace {
 
 constexpr char usage[] =
     R"(cimhost [--lib DIR] [--schema DIR] [--parents FILE] [--root DIR] [--user NAME] PROVIDER OPERATION NAMESPACE:CLASS[.KEY="value",...] ...
+cimhost ... PROVIDER -              one lasting provider: reads OPERATION NAMESPACE:CLASS... line by line, quoted as in a shell
 
 names                               enum [PROPERTY...]
 get [PROPERTY...]                   delete
@@ -21,6 +24,12 @@ assoc, assocnames [ASSOCIATION [RESULTCLASS [ROLE [RESULTROLE]]]]      "" for no
 refs, refnames    [ASSOCIATION [ROLE]]
 call METHOD [NAME=value...]         a list takes one NAME=value for each element, NAME[] when empty; NAME alone is null
 watch SECONDS                       subscribes to the class and prints what comes
+
+With a lasting provider also:
+subscribe, unsubscribe              events are printed as they come, between two answers
+sleep SECONDS                       without a class
+unload                              without a class: what an object manager does with an idle provider
+The last line of each answer begins with "status".
 
 --lib      where the provider libraries are; default: here
 --schema   class declarations (*.mof) and registrations.txt; default: schema
@@ -32,21 +41,6 @@ watch SECONDS                       subscribes to the class and prints what come
 struct Usage : std::runtime_error {
     using std::runtime_error::runtime_error;
 };
-
-// Which library a provider is in, by the registrations; its own name where they say nothing.
-std::string locationOf(const std::string& schema, const std::string& provider) {
-    std::ifstream file(schema + "/registrations.txt");
-    std::string line, current;
-    while (std::getline(file, line)) {
-        const std::size_t colon = line.find(':');
-        const std::size_t value = line.find_first_not_of(" \t", colon + 1);
-        if (colon == std::string::npos || value == std::string::npos) continue;
-        const std::string name = line.substr(line.find_first_not_of(" \t"), colon - line.find_first_not_of(" \t"));
-        if (name == "provider") current = line.substr(value);
-        if (name == "location" && current == provider) return line.substr(value);
-    }
-    return provider;
-}
 
 using Declared = std::function<const CimFeature*(const std::string&)>;
 
@@ -80,43 +74,54 @@ CimValues valuesOf(const std::vector<std::string>& words, const ClassRepository&
     return result;
 }
 
-void print(const CimObject& object) {
-    std::cout << object.path() << "\n";
-    for (const auto& [name, value] : object.properties) std::cout << "    " << name << " = " << value.text() << "\n";
+void print(std::ostream& out, const CimObject& object) {
+    out << object.path() << "\n";
+    for (const auto& [name, value] : object.properties) out << "    " << name << " = " << value.text() << "\n";
 }
 
 void print(const CimAnswer& answer) {
-    for (const CimObject& object : answer.objects) print(object);
+    std::osyncstream out(std::cout); // events come from other threads
+    for (const CimObject& object : answer.objects) print(out, object);
     for (const auto& [name, value] : answer.out) { // long texts are shown as they are
-        std::cout << name << " = " << (value.type == CMPI_string && !value.null ? value.string : value.text()) << "\n";
+        out << name << " = " << (value.type == CMPI_string && !value.null ? value.string : value.text()) << "\n";
     }
-    if (answer.value) std::cout << "returned " << answer.value->text() << "\n";
-    std::cout << "status " << answer.rc << (answer.message.empty() ? "" : ": " + answer.message) << ", " << answer.objects.size()
-              << " objects, returnDone " << answer.done << " times\n";
+    if (answer.value) out << "returned " << answer.value->text() << "\n";
+    out << "status " << answer.rc << (answer.message.empty() ? "" : ": " + answer.message) << ", " << answer.objects.size()
+        << " objects, returnDone " << answer.done << " times" << std::endl;
 }
 
-CimAnswer watch(CimHost& host, CimProvider& provider, const CimObject& path, int seconds) {
-    CimAnswer answer = provider.subscribe(path);
-    if (answer.rc != CMPI_RC_OK) return answer;
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
-    std::size_t shown = 0;
-    while (true) {
-        const auto left = std::chrono::duration_cast<std::chrono::milliseconds>(end - std::chrono::steady_clock::now());
-        if (left.count() <= 0 || !host.waitForIndications(shown + 1, left)) break;
-        const std::vector<CimObject> all = host.indications();
-        for (; shown < all.size(); ++shown) print(all[shown]);
-        std::cout.flush();
-    }
-    return provider.unsubscribe(path);
+CimAnswer wait(const std::string& seconds) {
+    std::this_thread::sleep_for(std::chrono::duration<double>(std::atof(seconds.c_str())));
+    return {};
 }
 
-CimAnswer run(CimHost& host, CimProvider& provider, const std::string& operation, const CimObject& path, std::vector<std::string> words) {
+const std::map<std::string, std::string> kinds = {
+    {"names", "instance"},       {"enum", "instance"},         {"get", "instance"},      {"create", "instance"},
+    {"modify", "instance"},      {"delete", "instance"},       {"assoc", "association"}, {"assocnames", "association"},
+    {"refs", "association"},     {"refnames", "association"},  {"call", "method"},       {"watch", "indication"},
+    {"subscribe", "indication"}, {"unsubscribe", "indication"}};
+
+CimAnswer run(const ClassRepository& classes, const Registrations& registrations, CimProvider& provider, std::vector<std::string> words) {
+    const std::string operation = words[0];
+    if (operation == "unload") return {provider.unload()};
+    if (words.size() < 2) throw Usage("words are missing");
+    if (operation == "sleep") return wait(words[1]);
+    const auto kind = kinds.find(operation);
+    if (kind == kinds.end()) throw Usage("there is no operation " + operation);
+
+    const CimObject path = classes.path(words[1]);
+    words.erase(words.begin(), words.begin() + 2);
     const auto word = [&](std::size_t i) { return i < words.size() ? words[i] : std::string(); };
+    CimObject asked = path;
+    if (kind->second == "association") asked.className = word(0);
+    if (!registrations.serves(kind->second, asked, classes))
+        return {CMPI_RC_ERR_NOT_SUPPORTED, "no " + kind->second + " provider is registered for " + asked.nameSpace + ":" + asked.className};
+
     const CimProvider::Properties properties = words.empty() ? CimProvider::Properties() : words;
     const auto instance = [&] {
         CimObject result = path;
-        result.properties = valuesOf(
-            words, host.classes(), [&](const std::string& name) { return host.classes().property(path.nameSpace, path.className, name); });
+        result.properties =
+            valuesOf(words, classes, [&](const std::string& name) { return classes.property(path.nameSpace, path.className, name); });
         return result;
     };
     if (operation == "names") return provider.names(path);
@@ -135,15 +140,45 @@ CimAnswer run(CimHost& host, CimProvider& provider, const std::string& operation
     if (operation == "assocnames") return provider.associatorNames(path, walk);
     if (operation == "refs") return provider.references(path, reference);
     if (operation == "refnames") return provider.referenceNames(path, reference);
-    if (words.empty()) throw Usage("there is no operation " + operation + ", or it needs a word more");
-    if (operation == "watch") return watch(host, provider, path, std::atoi(words[0].c_str()));
-    if (operation != "call") throw Usage("there is no operation " + operation);
+    if (operation == "subscribe") return provider.subscribe(path);
+    if (operation == "unsubscribe") return provider.unsubscribe(path);
+    if (words.empty()) throw Usage(operation + " needs a word more");
+    if (operation == "watch") {
+        const CimAnswer subscribed = provider.subscribe(path);
+        return subscribed.rc == CMPI_RC_OK ? wait(words[0]), provider.unsubscribe(path) : subscribed;
+    }
     const std::string method = words[0];
-    const CimMethod* declared = host.classes().method(path.nameSpace, path.className, method);
+    const CimMethod* declared = classes.method(path.nameSpace, path.className, method);
     words.erase(words.begin());
-    return provider.call(path, method, valuesOf(words, host.classes(), [&](const std::string& name) {
-                             return declared ? declared->parameter(name) : nullptr;
-                         }));
+    return provider.call(path, method,
+                         valuesOf(words, classes, [&](const std::string& name) { return declared ? declared->parameter(name) : nullptr; }));
+}
+
+// The words of a line as a shell takes them apart.
+std::vector<std::string> wordsOf(const std::string& line) {
+    std::vector<std::string> words;
+    char quote = 0;
+    bool inWord = false;
+    for (std::size_t i = 0; i < line.size(); ++i) {
+        const char c = line[i];
+        if (!quote && (c == ' ' || c == '\t')) {
+            inWord = false;
+            continue;
+        }
+        if (!inWord) words.emplace_back();
+        inWord = true;
+        const bool escapes = c == '\\' && quote != '\'' && i + 1 < line.size();
+        if (escapes && (!quote || std::string_view("\"\\$`").find(line[i + 1]) != std::string_view::npos))
+            words.back() += line[++i];
+        else if (c == quote)
+            quote = 0;
+        else if (!quote && (c == '"' || c == '\''))
+            quote = c;
+        else
+            words.back() += c;
+    }
+    if (quote) throw Usage("a quote has no end");
+    return words;
 }
 
 int start(std::vector<std::string> words) {
@@ -154,24 +189,38 @@ int start(std::vector<std::string> words) {
         options[words[0]] = words[1];
         words.erase(words.begin(), words.begin() + 2);
     }
-    if (words.size() < 3) throw Usage("words are missing");
+    if (words.size() < 2) throw Usage("words are missing");
     if (!options["--root"].empty()) uvosim::useRoot(options["--root"]);
 
     ClassRepository classes;
     classes.readFile(options["--parents"]);
     classes.readFolder(options["--schema"]);
-    const CimObject path = classes.path(words[2]);
     CimHost host(std::move(classes));
-    CimAnswer answer;
-    {
-        const std::string library = options["--lib"] + "/lib" + locationOf(options["--schema"], words[0]) + ".so";
-        CimProvider provider(host, library, words[0]);
-        provider.user = options["--user"].empty() ? std::nullopt : std::optional(options["--user"]);
-        answer = run(host, provider, words[1], path, {words.begin() + 3, words.end()});
+    host.listen(
+        [](const CimObject& indication) {
+            std::osyncstream out(std::cout);
+            print(out, indication);
+            out << std::flush;
+        },
+        [](const std::string& refusal) { std::osyncstream(std::cout) << "refused " << refusal << std::endl; });
+    const Registrations registrations(options["--schema"] + "/registrations.txt", words[0]);
+    CimProvider provider(host, options["--lib"] + "/lib" + registrations.location() + ".so", words[0]);
+    provider.user = options["--user"].empty() ? std::nullopt : std::optional(options["--user"]);
+    words.erase(words.begin());
+    if (words[0] != "-") {
+        const CimAnswer answer = run(host.classes(), registrations, provider, words);
+        print(answer);
+        return answer.rc == CMPI_RC_OK ? 0 : 1;
     }
-    print(answer);
-    for (const std::string& refusal : host.refusals()) std::cout << "refused " << refusal << "\n";
-    return answer.rc == CMPI_RC_OK ? 0 : 1;
+    for (std::string line; std::getline(std::cin, line);) {
+        try {
+            words = wordsOf(line);
+            if (!words.empty()) print(run(host.classes(), registrations, provider, words));
+        } catch (const std::exception& e) {
+            print({CMPI_RC_ERR_FAILED, e.what()});
+        }
+    }
+    return 0;
 }
 
 } // namespace

@@ -304,6 +304,8 @@ TEST_F(ProviderTest, TheLastInterfaceEndsTheProvider) {
     EXPECT_EQ(mi->ft->cleanup(mi, request.context(), 0).rc, CMPI_RC_NEVER_UNLOAD);
     EXPECT_EQ(mi->ft->cleanup(mi, request.context(), 1).rc, CMPI_RC_OK); // the other interfaces go on
     EXPECT_EQ(provider.names(object(smi, "QOR_HostComputerSystem")).objects.size(), 1u);
+    EXPECT_EQ(provider.unload(), CMPI_RC_NEVER_UNLOAD); // and goes on with the interface that it has
+    EXPECT_EQ(provider.names(object(smi, "QOR_HostComputerSystem")).objects.size(), 1u);
 
     EXPECT_EQ(provider.cleanup(), CMPI_RC_OK);
     const CimAnswer late = provider.names(object(smi, "QOR_HostComputerSystem"));

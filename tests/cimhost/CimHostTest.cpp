@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/cimhost/CimProvider.h"
+#include "tests/util/HostFolder.h"
 
 namespace {
 
@@ -58,7 +59,7 @@ TEST_F(CimHostTest, InstancesComeBackInOrder) {
     EXPECT_EQ(provider.remove(lamp("red")).rc, CMPI_RC_ERR_NOT_SUPPORTED);
     const CimAnswer missing = provider.get(lamp("blue"));
     EXPECT_EQ(missing.rc, CMPI_RC_ERR_NOT_FOUND);
-    EXPECT_EQ(missing.message, "no lamp blue");
+    EXPECT_EQ(missing.message, "no lamp blue, missed 1");
     EXPECT_EQ(lines(host.refusals()), "");
 }
 
@@ -119,6 +120,41 @@ TEST_F(CimHostTest, TheProviderLivesUntilItsLastInterfaceIsCleanedUp) {
     EXPECT_EQ(provider.names(lamp()).objects.size(), 2u);
     EXPECT_THROW(CimProvider(host, TEST_PROVIDER_DIR "/libRackProvider.so", "other").names(lamp()), std::runtime_error);
     EXPECT_THROW(CimProvider(host, "libnone.so", "rack"), std::runtime_error);
+}
+
+TEST(CimHostProgramTest, OneProviderServesLineAfterLine) {
+    constexpr struct {
+        const char *line, *answer;
+    } cases[] = {
+        {R"(get 'root/test:Test_Lamp.Id="a  b"')", "status 6: no lamp a  b, missed 1"},
+        {R"(get root/test:Test_Lamp.Id=\"a\ b\" "")", "status 6: no lamp a b, missed 2"},
+        {R"( get	"ROOT/test:test_lamp.Id=\"a\\\"b\"")", "status 6: no lamp a\"b, missed 3"},
+        {"get 'root/test:Test_Lamp", "status 1: a quote has no end"},
+        {"go root/test:Test_Lamp", "status 1: there is no operation go"},
+        {"unload", "status 0"},
+        {R"(get 'root/test:Test_Lamp.Id="c"')", "status 6: no lamp c, missed 1"},
+        {"refnames 'root/test:CIM_Lamp.Id=\"red\"' Test_InRack",
+         "status 7: no association provider is registered for root/test:Test_InRack"},
+        {"call root/test:Test_Lamp blink", "status 7: no method provider is registered for root/test:Test_Lamp"},
+        {"subscribe root/test:Test_LampBroken",
+         "root/test:Test_LampBroken\nrefused release: the instance may not be used any more: its thread was detached\n"
+         "refused newString: called by a thread that the host does not know\nstatus 0"},
+    };
+    std::string lines = "\n", answers;
+    for (const auto& c : cases) {
+        lines += c.line + std::string("\n");
+        answers += c.answer + std::string(", 0 objects, returnDone 0 times\n");
+    }
+    hostFolder.write("/lines", lines);
+    hostFolder.write("/classes.mof", declarations);
+    hostFolder.write("/registrations.txt",
+                     "[Test_Lamp]\n provider: rack\n location: RackProvider\n type: instance\n namespace: root/other root/test\n"
+                     "[Test_LampBroken]\n provider: rack\n type: indication\n namespace: root/test\n"
+                     "[Test_InRack]\n provider: other\n type: association\n namespace: root/test\n");
+    const std::string command =
+        "cd " + hostFolder.root + "; " LIBRARY_DIR "/platform/cimhost --lib " TEST_PROVIDER_DIR " --schema . rack - <lines >answers 2>&1";
+    EXPECT_EQ(std::system(command.c_str()), 0);
+    EXPECT_EQ(hostFolder.read("/answers"), answers);
 }
 
 TEST(CimRequestTest, ObjectsEndWithTheirRequest) {

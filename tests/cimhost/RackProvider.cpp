@@ -25,7 +25,7 @@ public:
         if (id == "undeclared") CmpiInstance(path).setProperty("Colour", "red");
         if (id == "wrong type") CmpiInstance(path).setProperty("Watts", "5");
         if (id == "crash") throw id;
-        if (id != "red") return {CMPI_RC_ERR_NOT_FOUND, "no lamp " + id};
+        if (id != "red") return {CMPI_RC_ERR_NOT_FOUND, "no lamp " + id + ", missed " + std::to_string(++m_missed)};
         CmpiInstance lamp(path);
         lamp.setProperty("Id", id);
         lamp.setProperty("Watts", std::uint32_t(5));
@@ -44,6 +44,9 @@ public:
         result.returnDone();
         return CMPI_RC_OK;
     }
+
+private:
+    int m_missed = 0;
 };
 
 const CMPIBroker* broker;
