@@ -111,13 +111,14 @@ public:
     using Download::Download;
 
     int execute(Words& words) override {
-        constexpr std::uint32_t usualChunk = 65536;
+        constexpr std::uint32_t usualChunk = 65536, usualForLogic = 1024; // which travels in pages of less than 2 KB
         words.count(8, 11);
         words.choice({"ENCLOSURE"});
         const DeviceId id{words.number(), words.number()};
-        const std::uint32_t chunk = words.maybeNumber().value_or(usualChunk);
-        if (!chunk) throw Stop{cmdInvalidArguments};
+        const std::optional<std::uint32_t> given = words.maybeNumber();
+        if (given == 0u) throw Stop{cmdInvalidArguments};
         const auto type = static_cast<Type>(words.choice({"expander", "mfg", "cpld"}));
+        const std::uint32_t chunk = given.value_or(type == cpld ? usualForLogic : usualChunk);
         const std::string file = words.word();
         const std::uint32_t mode = words.maybeNumber().value_or(2);
         if (mode != 2 && mode != 6 && mode != 7) invalid("Invalid expander upgrade mode (%d) specified in the command.\n", mode);

@@ -125,13 +125,17 @@ void zeroEntry(Call& call) {
 }
 
 void deleteSegments(Call& call) {
-    u32 count = std::min(call.p(0), 20U);
-    for (u32 i = 0; i < count; ++i) {
+    if (call.p(0) > 20) return call.refuse(CT_RES_BAD_ARGUMENT);
+    for (u32 i = 0; i < call.p(0); ++i) {
+        bool found = false;
         auto asked = call.input<QORIO_SEGMENT64_S>(32 + i * sizeof(QORIO_SEGMENT64_S));
         for (auto& s : call.c.seg)
             if (s.inUse && !s.leg && call.c.drive[s.source].info.handle == asked.device && s.start == asked.startBlock &&
-                s.blocks == asked.numBlocks)
+                s.blocks == asked.numBlocks) {
                 s = {};
+                found = true;
+            }
+        if (!found) call.refuse(CT_RES_BAD_ARGUMENT);
     }
     dropEmptyDrives(call.c);
 }

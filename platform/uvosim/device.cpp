@@ -38,6 +38,8 @@ void deviceCapacity(Call& call) {
 void resetAdapter(Call& call) {
     auto& c = call.c;
     c.runningBuild = c.adapter.firmware[1];
+    c.flashArea = 0;
+    for (auto& d : c.drive) d.quiesced = 0;
     for (auto& job : c.job)
         if (job.alive()) breakOff(c, job);
     u32 inRaid = 0;
@@ -59,8 +61,9 @@ struct FlashBlock {
 void flash(Call& call) {
     auto& c = call.c;
     auto block = call.input<FlashBlock>(deviceData);
-    u32 count = std::min<u32>(block.second, sizeof block.bytes);
-    auto fits = [&](u32 length) { return block.first <= length && count <= length - block.first; };
+    auto* filled = c.flashArea ? &c.flash[c.flashArea - 1] : nullptr;
+    auto fits = [&](u32 length) { return block.second <= sizeof block.bytes && u64{block.first} + block.second <= length; };
+    bool good = true;
     switch (block.operation) {
         case 17:
             block.first = 0xF0F0 | 0x0012 << 16; // vendor and device
@@ -69,32 +72,37 @@ void flash(Call& call) {
         case 0x1205A:
         case 0x1206D:
         case 0x12: {
-            auto& area = c.flash[c.flashArea = block.operation == 0x1206D];
-            if (block.second > sizeof area.data)
-                call.status = refusedCommand;
-            else
-                area.length = block.second;
+            const u32 area = block.operation == 0x1206D;
+            good = block.second <= sizeof c.flash[area].data;
+            if (!good) break;
+            c.flash[area].length = block.second;
+            c.flash[area].update = {};
+            c.flashArea = area + 1;
             break;
         }
         case 0x12033:
-            if (fits(c.flash[c.flashArea].length))
-                std::memcpy(c.flash[c.flashArea].data + block.first, block.bytes, count);
-            else
-                call.status = refusedCommand;
+            good = filled && fits(filled->length) && filled->update.takes(block.first, block.second);
+            if (good) std::memcpy(filled->data + block.first, block.bytes, block.second);
             break;
         case 0x12066:
-            c.adapter.firmware[1] = c.runningBuild + 1;
+            good = filled && filled->update.arrived == filled->length;
+            if (good) c.adapter.firmware[1] = c.runningBuild + 1;
+            c.flashArea = 0;
             break;
         case 0x12078:
         case 0x120C8: {
             const auto& area = c.flash[block.operation == 0x120C8];
-            if (fits(sizeof area.data)) std::memcpy(block.bytes, area.data + block.first, count);
+            good = fits(sizeof area.data);
+            if (good) std::memcpy(block.bytes, area.data + block.first, block.second);
             break;
         }
         default:
-            call.status = refusedCommand;
+            good = false;
     }
-    if (call.status) block.first = 9;
+    if (!good) {
+        call.status = refusedCommand;
+        block.first = 9;
+    }
     call.output(block);
 }
 

@@ -37,14 +37,17 @@ void phyDevOperation(Call& call) {
     for (u32 i = 0; i < (all ? driveCount : asked.count); ++i) {
         u32 slice = all ? i : asked.slice[i];
         auto* d = driveOfSlice(call.c, slice);
-        bool wipes = asked.operation == 0 || asked.operation == 3;
+        bool wipes = asked.operation == 0 || asked.operation == 3, quiesces = asked.operation == 1;
         if (!d && all) continue;
         if (!d || asked.operation > 3 || (wipes && d->failed())) {
             call.result = d ? CT_RES_REFUSED : CT_RES_BAD_ARGUMENT;
             failed.slice[failed.count++] = slice;
             continue;
         }
-        if (wipes) wipe(call.c, *d, asked.operation == 0);
+        if (wipes)
+            wipe(call.c, *d, asked.operation == 0);
+        else
+            d->quiesced = quiesces;
         anyDone = true;
     }
     if (anyDone) {

@@ -148,18 +148,28 @@ void additionalPage(Call& call, const PhyDev& e, Page& page) {
     }
 }
 
+void updateStatusPage(Call&, const PhyDev& e, Page& page) {
+    const u32 next = e.update.arrived;
+    page.add({0, 0, 0, 0});
+    page.add({0, 0xFF, 0xFF, 0xFF}); // the longest image
+    page.add({0, 0, 0, firmwareBuffer});
+    page.add({next >> 24, next >> 16, next >> 8, next});
+}
+
 void readSesPage(Call& call) {
     static constexpr struct {
         u32 code;
         void (*write)(Call&, const PhyDev&, Page&);
     } pages[] = {{0,
                   [](Call&, const PhyDev&, Page& page) {
-                      page.add({0, 1, 2, 7, 10});
+                      page.add({0, 1, 2, 4, 7, 10, 14});
                   }},
                  {1, configurationPage},
                  {2, statusPage},
+                 {4, [](Call&, const PhyDev&, Page&) {}}, // the enclosure has nothing to say
                  {7, descriptorPage},
-                 {10, additionalPage}};
+                 {10, additionalPage},
+                 {14, updateStatusPage}};
     const auto* e = asked(call);
     if (!e) return;
     const u32 code = call.word(3);
@@ -167,7 +177,7 @@ void readSesPage(Call& call) {
     if (known == std::end(pages)) return call.fail(badParameter);
     Page page;
     page.add({code, 0, 0, 0});
-    if (code) page.add({0, 0, 0, 1}); // generation
+    if (code && code != 4) page.add({0, 0, 0, 1}); // generation
     known->write(call, *e, page);
     u32 length = u32(page.bytes.size()) - 4;
     page.bytes[2] = u8(length >> 8);
@@ -175,11 +185,27 @@ void readSesPage(Call& call) {
     call.data = std::move(page.bytes);
 }
 
+// A piece of an image for the enclosure's programmable logic: 5, offset, length, data. The last one has an offset of its own.
+void takeLogic(Call& call, PhyDev& e, std::span<const u8> packet) {
+    constexpr u32 head = 7, lastOffset = 0xFFFF, lastLength = 6;
+    const auto field = [&](u32 at, u32 width) {
+        u32 value = 0;
+        for (u8 byte : packet.subspan(at, width)) value = value << 8 | byte;
+        return value;
+    };
+    if (packet.size() < head || packet[0] != 5 || field(5, 2) != packet.size() - head) return call.fail(badParameter);
+    if (field(1, 4) == lastOffset && field(5, 2) == lastLength && e.update.arrived)
+        e.update = {};
+    else if (!e.update.takes(field(1, 4), field(5, 2)))
+        call.status = badParameter;
+}
+
 // Of an enclosure control page only the requests to identify a slot or the enclosure mean anything.
 void writeSesPage(Call& call) {
     auto* e = asked(call);
     if (!e) return;
     auto page = std::span(call.fib.payload).subspan(32, call.sent - 64);
+    if (call.word(3) == 4) return takeLogic(call, *e, page.first(std::min<std::size_t>(call.wanted, page.size())));
     if (call.word(3) != 2 || page[0] != 2) return call.fail(badParameter);
     std::size_t at = 8;
     for (const auto& type : elementTypes) {

@@ -10,11 +10,6 @@ enum Vm : u32 { containerConfig = 2, deviceLayer = 3, enclosures = 12, driveErro
 constexpr u32 fibContainer = 500, fibAif = 700;
 constexpr u32 unknownCommand = 10004, unknownTransfer = 5, continueTransfer = 83, stopTransfer = 84;
 
-std::vector<Row>& allRows() {
-    static auto& rows = *new std::vector<Row>;
-    return rows;
-}
-
 struct Key {
     u32 fib, vm, sub;
 
@@ -189,6 +184,11 @@ const Rows rows{
 };
 
 } // namespace
+
+std::vector<Row>& allRows() {
+    static auto& rows = *new std::vector<Row>;
+    return rows;
+}
 
 Rows::Rows(std::initializer_list<Row> rows) { allRows().insert(allRows().end(), rows); }
 

@@ -31,6 +31,17 @@ inline constexpr u32 segmentCount = 255; // segment i is entry i + 1 of the part
 inline constexpr u32 eventCount = 1024;  // a channel that is further behind is lost
 inline constexpr u32 firstUid = 0x00010000;
 
+// Firmware that comes in pieces, each from where the one before it ended; a piece at 0 begins anew.
+struct Update {
+    u32 arrived; // bytes
+
+    bool takes(u64 offset, u64 length) {
+        if (!length || (offset && offset != arrived)) return false;
+        arrived = u32(offset + length);
+        return true;
+    }
+};
+
 // A physical device; it counts in blocks of its own size, and so does all that lies on it. `info` is what the newer command set tells;
 // what follows from the segments is filled in on the way out.
 struct PhyDev {
@@ -42,6 +53,8 @@ struct PhyDev {
     u8 kind;
     u8 lane;
     u8 blinks;
+    u8 quiesced; // the controller holds back all requests but those of an update
+    Update update;
     u8 metadata[384];
     u32 errors[6]; // parity, link, hardware, aborted, medium, SMART
     u8 smart[2][512];
@@ -196,7 +209,8 @@ struct Sent {
 };
 
 struct Flash {
-    u32 length;
+    u32 length; // that was announced
+    Update update;
     u8 data[0x1480000];
 };
 
@@ -228,7 +242,7 @@ struct Controller : Head, State {
     Sent log[512];
     u64 asked[1 << 16]; // what each request asked, further back than the log: like questions have like numbers, a look for events 0
     u64 transferAsked;  // by the last request that began something
-    u32 flashArea;      // that the present transfer fills
+    u32 flashArea;      // that the present transfer fills, from 1; 0: there is none
     Flash flash[2];
 };
 

@@ -8,15 +8,20 @@ namespace {
 
 using Data = std::vector<u8>;
 
+struct Sense {
+    u8 key, code; // 0, 0: good
+};
+constexpr Sense notReady{2, 0x04}, hardwareError{4, 0x44}, unknownCommand{5, 0x20}, invalidField{5, 0x24};
+
 struct Command {
     const UvoRawSrb& request;
     PhyDev& drive;
     i64 now;
     Data reply{};
-    bool good = true;
+    Sense sense{};
 
     u8 cdb(u32 i) const { return request.cdb[i]; }
-    void refuse() { good = false; }
+    void refuse(Sense why = unknownCommand) { sense = why; }
 };
 
 void big(Data& data, u64 value, u32 width) {
@@ -164,6 +169,20 @@ void logSense(Command& c) {
     c.reply = page({code, 0}, body, 2);
 }
 
+// ---- Firmware: new firmware changes nothing that could be seen ----
+
+void takePiece(Command& c, u64 offset, u64 length) {
+    const bool sent = c.request.flags & UvoRawSrb::toDrive && length <= c.request.dataLength;
+    if (!sent || !c.drive.update.takes(offset, length)) c.refuse(invalidField);
+}
+
+void writeBuffer(Command& c) {
+    const auto field = [&](u32 at) { return u32{c.cdb(at)} << 16 | u32{c.cdb(at + 1)} << 8 | c.cdb(at + 2); };
+    const u8 buffer = c.cdb(2);
+    const bool known = c.drive.enclosure() ? buffer == manufacturingBuffer || buffer == firmwareBuffer : buffer == 0;
+    known ? takePiece(c, field(3), field(6)) : c.refuse(invalidField);
+}
+
 // ---- ATA pass-through ----
 
 // ATA texts have the two characters of each word exchanged.
@@ -198,7 +217,12 @@ void ataPassThrough(Command& c) {
     u8 features = sixteen ? c.cdb(4) : c.cdb(3), count = sixteen ? c.cdb(6) : c.cdb(4), command = sixteen ? c.cdb(14) : c.cdb(9);
     if (c.drive.info.kind != 2) return c.refuse();
     if (command == 0xEC) return identify(c);
-    if (command == 0x92) return; // DOWNLOAD MICROCODE: new firmware changes nothing that could be seen
+    if (command == 0x92) { // DOWNLOAD MICROCODE: counts blocks, in fields that lie side by side in the short form only
+        const u32 at = sixteen ? 6 : 4, step = sixteen ? 2 : 1;
+        const auto blocks = [&](u32 field) { return u64{c.cdb(at + field * step)} | u64{c.cdb(at + (field + 1) * step)} << 8; };
+        return takePiece(c, blocks(2) * smallBlock, blocks(0) * smallBlock);
+    }
+    if (c.drive.quiesced) return c.refuse(notReady);
     if (command == 0x2F) {
         c.reply.resize(512 * std::max<u32>(count, 1));
         return;
@@ -207,17 +231,28 @@ void ataPassThrough(Command& c) {
     if (features != 0xDA) c.reply.assign(std::begin(c.drive.smart[features - 0xD0]), std::end(c.drive.smart[features - 0xD0]));
 }
 
+// A failed drive only tells who it is. One that is quiesced takes new firmware too.
 void answer(Command& c) {
     switch (c.cdb(0)) {
-        case 0x00: // TEST UNIT READY
-        case 0x3B: // WRITE BUFFER: new firmware changes nothing that could be seen
-            return;
         case 0x03:
             return requestSense(c);
-        case 0x1D:
-            return sendDiagnostic(c);
         case 0x12:
             return inquiry(c);
+    }
+    if (c.drive.failed()) return c.refuse(hardwareError);
+    switch (c.cdb(0)) {
+        case 0x3B:
+            return writeBuffer(c);
+        case 0x85:
+        case 0xA1:
+            return ataPassThrough(c);
+    }
+    if (c.drive.quiesced) return c.refuse(notReady);
+    switch (c.cdb(0)) {
+        case 0x00: // TEST UNIT READY
+            return;
+        case 0x1D:
+            return sendDiagnostic(c);
         case 0x1A:
         case 0x5A:
             return modeSense(c);
@@ -229,9 +264,6 @@ void answer(Command& c) {
             return;
         case 0x4D:
             return logSense(c);
-        case 0x85:
-        case 0xA1:
-            return ataPassThrough(c);
         default:
             return c.refuse();
     }
@@ -253,14 +285,14 @@ int rawScsi(Controller& c, void* argument) {
     } else {
         Command command{request, *drive, now(c)};
         answer(command);
-        if (command.good) {
+        if (!command.sense.key) {
             reply.srbStatus = 1;
             if (request.size == sizeof request && request.data && request.flags & UvoRawSrb::fromDrive) {
                 reply.transferred = u32(std::min<std::size_t>(command.reply.size(), request.dataLength));
                 if (reply.transferred) std::memcpy(request.data, command.reply.data(), reply.transferred);
             }
         } else {
-            const u8 sense[18] = {0x70, 0, 5, 0, 0, 0, 0, 10, 0, 0, 0, 0, 0x20}; // illegal request, invalid operation code
+            const u8 sense[18] = {0x70, 0, command.sense.key, 0, 0, 0, 0, 10, 0, 0, 0, 0, command.sense.code};
             reply.srbStatus = 4;
             reply.scsiStatus = 2;
             reply.senseLength = sizeof sense;

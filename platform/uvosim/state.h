@@ -99,6 +99,7 @@ struct Rows {
 // A VM command 2 row, by far the most common kind.
 constexpr Row ct(u32 sub, const char* name, Effect effect, void (*answer)(Call&)) { return {500, 2, sub, name, effect, answer}; }
 
+std::vector<Row>& allRows();
 const Row* findRow(const _FIB& fib);
 
 // Answers one FIB in place; returns 0 or the errno of the driver request.
@@ -232,7 +233,8 @@ inline constexpr u32 globalSpares = 0x80000000; // in place of the logical drive
 
 // ---- scsi.cpp ----
 
-int rawScsi(Controller& c, void* argument); // answers behind the request; 0 or errno
+int rawScsi(Controller& c, void* argument);                      // answers behind the request; 0 or errno
+inline constexpr u8 manufacturingBuffer = 1, firmwareBuffer = 2; // of an expander; a drive's only buffer is 0
 void fillSmart(PhyDev& drive);
 
 // ---- requests.cpp ----

@@ -48,7 +48,7 @@ TEST_F(EnclosureCommandTest, PagesTravelThroughTheCallersBuffer) {
     std::vector<std::uint8_t> page(8192);
     request.setBuffer(page.data(), std::uint32_t(page.size()));
     ASSERT_EQ(ask(pages, readPage, 0, 0), 1U); // a short page in a long buffer
-    EXPECT_EQ(page[3], 5);
+    EXPECT_EQ(page[3], 7);
     ASSERT_EQ(ask(pages, readPage, 0, 10), 1U);
     const std::size_t length = 4U + page[2] * 256U + page[3];
     ASSERT_GT(length, 256U);

@@ -66,6 +66,10 @@ TEST_F(FirmwareCommands, ADriveIsKeptQuietWhileItIsUpdated) {
         EXPECT_THAT(answer.text, HasSubstr("Succeeded\n"));
         EXPECT_EQ(sent(500, driveOperation).size(), quiet ? 2u : 0u);
     }
+    does({"fail", "8"}); // it takes no firmware any more
+    EXPECT_EQ(line("IMAGEUPDATE 1 DEVICE 0 8 1024 /tmp/drive.bin").value, 2);
+    EXPECT_EQ(sent(500, driveOperation).size(), 2u);
+    EXPECT_FALSE(uvosim::controller().drive[0].quiesced);
 }
 
 TEST_F(FirmwareCommands, ExpandersTakeThreeKindsOfImages) {
@@ -77,17 +81,22 @@ TEST_F(FirmwareCommands, ExpandersTakeThreeKindsOfImages) {
         {"EXPANDERUPGRADE 1 ENCLOSURE 0 30 mfg /tmp/none.bin", 2, "image file failed\n"},
     });
     const struct {
-        const char* type;
+        const char* words;
         int value;
-        const char* text; // this enclosure takes its own firmware and logic only by pages that it does not have
+        const char* text;
     } rows[] = {{"mfg", 0, "\nCommand completed successfully.\n"},
-                {"expander", 2, "\nCould not find download microcode status page for the SES enclosure\n"},
-                {"cpld", 1, "\nExpander CPLD image upgrade failed\n"}};
+                {"expander", 0, "\nCommand completed successfully.\n"},
+                {"cpld", 0, "\nCommand completed successfully.\n"},
+                {"1000 cpld", 0, "\nCommand completed successfully.\n"},
+                {"4096 cpld", 1, "\nExpander CPLD image upgrade failed\n"}}; // more than a page holds
     for (const auto& row : rows) {
-        const Answer answer = line(std::string("EXPANDERUPGRADE 1 ENCLOSURE 0 30 4096 ") + row.type + " /tmp/expander.bin");
-        EXPECT_EQ(answer.value, row.value) << row.type;
+        const Answer answer = line(std::string("EXPANDERUPGRADE 1 ENCLOSURE 0 30 ") + row.words + " /tmp/expander.bin");
+        EXPECT_EQ(answer.value, row.value) << row.words;
         EXPECT_THAT(answer.text, HasSubstr(row.text));
     }
+    does({"override", "500/12/0x642002", "skip=6", "times=1", "w0=20"}); // the last of its pages
+    expectRefusals({{"EXPANDERUPGRADE 1 ENCLOSURE 0 30 expander /tmp/expander.bin", 1,
+                     "\nCould not find download microcode status page for the SES enclosure\n"}});
 }
 
 } // namespace

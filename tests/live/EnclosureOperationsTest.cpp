@@ -30,7 +30,7 @@ TEST_F(EnclosureOperations, ElementsShowTheirState) {
     EXPECT_EQ(e.getFanStatus(1), std::uint32_t{sesOK});
     EXPECT_EQ(e.getSESArrayDeviceSAS(0)->getStatus() & 0xF, std::uint32_t{sesOK});
     EXPECT_EQ(e.getSESArrayDeviceSAS(7)->getStatus() & 0xF, std::uint32_t{sesNotInstalled});
-    EXPECT_FALSE(e.getHavePage0E()); // not among its pages
+    EXPECT_EQ(e.getPage0E().getByte(19), 2); // the buffer for its firmware
 }
 
 TEST_F(EnclosureOperations, DrivesBlinkByTheirSlots) {

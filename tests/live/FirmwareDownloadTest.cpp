@@ -186,6 +186,7 @@ TEST_F(FirmwareDownload, ExpandersTakeFirmwareAndLogic) {
     const auto upgrade = [&](std::int32_t type, std::uint32_t size, std::uint32_t chunk) {
         return expander.upgradeSES2EnclosureFirmware(image(size), EnumSES2EnclosureUpgradeType{type}, chunk, 2).getAPIReturn();
     };
+    expander.SES2EnclosureData::pages.erase(14);
     EXPECT_EQ(upgrade(1, 100, 100), 696); // it has not told its buffer
     Buffer status(8192);
     status[0] = 14;

@@ -1,6 +1,7 @@
 // Operations on a controller with logical drives: each with its own result, refusals that follow from the state, and what
 // they change.
 #include "Command/Qor/common/rir_types.h"
+#include "platform/uvosim/state.h"
 #include "tests/sim/Driver.h"
 
 namespace {
@@ -186,6 +187,12 @@ TEST_F(Commands, FlashKeepsWhatWasWritten) {
     EXPECT_EQ(flash(0, 300, 0x1205A).w(0), 0U);
     EXPECT_EQ(flash(0, 224, 0x12033, 7).w(0), 0U);
     EXPECT_EQ(flash(224, 224, 0x12033, 7).w(0), 5U) << "beyond the announced length";
+    EXPECT_EQ(flash(225, 75, 0x12033, 7).w(0), 5U) << "leaves a byte out";
+    EXPECT_EQ(flash(0, 0, 0x12066).w(0), 5U) << "not complete";
+    EXPECT_EQ(fib(703).at(40), build);
+    EXPECT_EQ(flash(0, 300, 0x1205A).w(0), 0U);
+    EXPECT_EQ(flash(0, 224, 0x12033, 7).w(0), 0U);
+    EXPECT_EQ(flash(224, 76, 0x12033, 7).w(0), 0U);
     EXPECT_EQ(flash(0, 0, 0x12066).w(0), 0U);
     EXPECT_EQ(flash(0, 224, 0x12078).data[32 + 223], 7);
     EXPECT_EQ(fib(703).at(40), build + 1);
@@ -195,25 +202,80 @@ TEST_F(Commands, FlashKeepsWhatWasWritten) {
 }
 
 TEST_F(Commands, RawScsi) {
-    struct {
-        UvoRawSrb request;
-        UvoRawSrbReply reply;
-    } srb{};
-    Bytes data(96);
-    srb.request.target = 16;
-    srb.request.flags = UvoRawSrb::fromDrive;
-    srb.request.size = sizeof srb.request;
-    srb.request.cdbLength = 6;
-    srb.request.cdb[0] = 0x12;
-    srb.request.data = data.data();
-    srb.request.dataLength = u32(data.size());
-    ASSERT_EQ(ioctl(file, FSACTL_SEND_RAW_SRB, &srb), 0);
-    EXPECT_EQ(srb.reply.srbStatus, 1U);
+    Bytes data(1024);
+    // The sense key, 0 when the command went well.
+    const auto scsi = [&](u32 target, const Bytes& cdb, u32 direction = UvoRawSrb::fromDrive) {
+        struct {
+            UvoRawSrb request;
+            UvoRawSrbReply reply;
+        } srb{};
+        srb.request.target = target;
+        srb.request.flags = direction;
+        srb.request.size = sizeof srb.request;
+        srb.request.cdbLength = u32(cdb.size());
+        std::ranges::copy(cdb, srb.request.cdb);
+        srb.request.data = data.data();
+        srb.request.dataLength = u32(data.size());
+        EXPECT_EQ(ioctl(file, FSACTL_SEND_RAW_SRB, &srb), 0);
+        EXPECT_EQ(srb.reply.srbStatus == 1, srb.reply.scsiStatus == 0);
+        return srb.reply.sense[2];
+    };
+    const auto writeBuffer = [&](u32 target, std::uint8_t buffer, u32 offset, u32 length) {
+        const auto byte = [](u32 value) { return std::uint8_t(value); };
+        return scsi(target, {0x3B, 7, buffer, 0, byte(offset >> 8), byte(offset), 0, byte(length >> 8), byte(length), 0},
+                    UvoRawSrb::toDrive);
+    };
+    const Bytes inquiry{0x12, 0, 0, 0, 96, 0}, ready(6), read{0x08, 0, 0, 0, 1, 0};
+    EXPECT_EQ(scsi(16, inquiry), 0);
     EXPECT_EQ(std::string(data.begin() + 8, data.begin() + 24), "SIMULATESATA SSD");
-    srb.request.cdb[0] = 0x08;
-    ASSERT_EQ(ioctl(file, FSACTL_SEND_RAW_SRB, &srb), 0);
-    EXPECT_EQ(srb.reply.scsiStatus, 2U);
-    EXPECT_EQ(srb.reply.sense[2], 5);
+    EXPECT_EQ(scsi(16, read), 5);
+
+    const auto quiesce = [&](bool on) { EXPECT_EQ(ct(251, {}, 1032, bytesFrom(std::array{on ? 0x101U : 0x201U, 1U, 6U})).result(), 218U); };
+    quiesce(true);
+    EXPECT_EQ(scsi(14, ready), 2);
+    EXPECT_EQ(writeBuffer(14, 0, 0, 1024), 0);
+    EXPECT_EQ(writeBuffer(14, 0, 1025, 1024), 5) << "leaves a byte out";
+    EXPECT_EQ(writeBuffer(14, 0, 1024, 1025), 5) << "longer than what came with it";
+    EXPECT_EQ(writeBuffer(14, 0, 1024, 100), 0);
+    quiesce(false);
+    EXPECT_EQ(scsi(14, ready), 0);
+
+    EXPECT_EQ(writeBuffer(30, 2, 0, 100), 0);
+    EXPECT_EQ(writeBuffer(30, 0, 0, 100), 5) << "an expander has no such buffer";
+
+    does({"fail", "14"});
+    EXPECT_EQ(scsi(14, inquiry), 0);
+    EXPECT_EQ(scsi(14, ready), 4);
+    EXPECT_EQ(writeBuffer(14, 0, 0, 100), 4);
+}
+
+// A reply is good unless its command refuses, so one that forgets to would go unnoticed.
+TEST_F(Commands, WhatIsNotThereIsRefused) {
+    constexpr u32 missing = 0xEEEE;
+    std::vector<std::string> good;
+    for (const auto& row : uvosim::allRows()) {
+        const bool events = row.fib == 700, device = row.vm == 3;
+        if (row.effect == uvosim::reads || (row.fib != 500 && !events)) continue;
+        Words words(400, missing);
+        words[0] = events ? row.sub : row.vm;
+        if (!events) words[device ? 4 : 1] = row.sub;
+        const auto reply = fib(std::uint16_t(row.fib), words, largeFibSize);
+        if (events ? reply.w(1) == 1 : reply.w(0) == 0 && (device || reply.result() == 218)) good.emplace_back(row.name);
+    }
+    std::ranges::sort(good);
+    const std::vector<std::string> nameNothing{
+        "CLEAR_PPI_TABLE",
+        "COPYBACK_ENABLE",
+        "ClearDeadDriveLog",
+        "ClearDriveErrors",
+        "RECONFIG",
+        "ResetAdapter",
+        "SET_CONTROLLER_DEVICE_CACHE_POLICY",
+        "SET_FAILOVER_OPTION",
+        "SendAPIReport",
+        "VERIFY_CONTAINER",
+    };
+    EXPECT_EQ(good, nameNothing);
 }
 
 TEST_F(Commands, TheEventLogComesByTransfer) {
