@@ -77,6 +77,14 @@ void errors(Controller& c, const Words& words, std::string&) {
     if (counter == std::size(d.errors)) d.info.smartWarnings = u8(d.errors[counter - 1]);
 }
 
+void warm(Controller& c, const Words& words, std::string&) {
+    constexpr u32 enclosureEvent = 13, driveTemperature = 24;
+    auto& d = driveAtTarget(c, words[0]);
+    d.info.temperature = u8(number(words[1], 100));
+    if (d.info.kind == 2) fillSmart(d);
+    notify(c, enclosureEvent, {d.info.enclosure, d.info.handle, driveTemperature});
+}
+
 // ---- Logical drives, jobs, events ----
 
 u32 logicalDrive(Controller& c, const std::string& text) {
@@ -86,6 +94,11 @@ u32 logicalDrive(Controller& c, const std::string& text) {
 }
 
 void openByHost(Controller& c, const Words& words, std::string&) { c.ld[logicalDrive(c, words[0])].open = onOrOff(words[1]); }
+
+void write(Controller& c, const Words& words, std::string&) {
+    const i64 seconds = words.size() > 1 ? i64(word(words[1])) : 60;
+    if (!writeToSsdCache(c, logicalDrive(c, words[0]), seconds)) refused("no SSD cache takes what is written to logical drive " + words[0]);
+}
 
 void phantom(Controller& c, const Words& words, std::string&) {
     u32 n = logicalDrive(c, words[0]);
@@ -165,13 +178,31 @@ void flash(Controller& c, const Words& words, std::string&) {
     area.data[number(words[1], sizeof area.data - 1)] = u8(number(words[2], 255));
 }
 
+void setMode(Controller& c, u8 mode) { c.property.bytes[121] = mode; }
+void setSupported(Controller& c, u32 option, bool on) { c.supported = on ? c.supported | option : c.supported & ~option; }
+
+struct Switch {
+    const char *name, *about;
+    void (*turn)(Controller&, bool on);
+};
+constexpr Switch switches[] = {
+    {"inline", "long replies begin in the first answer", [](Controller& c, bool on) { c.inlineChunks = on; }},
+    {"packed", "one event reports several steps of a task", [](Controller& c, bool on) { c.packedReports = on; }},
+    {"battery", "the controller has one", [](Controller& c, bool on) { c.battery = on; }},
+    {"connectormodes", "each connector has a mode of its own",
+     [](Controller& c, bool on) { setMode(c, on ? State::vantix : State::hideRaw); }},
+    {"olderpool", "the SSD cache is a pool of drives, no logical drive", [](Controller& c, bool on) { setSupported(c, 0x20000, !on); }},
+    {"simplevolumes", "Simple Volume mode",
+     [](Controller& c, bool on) {
+         setSupported(c, 0x10000000, on);
+         setMode(c, on ? State::simpleVolumes : State::hideRaw);
+     }},
+};
+
 void setSwitch(Controller& c, const Words& words, std::string&) {
-    u8* place = words[0] == "inline"    ? &c.inlineChunks
-                : words[0] == "packed"  ? &c.packedReports
-                : words[0] == "battery" ? &c.battery
-                                        : nullptr;
-    if (!place) misused("'" + words[0] + "' is no switch: inline, packed, battery");
-    *place = onOrOff(words[1]);
+    const auto known = std::ranges::find(switches, words[0], &Switch::name);
+    if (known == std::end(switches)) misused("'" + words[0] + "' is no switch; 'uvosim help' lists them");
+    known->turn(c, onOrOff(words[1]));
 }
 
 // clang-format off
@@ -187,8 +218,10 @@ constexpr Verb verbs[] = {
     {"pull",     "TARGET", "takes a drive out", 1, 1, pull},
     {"fail",     "TARGET", "a drive breaks", 1, 1, fail},
     {"errors",   "TARGET COUNTER N", "errors of a drive: 1 parity, 2 link, 3 hardware, 4 aborted, 5 medium, 6 SMART", 3, 3, errors},
+    {"warm",     "TARGET DEGREES", "a drive gets warmer or cooler", 2, 2, warm},
     {"kind",     "TARGET 0|3|6", "what lies on a drive: nothing, foreign data, this family's metadata", 2, 2, kind},
     {"open",     "NUMBER on|off", "the host uses a logical drive", 2, 2, openByHost},
+    {"write",    "NUMBER [SECONDS]", "the host writes to a logical drive; its SSD cache needs 60 or so many SECONDS to write that back", 1, 2, write},
     {"phantom",  "NUMBER", "of a logical drive only entries on its drives are left", 1, 1, phantom},
     {"preserve", "NUMBER SHARE", "the cache keeps data of a logical drive that went away", 2, 2, preserve},
     {"task",     "TYPE OBJECT [SECONDS]", "starts a task, for example 101 (clear) on logical drive 0 or 3 (verify) on drive 10", 2, 3, task},
@@ -197,7 +230,7 @@ constexpr Verb verbs[] = {
     {"drop",     "", "whoever listens for events has missed some", 0, 0, drop},
     {"log",      "[COUNT] [-x]", "the latest requests, with -x whole", 0, 2, showLog, reads},
     {"override", "REQUEST[/VM[/SUB]] [skip=K] [times=N] errno=E|wN=V... | clear", "other answers to such requests; clear ends them all", 1, any, setOverride, reads},
-    {"set",      "inline|packed|battery on|off", "how long replies and reports travel; a battery", 2, 2, setSwitch},
+    {"set",      "SWITCH on|off", "how the controller is made, see below", 2, 2, setSwitch},
     {"own",      "on|off", "the family's own interface", 1, 1, own},
     {"prop",     "NUMBER on|off|BYTE...", "a property of the controller: known or not, or its value", 2, any, property},
     {"words",    "OPTIONS FEATURES SUPPORTED", "what the controller says that it can do", 3, 3, optionWords},
@@ -217,6 +250,8 @@ std::string usage() {
         line.resize(std::max<std::size_t>(line.size(), 56), ' ');
         text += line + "  " + verb.about + "\n";
     }
+    text += "\nSwitches:\n";
+    for (const auto& each : switches) text += std::string("  ") + each.name + ": " + each.about + "\n";
     return text;
 }
 

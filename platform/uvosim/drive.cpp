@@ -120,7 +120,7 @@ void wipe(Controller& c, PhyDev& d, bool initialise) {
     std::ranges::fill(d.metadata, u8{0});
     d.kind = initialise ? PhyDev::initialised : PhyDev::raw;
     d.info.flags[0] = u8((d.info.flags[0] & QORIO_PHYDEV_INFO_S::failed) | (initialise ? QORIO_PHYDEV_INFO_S::initialised : 0));
-    d.info.bits &= ~QORIO_PHYDEV_INFO_S::exposed;
+    d.info.bits &= ~(QORIO_PHYDEV_INFO_S::exposed | QORIO_PHYDEV_INFO_S::inPool);
     c.changed = 1;
 }
 

@@ -90,7 +90,7 @@ void containerReply(Call& call, const Key& key, _FIB& reply, std::span<u8> paylo
         u32 last = call.result;
         call.w4 = last;
         call.w3 = total;
-        if (call.c.inlineChunks) {
+        if (call.c.inlineChunks && key.vm != enclosures) {
             call.result = CT_RES_FIRST_PIECE_HERE;
             call.w5 = startTransfer(call.c, call.data, room);
             call.w6 = room;

@@ -10,11 +10,6 @@ bool cacheProtected(const Controller& c) {
     return c.battery || (c.property.valid(backupUnit) && c.property.bytes[292] == ready);
 }
 
-bool hasSsdCache(const Controller& c) {
-    return c.ld[hostVisible].use == LogDev::used ||
-           std::ranges::any_of(c.drive, [](const PhyDev& d) { return d.info.bits & QORIO_PHYDEV_INFO_S::inPool; });
-}
-
 // How the host sees a drive in the present modes of controller and connector.
 u32 exposureOf(const Controller& c, const PhyDev& d) {
     const u32 lane = 4U * d.info.connector + d.lane;

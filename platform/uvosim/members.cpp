@@ -197,6 +197,7 @@ void failover(Controller& c) {
 
 void jobEnded(Controller& c, const Job& job) {
     if (job.type == job::reshaping) return finishMorph(c, job);
+    if (job.type == job::ssdCacheFlush) return finishFlush(c, job);
     if (job.onDevice()) return finishDriveJob(c, job);
     if (job.object >= logDevCount || c.ld[job.object].use != LogDev::used) return;
     const auto& kind = kindOf(c, job.object);

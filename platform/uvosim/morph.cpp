@@ -27,6 +27,7 @@ bool applyMorph(Controller& c, const Morph& m) {
     info.stripeSize = ld->info.stripeSize;
     ld->info = info;
     ld->age = old.age;
+    ld->dirty = old.dirty;
     ld->userFlags = old.userFlags;
     std::ranges::copy(old.spare, ld->spare);
     return true;

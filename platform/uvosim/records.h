@@ -78,6 +78,7 @@ struct LogDev {
     u8 use = unused;
     u8 open = 0;    // by the host
     u8 deleted = 0; // as the host's driver sees it
+    u8 dirty = 0;   // the SSD cache holds written data that the members lack
     u8 spare[driveCount] = {};
     u32 age = 0;    // of the configuration when it was made
     u32 top = none; // number of the drive that a leg belongs to
@@ -168,7 +169,7 @@ struct State {
     DeadDrive deadDriveLog[64];
     i64 reconditioningUntil; // of the battery
 
-    enum Mode : u8 { hideRaw = 0, vantix = 18 }; // in the last each connector is in RAID or in HBA mode
+    enum Mode : u8 { hideRaw = 0, simpleVolumes = 8, vantix = 18 }; // in the last each connector is in RAID or in HBA mode
     u8 mode() const { return property.bytes[121]; }
 };
 static_assert(std::is_trivially_copyable_v<State>);

@@ -308,7 +308,7 @@ void fillSmart(PhyDev& d) {
     struct {
         u8 id, value, threshold;
         u32 raw;
-    } constexpr attributes[] = {{5, 100, 10, 0}, {9, 99, 0, 8760}, {194, 70, 0, 30}};
+    } const attributes[] = {{5, 100, 10, 0}, {9, 99, 0, 8760}, {194, u8(100 - d.info.temperature), 0, d.info.temperature}};
     d.smart[0][0] = d.smart[1][0] = 16; // version
     u32 at = 2;
     for (const auto& a : attributes) {
@@ -321,7 +321,7 @@ void fillSmart(PhyDev& d) {
     for (auto& sector : d.smart) {
         u8 sum = 0;
         for (u8 byte : sector) sum = u8(sum + byte);
-        sector[511] = u8(-sum);
+        sector[511] = u8(sector[511] - sum);
     }
 }
 

@@ -4,16 +4,46 @@
 namespace uvosim {
 namespace {
 
+constexpr u32 newerPool = 0x20000; // supported option: the cache is a logical drive of its own
+
+// Of one logical drive, or of any.
+bool isDirty(const Controller& c, u32 number = none) {
+    const auto holds = [&](const LogDev& ld) { return ld.dirty && (number == none || number == numberOf(c, ld)); };
+    return hasSsdCache(c) && std::ranges::any_of(c.ld, holds);
+}
+
+bool inPool(const PhyDev& d) { return d.info.bits & QORIO_PHYDEV_INFO_S::inPool; }
+
+// Ready, and nothing else: no member, spare or JBOD.
+bool fitsPool(Controller& c, const PhyDev& d) {
+    const u32 slice = sliceOf(c, d);
+    return d.sound() && d.kind == PhyDev::initialised && d.info.bits & QORIO_PHYDEV_INFO_S::poolCapable && !inPool(d) && !d.jbod() &&
+           !d.spare() && std::ranges::none_of(c.ld, [&](const LogDev& ld) { return ld.spare[slice]; }) &&
+           isFree(c, slice, dataStart, d.info.sliceSize) && !jobOn(c, physical, d.info.handle);
+}
+
+// All drives of a list or none; an empty list removes all.
 void pool(Call& call) {
     auto& c = call.c;
-    auto list = call.input<PoolDriveList>();
-    bool add = call.p(0) == 1;
-    if (c.supported & 0x20000) return call.refuse(CT_RES_REFUSED);
-    for (auto& d : c.drive) {
-        auto end = list.slice + std::min<u32>(list.count, std::size(list.slice));
-        if (d.here() && ((!add && !list.count) || std::find(list.slice, end, sliceOf(c, d)) != end))
-            d.info.bits = add ? d.info.bits | QORIO_PHYDEV_INFO_S::inPool : d.info.bits & ~QORIO_PHYDEV_INFO_S::inPool;
+    const auto list = call.input<PoolDriveList>();
+    const bool add = call.p(0) == 1;
+    if (c.supported & newerPool) return call.refuse(CT_RES_REFUSED);
+    if (isDirty(c)) return call.refuse(add ? CT_RES_POOL_ADD_DIRTY : CT_RES_POOL_REMOVE_DIRTY);
+    std::vector<PhyDev*> drives;
+    for (u32 i = 0; i < std::min<u32>(list.count, std::size(list.slice)); ++i) {
+        auto* d = driveOfSlice(c, list.slice[i]);
+        if (!d || !(add ? fitsPool(c, *d) : inPool(*d))) return call.refuse(add ? CT_RES_POOL_NOT_ADDED : CT_RES_POOL_NOT_REMOVED);
+        drives.push_back(d);
     }
+    if (!add && !list.count)
+        for (auto& d : c.drive) drives.push_back(&d);
+    constexpr auto mark = QORIO_PHYDEV_INFO_S::inPool;
+    for (auto* d : drives) d->info.bits = add ? d->info.bits | mark : d->info.bits & ~mark;
+}
+
+// What was written stays in the cache until a job has brought it to the logical drive.
+void flush(Controller& c, u32 number, i64 seconds = 60) {
+    if (!c.ld[number].offline() && !jobOfType(c, job::ssdCacheFlush, number)) startJob(c, job::ssdCacheFlush, number, seconds);
 }
 
 void writeCaching(Call& call) {
@@ -27,6 +57,7 @@ void writeCaching(Call& call) {
         if (ld.use == LogDev::used && (number == none || &ld == &c.ld[number])) {
             bool on = operation == 8 || (operation == 10 && ld.info.flags1 & 1U << 15);
             setTessel(ld, ld.info.flags1 & 1U << 13, on, call.p(2));
+            if (ld.dirty) flush(c, numberOf(c, ld));
             notify(c, event::logicalChanged, {numberOf(c, ld)});
         }
     if (number == none) c.property.bytes[214] = 0;
@@ -51,8 +82,9 @@ void ssdCache(Call& call) {
         case 9:
         case 10:
             return writeCaching(call);
-        case 11:
-            call.result = CT_RES_CLEAN; // nothing is ever left unwritten
+        case 11: // the older pool answers for all
+            if (!(c.supported & newerPool)) number = none;
+            call.result = number != none && !ld ? CT_RES_BAD_ARGUMENT : isDirty(c, number) ? CT_RES_DIRTY : CT_RES_CLEAN;
             return;
         case 12:
             call.output(std::array<u64, 2>{0, 0x80000000});
@@ -77,6 +109,20 @@ const Rows rows{
 };
 
 } // namespace
+
+bool hasSsdCache(const Controller& c) { return c.ld[hostVisible].use == LogDev::used || std::ranges::any_of(c.drive, inPool); }
+
+bool writeToSsdCache(Controller& c, u32 number, i64 seconds) {
+    auto& ld = c.ld[number];
+    if (!hasSsdCache(c) || c.ld[hostVisible].offline() || ld.offline() || !(ld.info.flags1 & 1U << 16)) return false;
+    ld.dirty = 1;
+    flush(c, number, seconds);
+    return true;
+}
+
+void finishFlush(Controller& c, const Job& job) {
+    if (job.status == 1 && !c.ld[hostVisible].offline()) c.ld[job.object].dirty = 0;
+}
 
 // Read caching is bits 13 and 14 of flags1, write caching 15 and 16; a policy above 4 leaves the present one.
 void setTessel(LogDev& ld, bool read, bool write, u32 policy) {

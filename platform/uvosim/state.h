@@ -164,7 +164,7 @@ namespace job { // below 100 on a device
 enum Type : u32 {
     driveClear = 2, driveVerify, driveVerifyFix = 5, driveErase = 7, driveAtaErase = 9, zeroing = 101, mirroring = 103, mirrorBuild = 105,
     raid5Rebuild, raid5Build, reshaping, mirrorRebuild = 110, copyback = 112, compaction, expansion, raid6Rebuild, raid6Build,
-    ssdCacheCheck = 119, backgroundCheck = 400
+    ssdCacheFlush = 118, ssdCacheCheck, backgroundCheck = 400
 };
 }
 namespace event {
@@ -227,6 +227,9 @@ void jobEnded(Controller& c, const Job& job);             // what an ended job l
 
 void finishMorph(Controller& c, const Job& job);
 void setTessel(LogDev& ld, bool read, bool write, u32 policy); // SSD caching of a logical drive
+bool hasSsdCache(const Controller& c);
+bool writeToSsdCache(Controller& c, u32 number, i64 seconds); // false: it takes none of this drive
+void finishFlush(Controller& c, const Job& job);
 // Wipes what a drive tells of logical drives; members that still live on it die.
 void wipe(Controller& c, PhyDev& drive, bool initialise);
 inline constexpr u32 globalSpares = 0x80000000; // in place of the logical drive that spares belong to

@@ -4,7 +4,6 @@
 
 namespace {
 constexpr tag_RIR_CONTAINER raid5{1, 0, 0}, leg{63, 0, 0}, missing{9, 0, 0};
-constexpr std::uint32_t olderPool = 0x2100817C;
 
 class CacheSettings : public SimulatedHost {
 protected:
@@ -113,10 +112,20 @@ TEST_F(CacheSettings, EachPoolHasItsOwnCommands) {
     EXPECT_EQ(RirStorageDeviceSetCachePool(handle, ssds, &count, 1), 31U);
     EXPECT_EQ(RirClearTesselPool(handle), 31U);
 
-    supported(olderPool);
+    does({"set", "olderpool", "on"});
+    reopen();
+    EXPECT_EQ(RirStorageDeviceSetCachePool(handle, ssds, &count, 1), 628U) << "members";
+    uvosim::destroy(uvosim::controller(), 2);
     EXPECT_EQ(RirStorageDeviceSetCachePool(handle, ssds, &count, 1), 1U);
     EXPECT_TRUE(pooled(10) && pooled(11));
     EXPECT_EQ(sent(500, 254).back().fib.word(10), 10U) << "the list names slices";
+    EXPECT_EQ(RirContainerSetTesselWriteCacheSettings(handle, &raid5, 2, 7), 1U);
+    does({"write", "1"});
+    EXPECT_EQ(RirHasDirtyData(handle), 639U);
+    EXPECT_EQ(RirStorageDeviceSetCachePool(handle, ssds, &count, 1), 637U);
+    EXPECT_EQ(RirStorageDeviceSetCachePool(handle, ssds, &count, 0), 638U);
+    EXPECT_EQ(RirClearTesselPool(handle), 639U);
+    does({"time", "60"});
     count = 1;
     EXPECT_EQ(RirStorageDeviceSetCachePool(handle, ssds, &count, 0), 1U);
     EXPECT_TRUE(!pooled(10) && pooled(11));

@@ -27,7 +27,7 @@ protected:
     static void SetUpTestSuite() {
         for (const auto& entry : std::filesystem::directory_iterator(hostFolder.root)) std::filesystem::remove_all(entry);
         uvosim::control({"new", hostFolder.root, std::to_string(controllers)});
-        uvosim::control({"words", hostFolder.path("/dev/uvo" + std::to_string(olderPool)), "0x000D8A00", "0x0423A79D", "0x2100817C"});
+        uvosim::control({"set", hostFolder.path("/dev/uvo" + std::to_string(olderPool)), "olderpool", "on"});
         uvosim::useRoot(hostFolder.root);
         program = new ProviderProgram;
     }

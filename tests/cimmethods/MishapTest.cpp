@@ -130,7 +130,7 @@ protected:
         const auto ssdCache = after({noSsdVolume, {view(), "CreateVD", volumeOn({16, 17}, 20 << 20, raidLevel1, true)}});
         const auto olderPool = [=, this](std::vector<Request> more) {
             return [=, this] {
-                uvosim::control({"words", folder + "/dev/uvo1", "0x000D8A00", "0x0423A79D", "0x2100817C"});
+                uvosim::control({"set", folder + "/dev/uvo1", "olderpool", "on"});
                 library.setSystem({}); // an open controller keeps what it knows of its options
                 refresh();
                 after(more)();

@@ -49,6 +49,7 @@ TEST_F(Monitor, ReportsWhatHappensOnce) {
         {{"insert", "10"}, {"A failed drive was replaced or works again"}},
         {{"pull", "15"}, {"A drive was removed"}},
         {{"insert", "15"}, {"A drive was added"}},
+        {{"warm", "15", "60"}, {"The temperature of a drive has changed"}},
         {{"event", "13", "0", "1", "1"}, {}}, // an enclosure reports a change, but nothing is different
     };
     for (const auto& step : steps) {

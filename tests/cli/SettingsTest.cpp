@@ -5,9 +5,6 @@ namespace {
 
 using SettingsTest = Settings;
 
-// Properties of the controller as its firmware numbers them.
-constexpr const char *modeProperty = "25", *vantix = "18";
-
 TEST_F(SettingsTest, ChangesSettings) {
     expectChanges({
         {"FAILOVER 1 on", "Automatic Failover is already turned On.\n"},
@@ -173,7 +170,7 @@ TEST_F(SettingsTest, ConfiguresTheBackplaneInterface) {
 }
 
 TEST_F(SettingsTest, ChoosesConnectorModes) {
-    does({"prop", modeProperty, vantix, "0", "0", "0"});
+    does({"set", "connectormodes", "on"});
     expectRefusals({
         {"SETCONNECTORMODE 1 0 1", 2, "Operation is not allowed on this connector 0 as one or more logical drives"},
         {"SETCONNECTORMODE 1 3 0", 2, "Connector 3 is already configured for RAID (Expose RAW) Mode.\n"},
@@ -203,7 +200,7 @@ TEST_F(SettingsTest, ChoosesConnectorModes) {
 }
 
 TEST_F(SettingsTest, AnEmptyConnectorKeepsItsMode) {
-    does({"prop", modeProperty, vantix});
+    does({"set", "connectormodes", "on"});
     for (const char* drive : {"16", "17", "18", "19"}) does({"pull", drive}); // all of connector 2
     ASSERT_EQ(line("DELETE 1 LOGICALDRIVE 1").value, 0);
     ASSERT_EQ(line("SETCONNECTORMODE 1 1 1").value, 0);
@@ -357,12 +354,22 @@ TEST_F(SsdCacheDeviceTest, IsCheckedAgainAndAgainUntilThatIsStopped) {
     EXPECT_EQ(shown("GETSTATUS 1", "Current operation"), "None");
 }
 
+TEST_F(SsdCacheDeviceTest, StaysUntilAllItHoldsIsWrittenBack) {
+    ASSERT_EQ(line("CREATE 1 TESSEL 500 1 0 16 0 17").value, 0);
+    ASSERT_EQ(line("CREATE 1 LOGICALDRIVE 100 1 0 8 0 9").value, 0);
+    ASSERT_EQ(line("SETTESSEL 1 LOGICALDRIVE 0 WRITECACHE ENABLE").value, 0);
+    does({"time", "61"}); // until both are built
+    does({"write", "0"});
+    EXPECT_EQ(shown("GETSTATUS 1", "Current operation"), "Flush");
+    ASSERT_EQ(line("SETTESSEL 1 LOGICALDRIVE ALL WRITECACHE DISABLE").value, 0);
+    expectRefusals({{"DELETE 1 TESSEL", 2, "Tessel status is dirty.Please wait for the flushing to complete.\n"}});
+    does({"time", "61"});
+    EXPECT_EQ(line("DELETE 1 TESSEL").value, 0);
+}
+
 class SsdPoolTest : public Settings {
 protected:
-    SsdPoolTest() : Settings("empty") {
-        // without the capability that makes the cache a logical device
-        does({"words", std::to_string(0x000D8A00), std::to_string(0x0423A79D), std::to_string(0x2100817C)});
-    }
+    SsdPoolTest() : Settings("empty") { does({"set", "olderpool", "on"}); }
 };
 
 TEST_F(SsdPoolTest, TakesAndReleasesDrives) {

@@ -175,6 +175,8 @@ TEST_F(Commands, EnclosuresTellTheirSlots) {
     EXPECT_EQ(status[32], 2);
     EXPECT_EQ(status[32 + 8 + 4], 1);
     EXPECT_EQ(status[32 + 8 + 4 + 4 * 5], 5) << "slot 5 is empty";
+    does({"set", "inline", "on"});
+    EXPECT_EQ(enclosure(100 << 16 | 0x2002, 4096, {1, 2}).w(2), 201U) << "no piece comes with an enclosure's first answer";
     does({"pull", "30"});
     EXPECT_EQ(enclosure(1 << 16, 4, {}).at(32), 1U);
     EXPECT_EQ(enclosure(7 << 16, 0, {0}).w(4), 31U) << "the first that is left";
