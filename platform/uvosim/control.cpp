@@ -22,7 +22,16 @@ PhyDev& driveAtTarget(Controller& c, const std::string& target, bool mustBeHere 
 
 void pull(Controller& c, const Words& words, std::string&) { pullDrive(c, driveAtTarget(c, words[0])); }
 
-void fail(Controller& c, const Words& words, std::string&) { failDrive(c, driveAtTarget(c, words[0])); }
+void fail(Controller& c, const Words& words, std::string&) {
+    const bool silent = words.size() > 1;
+    if (silent && words[1] != "silent") misused("'" + words[1] + "' says nothing about a breaking drive: silent");
+    const auto newest = c.newest;
+    const auto logged = c.loggedEvents;
+    failDrive(c, driveAtTarget(c, words[0]));
+    if (!silent) return;
+    c.newest = newest;
+    c.loggedEvents = logged;
+}
 
 // The first empty slot of all enclosures takes a new drive.
 void putIntoSlot(Controller& c, PhyDev& d) {
@@ -38,26 +47,38 @@ void putIntoSlot(Controller& c, PhyDev& d) {
             }
 }
 
+// A raw drive, as "TARGET [sas|sata|ssd] [BLOCKS] [512|4096]" describes it.
+PhyDev newDrive(const Words& words, u8 predecessors) {
+    PhyDev d{};
+    d.predecessors = predecessors;
+    const u32 blockSize = words.size() > 3 ? word(words[3]) : smallBlock;
+    if (blockSize != smallBlock && blockSize != largeBlock) misused("blocks have 512 or 4096 bytes");
+    const std::string model = words.size() > 1 ? words[1] : "sas";
+    if (!fillDrive(d, u32(number(words[0], 255)), model, words.size() > 2 ? number(words[2], ~0ULL) : 0, blockSize))
+        misused("'" + model + "' is no kind of drive: sas, sata, ssd");
+    d.kind = PhyDev::raw;
+    d.info.flags[0] = 0;
+    return d;
+}
+
 void insert(Controller& c, const Words& words, std::string&) {
-    u32 target = u32(number(words[0], 255));
-    if (auto* old = driveByTarget(c, target)) {
-        if (words.size() > 1) refused("target " + words[0] + " already has its drive");
-        insertDrive(c, *old);
-        return;
+    auto* place = driveByTarget(c, u32(number(words[0], 255)));
+    if (place && words.size() == 1) return insertDrive(c, *place);
+    if (place && (place->here() || place->enclosure())) refused("target " + words[0] + " is no empty bay");
+    PhyDev d = newDrive(words, place ? u8(place->predecessors + 1) : u8{0});
+    if (place) {
+        wipe(c, *place, false); // its members stay behind
+        d.info.enclosure = place->info.enclosure;
+        d.info.slot = place->info.slot;
+        d.info.connector = place->info.connector;
+        d.lane = place->lane;
+    } else {
+        place = unusedSlice(c);
+        if (!place) refused("no room for another drive");
+        putIntoSlot(c, d);
     }
-    for (auto& d : c.drive)
-        if (d.presence == PhyDev::never) {
-            u32 blockSize = words.size() > 3 ? word(words[3]) : smallBlock;
-            if (blockSize != smallBlock && blockSize != largeBlock) misused("blocks have 512 or 4096 bytes");
-            if (!fillDrive(d, target, words.size() > 1 ? words[1] : "sas", words.size() > 2 ? number(words[2], ~0ULL) : 0, blockSize))
-                misused("'" + words[1] + "' is no kind of drive: sas, sata, ssd");
-            d.kind = PhyDev::raw;
-            d.info.flags[0] = 0;
-            putIntoSlot(c, d);
-            insertDrive(c, d);
-            return;
-        }
-    refused("no room for another drive");
+    *place = d;
+    insertDrive(c, *place);
 }
 
 void kind(Controller& c, const Words& words, std::string&) {
@@ -122,6 +143,7 @@ void task(Controller& c, const Words& words, std::string& answer) {
     u32 type = word(words[0]);
     i64 seconds = words.size() > 2 ? i64(word(words[2])) : 60;
     if (!type) misused("a task needs a type");
+    if (!freeJob(c)) refused("no more tasks can run");
     u32 job;
     if (type < 100)
         job = startJob(c, type, driveAtTarget(c, words[1]).info.handle, seconds);
@@ -131,6 +153,12 @@ void task(Controller& c, const Words& words, std::string& answer) {
         job = startJob(c, type, type == job::backgroundCheck ? 0 : logicalDrive(c, words[1]), seconds);
     if (!job) refused("nothing to do for task " + words[0]);
     answer = "job " + std::to_string(job) + "\n";
+}
+
+void failTask(Controller& c, const Words& words, std::string&) {
+    const auto job = std::ranges::find(c.job, word(words[0]), &Job::id);
+    if (job == std::end(c.job) || !job->alive()) refused("no task " + words[0]);
+    breakOff(c, *job, job::failed);
 }
 
 void passSeconds(Controller& c, const Words& words, std::string&) {
@@ -214,9 +242,9 @@ struct Verb {
 };
 constexpr std::size_t any = 1000;
 constexpr Verb verbs[] = {
-    {"insert",   "TARGET [sas|sata|ssd] [BLOCKS] [512|4096]", "a new drive, 0 blocks: of the usual size; or the one that was pulled", 1, 4, insert},
+    {"insert",   "TARGET [sas|sata|ssd] [BLOCKS] [512|4096]", "a new drive, also where one was pulled, 0 blocks: of the usual size; or the pulled one again", 1, 4, insert},
     {"pull",     "TARGET", "takes a drive out", 1, 1, pull},
-    {"fail",     "TARGET", "a drive breaks", 1, 1, fail},
+    {"fail",     "TARGET [silent]", "a drive breaks; silent: no event tells it", 1, 2, fail},
     {"errors",   "TARGET COUNTER N", "errors of a drive: 1 parity, 2 link, 3 hardware, 4 aborted, 5 medium, 6 SMART", 3, 3, errors},
     {"warm",     "TARGET DEGREES", "a drive gets warmer or cooler", 2, 2, warm},
     {"kind",     "TARGET 0|3|6", "what lies on a drive: nothing, foreign data, this family's metadata", 2, 2, kind},
@@ -225,6 +253,7 @@ constexpr Verb verbs[] = {
     {"phantom",  "NUMBER", "of a logical drive only entries on its drives are left", 1, 1, phantom},
     {"preserve", "NUMBER SHARE", "the cache keeps data of a logical drive that went away", 2, 2, preserve},
     {"task",     "TYPE OBJECT [SECONDS]", "starts a task, for example 101 (clear) on logical drive 0 or 3 (verify) on drive 10", 2, 3, task},
+    {"failtask", "JOB", "a task fails", 1, 1, failTask},
     {"time",     "SECONDS", "lets time pass", 1, 1, passSeconds, reads},
     {"event",    "TYPE [WORD...]", "sends a notification", 1, 31, event},
     {"drop",     "", "whoever listens for events has missed some", 0, 0, drop},

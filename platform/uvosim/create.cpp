@@ -48,7 +48,8 @@ void createLogicalDrive(Call& call) {
     auto& c = call.c;
     const auto h = call.input<QORIO_CREATE_HEADER_S>();
     const Plan plan = planOf(call, h);
-    auto* ld = build(c, plan);
+    const u32 type = h.method == 1 ? u32{job::zeroing} : h.method == 2 ? buildJob(h.type) : 0;
+    auto* ld = type && !freeJob(c) ? nullptr : build(c, plan);
     call.result = ld ? CT_RES_CREATED : CT_RES_BAD_ARGUMENT;
     if (!ld) return;
     auto& info = ld->info;
@@ -67,7 +68,6 @@ void createLogicalDrive(Call& call) {
     }
 
     tellCreation(c, plan.number);
-    const u32 type = h.method == 1 ? u32{job::zeroing} : h.method == 2 ? buildJob(h.type) : 0;
     if (type && type != job::zeroing)
         for (auto* member : membersOnDrives(c, plan.number)) member->building = 1;
     if (type) startJob(c, type, plan.number);

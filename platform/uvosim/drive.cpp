@@ -12,14 +12,16 @@ void onDevice(Call& call, Act act) {
         call.result = CT_RES_BAD_ARGUMENT;
 }
 
-// A slice without a drive, for a dead member whose own drive starts a new life; that drive's slice when none is left.
-u32 lostSlice(Controller& c, u32 slice) {
-    auto lost = std::ranges::find(c.drive, PhyDev::never, &PhyDev::presence);
-    if (lost == std::end(c.drive)) return slice;
-    lost->presence = PhyDev::gone;
-    lost->info.handle = lost->info.target = 0x100 + sliceOf(c, *lost);
-    lost->info.enclosure = 0xFF;
-    return sliceOf(c, *lost);
+// Dead members keep their place and their address when their drive starts a new life or gives its bay to another one.
+void keepLostMembers(Controller& c, const PhyDev& drive) {
+    const u32 slice = sliceOf(c, drive);
+    auto* lost = hasMembers(c, slice) ? unusedSlice(c) : nullptr;
+    if (!lost) return;
+    *lost = {};
+    lost->presence = PhyDev::lost;
+    lost->info.handle = drive.info.handle;
+    for (auto& s : c.seg)
+        if (s.inUse && !s.leg && s.source == slice) s.source = sliceOf(c, *lost);
 }
 
 bool inUse(const Controller& c, u32 slice) {
@@ -110,12 +112,8 @@ void wipe(Controller& c, PhyDev& d, bool initialise) {
     u32 slice = sliceOf(c, d);
     breakMembersOn(c, slice);
     for (auto& s : c.seg)
-        if (s.inUse && !s.leg && s.source == slice) {
-            if (s.diskOnly)
-                s = {};
-            else
-                s.source = lostSlice(c, slice);
-        }
+        if (s.inUse && !s.leg && s.diskOnly && s.source == slice) s = {};
+    keepLostMembers(c, d);
     for (auto& ld : c.ld) ld.spare[slice] = 0;
     std::ranges::fill(d.metadata, u8{0});
     d.kind = initialise ? PhyDev::initialised : PhyDev::raw;

@@ -69,11 +69,21 @@ PhyDev* driveOfSlice(Controller& c, u32 slice) {
 
 PhyDev* driveByTarget(Controller& c, u32 target) {
     for (auto& d : c.drive)
-        if (d.presence != PhyDev::never && d.info.target == target) return &d;
+        if ((d.here() || d.presence == PhyDev::gone) && d.info.target == target) return &d;
     return nullptr;
 }
 
 u32 sliceOf(const Controller& c, const PhyDev& drive) { return u32(&drive - c.drive); }
+
+bool hasMembers(const Controller& c, u32 slice) {
+    return std::ranges::any_of(c.seg, [&](const Segment& s) { return s.inUse && !s.leg && s.source == slice; });
+}
+
+PhyDev* unusedSlice(Controller& c) {
+    for (auto& d : c.drive)
+        if (d.presence == PhyDev::never || (d.presence == PhyDev::lost && !hasMembers(c, sliceOf(c, d)))) return &d;
+    return nullptr;
+}
 
 std::vector<PhyDev*> enclosures(Controller& c) {
     std::vector<PhyDev*> list;

@@ -9,7 +9,7 @@
 namespace uvosim {
 namespace {
 
-enum JobStatus : u32 { completed = 1, aborted = 3, suspended = 101, running = 102 };
+enum JobStatus : u32 { suspended = 101, running = 102 };
 enum AifResult : u32 { success = 1, badJob = 4, jobFinished = 5, alreadySuspended = 6, alreadyRunning = 7, reportTooBig = 8 };
 enum EventKind : u32 { notification = 1, jobProgress = 2, apiReport = 3 };
 
@@ -49,15 +49,15 @@ void tellProgress(Controller& c, const Job& job) {
     queue(c, jobProgress, {reinterpret_cast<const u8*>(reports.data()), reports.size() * sizeof reports[0]});
 }
 
-void endJob(Controller& c, Job& job, u32 status, i64 when) {
-    job.status = status;
+void endJob(Controller& c, Job& job, job::End how, i64 when) {
+    job.status = how;
     job.stopped = when;
-    if (status == completed) job.told = lastTenth;
+    if (how == job::completed) job.told = lastTenth;
     tellProgress(c, job);
     const Job ended = job;
     jobEnded(c, ended);
     const bool repeats = ended.type == job::backgroundCheck ? c.verify : ended.type == job::ssdCacheCheck && c.property.bytes[215];
-    if (repeats && status == completed) startJob(c, ended.type, ended.object);
+    if (repeats && how == job::completed) startJob(c, ended.type, ended.object);
 }
 
 i64 nextTenth(const Job& job) { return job.started + job.duration * (job.told + 1) / lastTenth; }
@@ -144,7 +144,7 @@ Channel* channelOf(Controller& c, u32 number) {
 
 } // namespace
 
-// Catches up with the clock, one due moment after the other.
+// One due moment after the other; what changed, then or by a command, can let a rebuild begin.
 void settle(Controller& c) {
     for (i64 t = now(c);;) {
         Job* due = nullptr;
@@ -165,28 +165,35 @@ void settle(Controller& c) {
             if (due->told < lastTenth)
                 tellProgress(c, *due);
             else
-                endJob(c, *due, completed, moment);
+                endJob(c, *due, job::completed, moment);
         } else {
+            if (c.undo) failover(c);
             return;
         }
     }
 }
 
-u32 startJob(Controller& c, u32 type, u32 object, i64 seconds) {
+Job* freeJob(Controller& c) {
     Job* place = nullptr;
     for (auto& job : c.job)
         if (!job.alive() && (!place || job.stopped < place->stopped)) place = &job;
+    return place;
+}
+
+u32 startJob(Controller& c, u32 type, u32 object, i64 seconds) {
+    Job* place = freeJob(c);
     if (!place) return 0;
     *place = {.id = c.nextJob++, .type = type, .object = object, .status = running, .started = now(c), .duration = seconds * 1000};
     tellProgress(c, *place);
+    jobStarted(c, *place);
     return place->id;
 }
 
-void breakOff(Controller& c, Job& job) { endJob(c, job, aborted, now(c)); }
+void breakOff(Controller& c, Job& job, job::End how) { endJob(c, job, how, now(c)); }
 
-void endJobs(Controller& c, On kind, u32 object) {
+void endJobs(Controller& c, On kind, u32 object, job::End how) {
     for (auto& job : c.job)
-        if (isOn(job, kind, object)) breakOff(c, job);
+        if (isOn(job, kind, object)) breakOff(c, job, how);
 }
 
 Job* jobOn(Controller& c, On kind, u32 object) {

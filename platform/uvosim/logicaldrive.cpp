@@ -35,7 +35,7 @@ void zeroSpace(Call& call) {
     bool whole = call.p(1) == none;
     onDrive(call, whole ? CT_RES_CLEAR_STARTED : CT_RES_FILE_SYSTEM_ERASED, whole ? CT_RES_CLEAR_NO_MEMORY : CT_RES_ERASE_INVALID,
             [&](LogDev& ld) {
-                if (whole) startJob(call.c, job::zeroing, numberOf(call.c, ld));
+                if (whole && !startJob(call.c, job::zeroing, numberOf(call.c, ld))) call.result = CT_RES_CLEAR_NO_MEMORY;
             });
 }
 
@@ -79,8 +79,8 @@ void scrub(Call& call) {
             call.result = CT_RES_SCRUB_INVALID;
         else if (jobOn(c, logical, number) || ld.offline())
             call.result = CT_RES_SCRUB_WRONG_STATE;
-        else
-            startJob(c, job, number);
+        else if (!startJob(c, job, number))
+            call.result = CT_RES_SCRUB_NO_MEMORY;
     });
 }
 

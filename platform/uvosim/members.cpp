@@ -59,10 +59,16 @@ bool revive(Controller& c, Segment& segment) {
     return false;
 }
 
+// The drive that this job wipes; null when it does something else.
+PhyDev* wipedBy(Controller& c, const Job& job) {
+    const bool wipes = job.type == job::driveClear || job.type == job::driveErase || job.type == job::driveAtaErase;
+    return wipes ? driveAt(c, job.object) : nullptr;
+}
+
 // A drive that was cleared is ready for use, an erased one is as new.
 void finishDriveJob(Controller& c, const Job& job) {
-    auto* d = driveAt(c, job.object);
-    if (!d || job.status != 1 || (job.type != job::driveClear && job.type != job::driveErase && job.type != job::driveAtaErase)) return;
+    auto* d = wipedBy(c, job);
+    if (!d || job.status != job::completed) return;
     wipe(c, *d, job.type == job::driveClear);
     if (job.type == job::driveAtaErase) std::ranges::fill(d->password, '\0');
     configurationChanged(c);
@@ -117,6 +123,7 @@ u32 buildJob(u32 raidType) { return kindOf(raidType).buildJob; }
 
 void breakMember(Controller& c, Segment& segment) {
     if (segment.dead && !segment.building) return;
+    const bool wasRebuilt = segment.dead;
     segment.dead = 1;
     segment.building = 0;
     auto& ld = c.ld[segment.number];
@@ -125,10 +132,13 @@ void breakMember(Controller& c, Segment& segment) {
     if (std::ranges::count(membersOf(c, segment.number), 1, &Segment::dead) > kind.spareMembers) {
         setFailed(ld);
         setFailed(c.ld[shown]);
-        endJobs(c, logical, shown);
+        endJobs(c, logical, shown, job::failed);
     }
     notify(c, event::logicalChanged, {shown});
     if (kind.failedCode) notify(c, event::logicalEvent, {shown, kind.failedCode});
+    auto* rebuild = wasRebuilt ? jobOfType(c, kind.rebuildJob, shown) : nullptr;
+    if (rebuild && std::ranges::none_of(membersOnDrives(c, shown), [](const Segment* s) { return s->dead && s->building; }))
+        breakOff(c, *rebuild, job::failed);
 }
 
 u32 forceOnlineFlags(Controller& c, u32 number) {
@@ -147,11 +157,11 @@ void breakMembersOn(Controller& c, u32 slice) {
         if (s.inUse && !s.leg && !s.diskOnly && s.source == slice) breakMember(c, s);
 }
 
-// The drive is lost to its logical drives.
+// The drive is lost to its logical drives and to its tasks.
 static void loseMembersOn(Controller& c, const PhyDev& drive) {
     breakMembersOn(c, sliceOf(c, drive));
+    endJobs(c, physical, drive.info.handle, job::failed);
     configurationChanged(c);
-    failover(c);
 }
 
 void failDrive(Controller& c, PhyDev& drive) {
@@ -176,13 +186,12 @@ void insertDrive(Controller& c, PhyDev& drive) {
     drive.info.flags[0] &= u8(~QORIO_PHYDEV_INFO_S::failed);
     configurationChanged(c);
     notify(c, event::driveChanged, {drive.info.handle});
-    failover(c);
 }
 
 u32 rebuild(Controller& c, u32 number, i64 seconds) {
     const auto& kind = kindOf(c, number);
     bool any = false;
-    if (!kind.rebuildJob || c.ld[number].offline()) return 0;
+    if (!kind.rebuildJob || c.ld[number].offline() || !freeJob(c)) return 0;
     for (auto* s : membersOnDrives(c, number))
         if (s->dead && !s->building && revive(c, *s)) s->building = any = true;
     if (!any) return 0;
@@ -195,23 +204,30 @@ void failover(Controller& c) {
         if (c.ld[n].use == LogDev::used && c.ld[n].top == none && !jobOn(c, logical, n)) rebuild(c, n);
 }
 
+void jobStarted(Controller& c, const Job& job) {
+    auto* d = wipedBy(c, job);
+    if (!d) return;
+    wipe(c, *d, false);
+    configurationChanged(c);
+}
+
 void jobEnded(Controller& c, const Job& job) {
     if (job.type == job::reshaping) return finishMorph(c, job);
     if (job.type == job::ssdCacheFlush) return finishFlush(c, job);
     if (job.onDevice()) return finishDriveJob(c, job);
     if (job.object >= logDevCount || c.ld[job.object].use != LogDev::used) return;
+    if (job.type == job::zeroing) c.ld[job.object].deleted = 0; // the host sees it again
     const auto& kind = kindOf(c, job.object);
     bool rebuilt = job.type == kind.rebuildJob;
     if (!rebuilt && job.type != kind.buildJob) return;
     for (auto* s : membersOnDrives(c, job.object)) {
-        if (s->building && rebuilt && job.status == 1) s->dead = 0;
+        if (s->building && rebuilt && job.status == job::completed) s->dead = 0;
         s->building = 0;
     }
-    if (job.status == 1) c.ld[job.object].info.performanceFlags = 0; // no longer only quickly initialised
-    if (rebuilt && job.status == 1) {
+    if (job.status == job::completed) c.ld[job.object].info.performanceFlags = 0; // no longer only quickly initialised
+    if (rebuilt && job.status == job::completed) {
         notify(c, kind.rebuiltNotification, {job.object});
         notify(c, event::logicalChanged, {job.object});
-        failover(c);
     }
 }
 

@@ -17,7 +17,8 @@ bool mirror(Controller& c, u32 number, u32 slice) {
     auto members = membersOf(c, number);
     auto* place = freeSegment(c);
     const auto* d = driveOfSlice(c, slice);
-    if (!ld || ld->legs || members.size() != 1 || !place || !d || d->failed() || d->kind != PhyDev::initialised) return false;
+    if (!ld || ld->legs || members.size() != 1 || !place || !d || d->failed() || d->kind != PhyDev::initialised || !freeJob(c))
+        return false;
     if (d->info.blockSize != ld->info.blockSize) return false;
     u64 start = firstFit(c, slice, members[0]->blocks);
     if (!start) return false;

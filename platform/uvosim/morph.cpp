@@ -82,6 +82,7 @@ u32 startMorph(Controller& c, Morph m, u32 firmwareType, u64 newMemberBlocks, u3
     std::ranges::copy(slices, m.slice);
     auto place = std::ranges::find(c.morph, 0U, &Morph::job);
     if (place == std::end(c.morph) || freeLeg(c) == none) return conflict;
+    if (!freeJob(c)) return CT_RES_MORPH_NO_MEMORY;
     auto before = std::make_unique<State>(c);
     bool fits = applyMorph(c, m);
     static_cast<State&>(c) = *before;
@@ -122,7 +123,8 @@ void finishMorph(Controller& c, const Job& job) {
     if (const auto* source = logDev(c, info.hMorphSource)) destroy(c, numberOf(c, *source));
     info.hMorphSource = 0;
     auto before = std::make_unique<State>(c);
-    if (job.status == 1 && !applyMorph(c, asked)) static_cast<State&>(c) = *before; // the space went to another drive meanwhile
+    if (job.status == job::completed && !applyMorph(c, asked))
+        static_cast<State&>(c) = *before; // the space went to another drive meanwhile
     tellChange(c, asked.number);
 }
 

@@ -243,8 +243,8 @@ void driveOperation(Call& call) {
     auto start = [&](u32 job) {
         if (jobOn(c, physical, d->info.handle))
             call.result = RIR_STS_TASK_RUNNING;
-        else
-            startJob(c, job, d->info.handle);
+        else if (!startJob(c, job, d->info.handle))
+            call.result = RIR_STS_CONTROLLER_OUT_OF_MEMORY;
     };
     switch (asked.operation) {
         case 0:

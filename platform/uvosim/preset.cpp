@@ -28,13 +28,13 @@ void setPlace(PhyDev& d, u32 target) {
     auto& info = d.info;
     info.handle = info.target = target;
     char serial[sizeof info.serial];
-    std::snprintf(serial, sizeof serial, "SN%02u", target);
+    std::snprintf(serial, sizeof serial, d.predecessors ? "SN%02u-%u" : "SN%02u", target, d.predecessors);
     copyText(info.vendor, "SIMULATE");
     copyText(info.revision, "0102");
     copyText(info.serial, serial);
-    const u8 address[8] = {0x50, 0x00, 0xC0, 0xFF, 0xEE, 0x00, 0x02, u8(target)};
+    const u8 address[8] = {0x50, 0x00, 0xC0, 0xFF, 0xEE, d.predecessors, 0x02, u8(target)};
     std::ranges::copy(address, info.sasAddress[0]);
-    info.fingerprint = 0x5000C0FFEE000200 + target;
+    info.fingerprint = 0x5000C0FFEE000200 + (d.predecessors << 16) + target;
     d.presence = PhyDev::present;
 }
 

@@ -45,7 +45,7 @@ struct Update {
 // A physical device; it counts in blocks of its own size, and so does all that lies on it. `info` is what the newer command set tells;
 // what follows from the segments is filled in on the way out.
 struct PhyDev {
-    enum Presence : u8 { never, present, gone };
+    enum Presence : u8 { never, present, gone, lost }; // lost: only members that it had are left, its address may be another drive's
     enum Kind : u8 { raw = 0, foreign = 3, initialised = 6 };
 
     QORIO_PHYDEV_INFO_S info;
@@ -55,6 +55,7 @@ struct PhyDev {
     u8 blinks;
     u8 quiesced; // the controller holds back all requests but those of an update
     Update update;
+    u8 predecessors; // drives that had its bay before
     u8 metadata[384];
     u32 errors[6]; // parity, link, hardware, aborted, medium, SMART
     u8 smart[2][512];

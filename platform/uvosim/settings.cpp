@@ -49,6 +49,7 @@ void releaseIo(Call& call) {
 void verify(Call& call) {
     auto& c = call.c;
     auto* job = jobOfType(c, job::backgroundCheck, 0);
+    if (call.p(0) && !job && !freeJob(c)) return call.refuse(CT_RES_BAD_ARGUMENT);
     c.verify = call.p(0) != 0;
     if (c.verify && !job)
         startJob(c, job::backgroundCheck, 0);

@@ -32,7 +32,6 @@ void changeSpare(Call& call, bool assign) {
     call.result = CT_RES_FAILOVER_CHANGED;
     configurationChanged(c);
     notify(c, event::spareChanged, {d->info.handle, assign ? (owner ? 2U : 1U) : 0U, object});
-    failover(c);
 }
 
 void failoverData(Call& call) {
@@ -82,7 +81,7 @@ const Rows rows{
     ct(41,  "ASSIGN_FAILOVER", changes, [](Call& call) { changeSpare(call, true); }),
     ct(42,  "CLEAR_FAILOVER", changes, [](Call& call) { changeSpare(call, false); }),
     ct(43,  "GET_FAILOVER_DATA", reads, failoverData),
-    ct(168, "SET_FAILOVER_OPTION", changes, [](Call& call) { call.c.autoFailover = call.p(0) != 0; failover(call.c); }),
+    ct(168, "SET_FAILOVER_OPTION", changes, [](Call& call) { call.c.autoFailover = call.p(0) != 0; }),
     ct(169, "GET_FAILOVER_OPTION", reads, [](Call& call) { call.w3 = call.c.autoFailover; }),
     ct(196, "GET_PPI_ENTRIES", reads, ppiEntries),
     ct(197, "DELETE_PPI_BUNDLE", changes, deletePpiBundle),

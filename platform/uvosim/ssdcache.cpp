@@ -97,7 +97,7 @@ void ssdCache(Call& call) {
             return;
         case 14:
             call.result = cacheDrive ? CT_RES_SCRUB_STARTED : CT_RES_NO_TESSEL;
-            if (cacheDrive) startJob(c, job::ssdCacheCheck, hostVisible);
+            if (cacheDrive && !startJob(c, job::ssdCacheCheck, hostVisible)) call.result = CT_RES_SCRUB_NO_MEMORY;
             return;
         default:
             call.result = CT_RES_BAD_ARGUMENT;
@@ -121,7 +121,7 @@ bool writeToSsdCache(Controller& c, u32 number, i64 seconds) {
 }
 
 void finishFlush(Controller& c, const Job& job) {
-    if (job.status == 1 && !c.ld[hostVisible].offline()) c.ld[job.object].dirty = 0;
+    if (job.status == job::completed && !c.ld[hostVisible].offline()) c.ld[job.object].dirty = 0;
 }
 
 // Read caching is bits 13 and 14 of flags1, write caching 15 and 16; a policy above 4 leaves the present one.

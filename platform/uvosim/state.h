@@ -126,7 +126,9 @@ PhyDev* driveAt(Controller& c, u32 handle);     // present device with this hand
 PhyDev* driveOfSlice(Controller& c, u32 slice); // present drive
 PhyDev* driveByTarget(Controller& c, u32 target);
 u32 sliceOf(const Controller& c, const PhyDev& drive);
-std::vector<PhyDev*> enclosures(Controller& c); // that are here
+bool hasMembers(const Controller& c, u32 slice); // dead ones too
+PhyDev* unusedSlice(Controller& c);              // for another drive; null when there is none
+std::vector<PhyDev*> enclosures(Controller& c);  // that are here
 PhyDev* driveInSlot(Controller& c, u32 enclosure, u32 slot);
 u32 slotsOf(const Controller& c, u32 enclosure); // a multiple of 8
 bool isFree(const Controller& c, u32 slice, u64 start, u64 blocks);
@@ -166,6 +168,7 @@ enum Type : u32 {
     raid5Rebuild, raid5Build, reshaping, mirrorRebuild = 110, copyback = 112, compaction, expansion, raid6Rebuild, raid6Build,
     ssdCacheFlush = 118, ssdCacheCheck, backgroundCheck = 400
 };
+enum End : u32 { completed = 1, aborted = 3, failed };
 }
 namespace event {
 enum Type : u32 {
@@ -176,13 +179,14 @@ enum Type : u32 {
 }
 // clang-format on
 
-void settle(Controller& c);
-u32 startJob(Controller& c, u32 type, u32 object, i64 seconds = 60);
+void settle(Controller& c);                                          // what follows from the time that passed and from what changed
+Job* freeJob(Controller& c);                                         // null when as many run as can
+u32 startJob(Controller& c, u32 type, u32 object, i64 seconds = 60); // 0: there is no free one
 // Jobs are on a logical drive by its number or on a device by its handle, and these overlap.
 enum On : u8 { logical, physical };
-void breakOff(Controller& c, Job& job);
-void endJobs(Controller& c, On kind, u32 object); // breaks them off
-Job* jobOn(Controller& c, On kind, u32 object);   // one that still runs or is suspended
+void breakOff(Controller& c, Job& job, job::End how = job::aborted);
+void endJobs(Controller& c, On kind, u32 object, job::End how = job::aborted);
+Job* jobOn(Controller& c, On kind, u32 object); // one that still runs or is suspended
 Job* jobOfType(Controller& c, u32 type, u32 object);
 void notify(Controller& c, u32 type, const std::vector<u32>& words = {}); // queues an event notification
 void configurationChanged(Controller& c);                                 // age + 1
@@ -221,6 +225,7 @@ void insertDrive(Controller& c, PhyDev& drive);
 u32 buildJob(u32 raidType);                               // that builds the level's redundancy, 0 without any
 u32 rebuild(Controller& c, u32 number, i64 seconds = 60); // dead members, where there is a place for them; 0 when there is none
 void failover(Controller& c);                             // rebuilds what can be rebuilt, with automatic failover on
+void jobStarted(Controller& c, const Job& job);           // what a job does at once
 void jobEnded(Controller& c, const Job& job);             // what an ended job leaves behind
 
 // ---- morph.cpp, ssdcache.cpp, drive.cpp, spare.cpp ----

@@ -168,7 +168,10 @@ Held::Held(Controller& controller) : c(controller), exceptions(std::uncaught_exc
 }
 
 Held::~Held() {
-    if (std::uncaught_exceptions() > exceptions) recover(c);
+    if (std::uncaught_exceptions() > exceptions)
+        recover(c);
+    else
+        settle(c);
     std::atomic_ref(c.undo).store(0);
     pthread_mutex_unlock(&c.lock);
 }

@@ -108,7 +108,9 @@ TEST_F(Drives, ZeroingRemovesTheLogicalDrivesFirst) {
     EXPECT_EQ(sent(500, 17).size(), 1U);
 
     // A drive that is busy keeps them, and so does a controller that cannot zero a drive.
+    does({"time", "60"});
     createOn14And15();
+    does({"task", "3", "14"});
     EXPECT_EQ(RirStorageDevice2(handle, &member, 5, nullptr, 0), 145U);
     EXPECT_TRUE(sent(500, 17).empty());
     does({"own", "off"});

@@ -107,6 +107,7 @@ TEST_F(LogicalDriveChange, StripeSizeLevelAndMembers) {
     EXPECT_EQ(taskOf(0), taskReconfiguration);
     EXPECT_EQ(logicalDrive(0).getState(), logicalReconfiguring);
     EXPECT_EQ(logicalDrive(0).getTaskPriority(), priorityMedium);
+    EXPECT_TRUE(std::ranges::none_of(controller().getAllHardDrives(), [](const HardDrive* d) { return d->isMissing(); }));
     finishTasks();
     EXPECT_EQ(logicalDrive(0).getRaidLevel(), raidLevel5);
     EXPECT_EQ(logicalDrive(0).getNumHardDrives(), 3u);

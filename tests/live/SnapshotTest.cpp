@@ -92,6 +92,26 @@ TEST_F(Snapshot, ShowsWhatChangedSinceTheLastOne) {
     EXPECT_TRUE(std::ranges::any_of(controller().getAllHardDrives(), [](const HardDrive* d) { return d->isMissing(); }));
 }
 
+// A lost member is known by its address, at which another drive answers now.
+TEST_F(Snapshot, ADriveInTheBayOfALostMemberIsNotTakenForIt) {
+    does({"pull", "9"});
+    does({"insert", "9", "sas"});
+    renew();
+    EXPECT_EQ(logicalDrive(0).getState(), logicalDegraded);
+    EXPECT_TRUE(driveAt(9).getChunks().empty());
+
+    auto& c = uvosim::controller();
+    { // another logical drive where the member was
+        const uvosim::Held held(c);
+        uvosim::willChange(c);
+        c.drive[1].kind = uvosim::PhyDev::initialised;
+        ASSERT_TRUE(uvosim::build(c, {.number = 3, .type = 1, .dataBlocks = 1024, .members = {{1, 128, 1024}}}));
+    }
+    renew();
+    EXPECT_EQ(logicalDrive(0).getState(), logicalDegraded);
+    EXPECT_EQ(logicalDrive(3).getState(), logicalOptimal);
+}
+
 TEST_F(Snapshot, DrivesThatCannotBeReadHaveNotFailed) {
     does({"pull", "10"});
     answers("500/2/248", "errno=5");

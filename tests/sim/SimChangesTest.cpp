@@ -171,6 +171,93 @@ TEST_F(Changes, ASpareThatIsRebuiltInItsOwnPlaceIsSpent) {
     EXPECT_FALSE(uvosim::controller().drive[1].spare());
 }
 
+// Whatever kept a degraded drive from its rebuild: the rebuild begins once that is over.
+TEST_F(Changes, ARebuildWaitsForOtherTasksAndFollowsAFailedOne) {
+    ASSERT_EQ(create(0, {7, 3, 1, 2}, 2), 297U);
+    for (u32 spare : {6U, 7U}) ASSERT_EQ(ct(41, {0x80000000, spare}).result(), 82U);
+    ct(168, {1});
+    does({"fail", "9"});
+    events();
+    does({"time", "60"}); // the build ends
+    EXPECT_EQ(events().back(), (Words{0, 102, 0}));
+    does({"pull", "14"}); // the first spare, in the middle of its rebuild
+    const auto told = events();
+    EXPECT_EQ(std::ranges::count(told, Words{0, 4, 0}), 1) << "the rebuild failed";
+    EXPECT_EQ(told.back(), (Words{0, 102, 0}));
+    does({"time", "60"});
+    EXPECT_EQ(take<Partition>(ct(213, {2}, 420).data).drive, 7U) << "the second spare";
+}
+
+TEST_F(Changes, ADriveIsExchangedInItsBay) {
+    const auto device = [&] { return take<QORIO_PHYDEV_INFO_S>(ct(248, {9}, 440).data); };
+    ASSERT_EQ(create(0, {3, 2, 1, 1}), 297U);
+    const auto old = device();
+    EXPECT_THROW(does({"insert", "9", "sas"}), std::runtime_error) << "the old one is still there";
+    does({"pull", "9"});
+    does({"insert", "9", "sata", "1000000000"});
+    const auto fresh = device();
+    EXPECT_EQ(fresh.slot, old.slot);
+    EXPECT_NE(std::string(fresh.serial), std::string(old.serial));
+    EXPECT_EQ(std::uint64_t{fresh.largestPiece}, std::uint64_t{fresh.sliceSize}) << "no member lies on it";
+    const auto lost = take<Partition>(ct(213, {2}, 420).data);
+    EXPECT_EQ(lost.dead, 2U);
+    EXPECT_EQ(lost.deviceHandle, 9U) << "handles are addresses";
+    EXPECT_NE(lost.drive, fresh.slice);
+}
+
+TEST_F(Changes, AMemberIsLostWhenItsDriveBeginsToBeCleared) {
+    ASSERT_EQ(create(0, {3, 2, 1, 1}), 297U);
+    does({"task", "2", "9"});
+    EXPECT_EQ(take<Partition>(ct(213, {2}, 420).data).dead, 2U);
+    EXPECT_EQ(create(1, {2, 1, 1, 1}, 0, 9), 219U) << "not ready for use yet";
+    does({"time", "60"});
+    EXPECT_EQ(create(1, {2, 1, 1, 1}, 0, 9), 297U);
+}
+
+TEST_F(Changes, TasksFailWithTheirDriveAndByHand) {
+    does({"task", "3", "9"});
+    const std::string job = does({"task", "3", "10"}).substr(4);
+    events();
+    does({"pull", "9"});
+    EXPECT_EQ(events().back(), (Words{0, 4, 0}));
+    does({"failtask", job.substr(0, job.size() - 1)});
+    EXPECT_EQ(events().back(), (Words{0, 4, 0}));
+    EXPECT_EQ(fib(700, {100}).fib.size, 40) << "none is left";
+}
+
+TEST_F(Changes, The33rdTaskIsRefused) {
+    ASSERT_EQ(create(0, {3, 2, 1, 1}), 297U);
+    for (int i = 0; i < 32; ++i) does({"task", "3", "15"});
+    EXPECT_THROW(does({"task", "3", "15"}), std::runtime_error);
+    EXPECT_EQ(ct(61, {0}).result(), 166U);
+    EXPECT_EQ(ct(59, {0, 0xFFFFFFFF}).result(), 161U);
+    EXPECT_EQ(create(1, {7, 3, 1, 2}, 2, 10), 219U);
+    EXPECT_EQ(ct(229, {0}, 264).at(4), 1U) << "nothing was made";
+}
+
+TEST_F(Changes, TheHostSeesAClearedDriveAgain) {
+    ASSERT_EQ(create(0, {3, 2, 1, 1}), 297U);
+    const auto deleted = [&] {
+        UvoQueryDisk disk{};
+        EXPECT_EQ(ioctl(file, FSACTL_QUERY_DISK, &disk), 0);
+        return disk.deleted;
+    };
+    UvoDeleteDisk disk{0, 0};
+    EXPECT_EQ(ct(59, {0, 0xFFFFFFFF}).result(), 159U);
+    EXPECT_EQ(ioctl(file, FSACTL_DELETE_DISK, &disk), 0);
+    EXPECT_TRUE(deleted());
+    does({"time", "60"});
+    EXPECT_FALSE(deleted());
+}
+
+TEST_F(Changes, ADriveCanBreakInSilence) {
+    ASSERT_EQ(create(0, {3, 2, 1, 1}), 297U);
+    events();
+    does({"fail", "9", "silent"});
+    EXPECT_TRUE(events().empty());
+    EXPECT_EQ(take<Partition>(ct(213, {2}, 420).data).dead, 2U);
+}
+
 TEST_F(Changes, TooManyDeadMembersTakeADriveOffline) {
     ASSERT_EQ(create(0, {4, 4, 2, 2}), 297U);
     does({"fail", "8"});

@@ -38,6 +38,12 @@ HardDrive* driveOf(QorAdapter& adapter, RIR_PARTITION& member, std::uint32_t sec
     return drive ? drive : addDeadHardDrive(adapter, member.device);
 }
 
+// Two logical drives that are the halves of a reconfiguration show the same members.
+bool owns(const Record& record, const RIR_PARTITION_INFO& partition) {
+    const std::uint32_t owner = partition.rirPrimaryContainerNum;
+    return owner == record.getContainer()->number || owner == record.getContainerInfo()->morphPartner.number;
+}
+
 // The controller counts bad stripes of whole logical drives, else bad blocks of partitions.
 bool countsBadStripes(const QorAdapter& adapter) { return (adapter.rirSupportedOptions2 & 0x01000000) != 0; }
 
@@ -130,7 +136,9 @@ bool QorBasicLogicalDrive::addSegment(QorLogicalDriveInfo& record, std::uint32_t
     qorAdapter->ask("RirGetRirPartitionInfo()", status, {RIR_STS_PARTITION_NOT_FOUND, RIR_STS_DEVICE_NOT_FOUND},
                     QorAdapter::Unread::logicalDrives);
     const std::uint32_t type = partition.rirPartitionType;
-    if (type == partitionDead && !qorAdapter->IsAutoFailoverEnabled()) {
+    // Another drive answers at the member's address, and has nothing in its place or a member of another logical drive.
+    const bool replaced = status == RIR_STS_SUCCESS ? !owns(record, partition) : status == RIR_STS_PARTITION_NOT_FOUND;
+    if (replaced || (type == partitionDead && !qorAdapter->IsAutoFailoverEnabled())) {
         markMissing(member);
         drive = addDeadHardDrive(*qorAdapter, member.device);
     }
