@@ -1,7 +1,15 @@
-# Installs what a client of the storage library includes: the library object, the controllers, and all that these include in turn.
+# Installs what a client of the storage library includes: the library object, the objects of a snapshot, what the operations take and
+# give, and all that these include in turn.
 cmake_minimum_required(VERSION 3.24)
 cmake_path(GET CMAKE_CURRENT_LIST_DIR PARENT_PATH source)
-set(waiting RaidLib/QorLib.h RaidModel/Interface/Adapter.h storlib/util/ModuleMemory.cpp)
+set(waiting RaidLib/QorLib.h storlib/util/ModuleMemory.cpp)
+foreach(object System Adapter Channel SASConnector SASPhy HardDrive LogicalDrive Chunk Enclosure SES2EnclosureDevice OtherDevices)
+    list(APPEND waiting RaidModel/Interface/${object}.h)
+endforeach()
+foreach(value LogicalDriveSpec Progress SCSICommand SMPCommand StorEvent)
+    list(APPEND waiting storlib/util/${value}.h)
+endforeach()
+list(APPEND waiting Command/Qor/common/rir_types.h)
 while(waiting)
     list(POP_FRONT waiting file)
     if(file IN_LIST installed)

@@ -108,7 +108,10 @@ bool prepare(Run& run) {
         run.out.write("Error, cannot load library.\n");
         return false;
     }
-    ZentFunction::takeSnapshot(run);
+    if (traits & ReadsAnew)
+        run.library->setSystem(RefSystem(run.library->newSystem())); // an empty one, which can count the controllers
+    else
+        ZentFunction::takeSnapshot(run);
     std::uint32_t count = 0;
     if (run.library->getControllerCount(count).getReturn() != retSuccess) count = 0;
     run.out.print("Controllers found: %u\n", count);

@@ -104,7 +104,8 @@ enum Trait : unsigned {
     NeedsLogicalDrives = 32, // all logical devices, as it takes drives without one for free
     NeedsAll = 64,           // everything, as it works out the new state from the present one
 
-    NeedsRaidMode = 128 // refused in HBA mode
+    NeedsRaidMode = 128, // refused in HBA mode
+    ReadsAnew = 256      // the library takes a snapshot of its own for it
 };
 
 struct CommandRow {

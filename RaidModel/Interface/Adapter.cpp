@@ -160,10 +160,10 @@ void Adapter::describe(Attributes& visit) {
     visit("autoFailoverEnabled", autoFailoverEnabled, Full | Read | ExactFlag);
     visit("sasHDCacheMode", sasHDCacheMode, Full);
     visit("sataHDCacheMode", sataHDCacheMode, Full);
-    visit("defaultLDTaskPriority", defaultLDTaskPriority, Full | User);
-    visit("performanceMode", performanceMode, both);
+    visit("defaultLDTaskPriority", defaultLDTaskPriority, (live(User, featDefaultLDTaskPriority) & ~Read) | Full);
+    visit("performanceMode", performanceMode, live(User, featPerformanceMode) | Full);
     visit("supportedPerformanceModes", supportedPerformanceModes, Full);
-    visit("functionalMode", functionalMode, both);
+    visit("functionalMode", functionalMode, live(User, featHBAMode) | Full);
     visit("ddrCachePreservationEnabled", ddrCachePreservationEnabled, Full);
     visit("ddrCacheState", ddrCacheState, Full);
     visit("ddrCachePreservedTotalPercentage", ddrCachePreservedTotalPercentage, Full);

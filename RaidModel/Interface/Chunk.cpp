@@ -81,7 +81,7 @@ void Chunk::describe(Attributes& visit) {
     visit("startSector", startSector, Full | Read);
     visit("numSectors", numSector, Full | Read);
     visit("reserved", reserved, Full | Read);
-    visit("group", group, Full | Read);
+    visit("group", group, group ? Full | User | Read : Full | Read);
     visit("groupPosition", groupPosition, groupPosition != kUnset ? Full | Read : Read);
     visit("groupSize", groupSize, groupSize != kUnset ? Full | Read : Read);
     visit("chunkType", chunkType, Full | Read);

@@ -92,7 +92,7 @@ void LogicalDrive::describe(Attributes& visit) {
     visit("size", blocksToMegabytes(dataSpace, smallBlock), User); // whatever its blocks are: saved files count so
     visit("size", userSize, Read);
     visit("sizeUnit", "MB", User);
-    visit("dataSpace", dataSpace, Full | Read);
+    visit("dataSpace", dataSpace, kBoth | Read);
     visit("paritySpace", paritySpace, Full | Read);
     visit("blockedAccess", blockedAccess, Full | Read);
     visit("writeCacheMode", writeCacheMode, Full | Read);

@@ -156,5 +156,5 @@ extern const CommandRow getXMLRow{
     " Displays current system configuration.\n"
     "\n"
     "    tabular: Displays the configuration in tabular (vs XML) format.\n",
-    Hidden | RunsAlone,
+    Hidden | RunsAlone | ReadsAnew,
 };

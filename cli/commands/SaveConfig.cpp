@@ -209,7 +209,7 @@ extern const CommandRow saveConfigRow{
     "\n"
     " Saves the controller(s) configuration XML.\n"
     "\n",
-    RunsAlone,
+    RunsAlone | ReadsAnew,
 };
 
 extern const CommandRow playConfigRow{
@@ -228,5 +228,5 @@ extern const CommandRow playConfigRow{
     "                    (shrink or enlarge the size of logical according to target system) \n"
     "    SLOTID        : Option to apply the configuration based on SlotID instead of DeviceID \n"
     "\n",
-    ControllerLater,
+    ControllerLater | ReadsAnew,
 };

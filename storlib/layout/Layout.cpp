@@ -201,7 +201,7 @@ int setSpannedArrays(const Limits&, const Policy&, const Request& request, Plan&
 }
 
 int configEnclRedundancy(const Limits&, const Policy&, const Request& request, Plan& plan) {
-    if (!levelOf(request.level).perLeg || request.change) return kUnfitEnclosures;
+    if (!levelOf(request.level).perLeg || request.legsInOrder || request.change) return kUnfitEnclosures;
     plan.perEnclosure = {};
     for (const auto& drive : request.drives) {
         if (!drive || drive->enclosure >= plan.perEnclosure.size()) return kUnknownEnclosure;

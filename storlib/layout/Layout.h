@@ -31,7 +31,9 @@ struct Request {
     EnumRaidLevel level = raidLevelUnset;
     std::uint64_t blocks = 0;                 // of the members' block size; 0: as large as possible
     std::uint32_t stripe = 256, legs = 2;     // stripe in KiB
-    bool legsGiven = false, change = false;   // change: legs in list order, largest areas
+    bool legsGiven = false;                   // enclosures do not change their number
+    bool legsInOrder = false;                 // of the list, not spread over enclosures
+    bool change = false;                      // legs in order, largest areas
     std::vector<std::optional<Drive>> drives; // in list order, each once; empty: no such drive
     std::uint32_t blockSize() const { return drives.empty() || !drives.front() ? smallBlock : drives.front()->blockSize; }
 };

@@ -160,6 +160,7 @@ int main() {
     } commands[] = {
         {"getconfig 1", "getconfig 1", {126, 325}},
         {"getstatus 1", "getstatus 1", {121, 301}},
+        {"saveconfig", "saveconfig", {120, 300}},
         {"getversion", "getversion", {120, 300}},
         {"setname", "setname 1 logicaldrive 0 NEW", {130, 310}},
         {"create (RAID 1)", "create 1 logicaldrive 1000 1 0 14 0 15 noprompt", {216, 692}},

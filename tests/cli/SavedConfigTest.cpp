@@ -1,6 +1,7 @@
 // SAVECONFIG, PLAYCONFIG, BACKUP and RESTORE with their files and logs.
 #include <gmock/gmock.h>
 
+#include <map>
 #include <regex>
 #include <utility>
 
@@ -9,6 +10,7 @@
 
 using testing::EndsWith;
 using testing::HasSubstr;
+using testing::Not;
 using testing::StartsWith;
 
 namespace {
@@ -17,6 +19,8 @@ constexpr const char* saved = "\nCommand completed successfully. No reboot requi
 
 class SavedConfig : public Settings {
 protected:
+    using Settings::Settings;
+
     void deleteEverything() { EXPECT_EQ(line("DELETE 1 LOGICALDRIVE ALL noprompt").value, 0); }
     std::size_t logicalDrives() const {
         return std::ranges::count_if(uvosim::controller().ld, [](const auto& drive) { return drive.use == uvosim::LogDev::used; });
@@ -51,6 +55,92 @@ TEST_F(SavedConfig, ComesBackAfterEverythingWasDeleted) {
     const Answer reboot = line("PLAYCONFIG /var/log/ncq.xml");
     EXPECT_EQ(reboot.value, 2);
     EXPECT_THAT(reboot.text, EndsWith("\nCommand completed successfully. Reboot required."));
+}
+
+class SavedLevels : public SavedConfig {
+protected:
+    SavedLevels() : SavedConfig("large") { deleteEverything(); }
+
+    // Channel and number of the drives with these blocks, one from each enclosure in turn.
+    std::vector<std::string> drivesOf(std::uint32_t blockSize) const {
+        std::map<std::pair<int, int>, std::string> found;
+        for (const auto& drive : uvosim::controller().drive)
+            if (drive.kind == uvosim::PhyDev::initialised && drive.info.blockSize == blockSize)
+                found[{drive.info.slot, drive.info.enclosure}] = " 0 " + std::to_string(drive.info.target);
+        std::vector<std::string> drives;
+        for (const auto& [place, drive] : found) drives.push_back(drive);
+        return drives;
+    }
+    std::string shownConfiguration() {
+        does({"time", "9000000"}); // all is built
+        return std::regex_replace(line("GETCONFIG 1").text, std::regex("Unique Identifier.*"), "");
+    }
+};
+
+TEST_F(SavedLevels, ComeBackWithAllThatCreateOffers) {
+    constexpr struct {
+        const char* request;
+        std::size_t drives;
+    } rows[] = {
+        {"1001 1", 2},
+        {"1001 1", 2},
+        {"name both rvolume 0 1", 0},
+        {"name R&D stripesize 16 1001 0", 3},
+        {"rcache roff wcache wt 1001 1", 2},
+        {"wcache wbb stripesize 1024 1001 1E", 3},
+        {"tesselreadcache ioff 1001 10", 8},
+        {"tesselwritecache ion tesselwritepolicy instwb stripesize 64 1001 5", 4},
+        {"tesselwritecache ion tesselwritepolicy wbwithwt 1001 5EE", 4},
+        {"legs 3 1001 50", 9},
+        {"20 6", 5},
+        {"legs 3 1001 60", 12},
+        {"legs 4 1001 60", 16},
+        {"1001 volume", 1},
+        {"max 60", 8},
+        {"max 5", 4},
+        {"max volume", 1},
+    };
+    for (const std::uint32_t blockSize : {smallBlock, largeBlock}) {
+        SCOPED_TRACE(blockSize);
+        std::vector<std::string> drives = drivesOf(blockSize);
+        const std::string global = drives.back(), dedicated = *(drives.end() - 2);
+        drives.resize(drives.size() - 4); // as many in each enclosure
+        std::size_t next = 0;
+        for (const auto& row : rows) {
+            std::string request = std::string("CREATE 1 LOGICALDRIVE ") + row.request;
+            for (std::size_t i = 0; i < row.drives; ++i) request += drives[next++ % drives.size()];
+            const Answer answer = line(request + " noprompt");
+            EXPECT_EQ(answer.value, 0) << request << answer.text;
+        }
+        EXPECT_EQ(line("SETSTATE 1 DEVICE" + dedicated + " HSP LOGICALDRIVE 4 9 noprompt").value, 0);
+        EXPECT_EQ(line("SETSTATE 1 DEVICE" + global + " HSP noprompt").value, 0);
+        const std::string before = shownConfiguration();
+        ASSERT_EQ(line("SAVECONFIG").value, 0);
+        deleteEverything();
+        EXPECT_EQ(line("SETSTATE 1 DEVICE" + global + " RDY noprompt").value, 0);
+        EXPECT_EQ(line("PLAYCONFIG /var/log/saveconfig.xml").value, 0) << read("/var/log/playconfig.log");
+        EXPECT_EQ(shownConfiguration(), before);
+        deleteEverything();
+    }
+}
+
+TEST_F(SavedConfig, SettingsThatAControllerLacksAreNeitherNeededNorSaved) {
+    deleteEverything();
+    ASSERT_EQ(line("SAVECONFIG").value, 0);
+    const std::string whole = std::regex_replace(read("/var/log/saveconfig.xml"), std::regex("(LDTaskPriority)=\"\\d\""), "$1=\"1\"");
+    for (const char* property : {"25", "132"}) does({"prop", property, "off"}); // modes, task priority
+    write("/var/log/whole.xml", whole);
+    EXPECT_EQ(line("PLAYCONFIG /var/log/whole.xml").value, 0);
+    const std::string log = read("/var/log/playconfig.log");
+    EXPECT_THAT(log, HasSubstr("Controller Functional Mode apply action failed.\n"));
+    EXPECT_THAT(log, HasSubstr("Default task priority apply action failed.\n"));
+
+    ASSERT_EQ(line("SAVECONFIG").value, 0);
+    const std::string less = read("/var/log/saveconfig.xml");
+    for (const char* setting : {"functionalMode=", "defaultLDTaskPriority="}) EXPECT_THAT(less, Not(HasSubstr(setting)));
+    write("/var/log/silent.xml", std::regex_replace(less, std::regex("alarmState=\"\\d\""), "alarmState=\"0\"")); // it had no alarm
+    EXPECT_EQ(line("PLAYCONFIG /var/log/silent.xml").value, 0);
+    EXPECT_EQ(shown("GETCONFIG 1 AD", "Controller Alarm"), "Enabled");
 }
 
 TEST_F(SavedConfig, ADamagedDocumentChangesNothing) {

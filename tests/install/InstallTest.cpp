@@ -42,14 +42,62 @@ const std::string sanitizer = " -fsanitize=address,undefined",
 const std::string sanitizer, simulated = "LD_PRELOAD=" + host + "/libuvosim.so ";
 #endif
 
-TEST(InstallTest, TheProgramOfTheReadmePrintsTheControllers) {
+// What a program prints that is built with the installed library. The compiler's options are those of the README; only where its folders
+// are is told apart from them.
+std::string program(const std::string& source) {
     install("--component library");
-    hostFolder.write("/controllers.cpp", readme("\n(    #include <iostream>\n(?:    .*\n|\n)*)"));
-    // The compiler's options are those of the README; only where its folders are is told apart from them.
+    hostFolder.write("/controllers.cpp", source);
     const std::string folders = "cd " + hostFolder.root + "; export CPATH=" + usr + "/include/storqor LIBRARY_PATH=" + usr +
                                 "/lib LD_LIBRARY_PATH=" + usr + "/lib; ";
     EXPECT_EQ(output(folders + readme("`(g\\+\\+ [^`]*)`") + sanitizer), "exit 0");
-    EXPECT_EQ(output(folders + simulated + "./a.out"), "SIM12 100C0FFEE\nexit 0");
+    return output(folders + simulated + "./a.out");
+}
+
+TEST(InstallTest, TheProgramOfTheReadmePrintsTheControllers) {
+    EXPECT_EQ(program(readme("\n(    #include <iostream>\n(?:    .*\n|\n)*)")), "SIM12 100C0FFEE\nexit 0");
+}
+
+TEST(InstallTest, AProgramMakesALogicalDriveFollowsItsTaskAndDeletesIt) {
+    EXPECT_EQ(program(R"(
+#include <cstdlib>
+#include <iostream>
+
+#include "Command/Qor/common/rir_types.h"
+#include "RaidLib/QorLib.h"
+#include "RaidModel/Interface/Adapter.h"
+#include "RaidModel/Interface/HardDrive.h"
+#include "RaidModel/Interface/LogicalDrive.h"
+#include "RaidModel/Interface/System.h"
+#include "storlib/util/LogicalDriveSpec.h"
+#include "storlib/util/ModuleMemory.cpp"
+#include "storlib/util/Progress.h"
+#include "storlib/util/SCSICommand.h"
+#include "storlib/util/StorEvent.h"
+
+int main() {
+    const qorSDK::StorLibSDK sdk;
+    QorLib& library = *sdk.getLibHandle();
+    library.getSystemConfig();
+    LogicalDriveSpec spec(raidLevel1, stripeSizeDefault, "mine");
+    for (const HardDrive* drive : library.getAdapter(0)->hardDrives)
+        if (drive->getState() == driveReady) spec.addChunk(drive->getChannelID(), drive->getDeviceID(), 128, 2097152, 0, chunkSegment);
+    spec.blockSize = 512;
+    const Ret made = library.createLogicalDrive(Addr(0), spec, true);
+    library.getSystemConfig();
+    for (const LogicalDrive* drive : library.getAdapter(0)->logicalDrives) {
+        if (drive->getLogicalDriveID() != made.getUnsignedReturn()) continue;
+        std::cout << drive->getName() << ", " << drive->getDataSpace() / 2048 << " MB\n";
+        for (ProgressCollection tasks; library.getTasks(drive->getAddr(), tasks), tasks.getSize(); tasks = {}) {
+            std::cout << tasks.getProgress(0).getPercent() << " percent" << std::endl;
+            std::system("env -u LD_PRELOAD )" +
+                      simulator + " time " + host + R"( 30");
+        }
+        return library.deleteLogicalDrive(drive->getAddr()).getReturn();
+    }
+    return 1;
+}
+)"),
+              "mine, 1024 MB\n0 percent\n50 percent\nexit 0");
 }
 
 TEST(InstallTest, TheToolSaysWhenItsTextIsLostAndNeverSendsItToTheController) {

@@ -77,18 +77,7 @@ TEST_F(ConfigReplay, AllThatWasDeletedComesBack) {
     ASSERT_EQ(controller().setPMSpinupLimits(1, 4), Ret());
     ASSERT_NE(save(), before);
     EXPECT_EQ(replay(before), Ret()) << read(replayLog);
-
-    // Each logical drive is made 10 MB larger, so that rounding takes nothing from it.
-    const auto sizes = [](const std::string& text) {
-        std::vector<int> list;
-        const std::regex size("size=\"(\\d+)\" sizeUnit");
-        for (std::sregex_iterator found(text.begin(), text.end(), size), end; found != end; ++found) list.push_back(std::stoi((*found)[1]));
-        return list;
-    };
-    const std::string after = save();
-    const auto plain = [](const std::string& text) { return with(text, "size=\"\\d+\" sizeUnit", ""); };
-    EXPECT_EQ(plain(after), plain(before));
-    EXPECT_THAT(sizes(after), ElementsAre(102410, 512010, 204810));
+    EXPECT_EQ(save(), before);
     EXPECT_THAT(read(replayLog), HasSubstr("   Controller 0   Logical Drive 1   Logical drive has been applied successfully. \n"));
 }
 
@@ -139,6 +128,8 @@ TEST_F(ConfigReplay, WhatDoesNotFitChangesNothing) {
          "Unable to locate the hard drive. DeviceID = 77. \n"},
         {"blocks of another size", with(whole, "blockSize=\"512\" pmState", "blockSize=\"4096\" pmState"), -1, "Use FORCE option"},
         {"a level that is no number", with(whole, "raidLevel=\"1\"", "raidLevel=\"R1\""), -1, "Insufficient drive space to create"},
+        {"a level that only begins as one", with(whole, "raidLevel=\"5\"", "raidLevel=\"5EE\""), -1, "Insufficient drive space to create"},
+        {"no size", with(whole, "size=\"512000\"", "size=\"0\""), -1, "due to invalid input size unit. \n"},
         {"too large", with(whole, "size=\"512000\"", "size=\"5120000\""), -1, "Insufficient drive space to create"},
         {"a size beyond 64 bits", with(whole, "size=\"512000\"", "size=\"99999999999999999999999\""), -1,
          "Insufficient drive space to create"},
@@ -200,6 +191,18 @@ TEST_F(ConfigReplay, ASpareDoesNotGoToWhatTookTheNumberOfItsLogicalDrive) {
     renew();
     ASSERT_STREQ(logicalDrive(0).getName(), "DATA");
     EXPECT_EQ(driveAt(14).getSpareType(), spareNone);
+}
+
+TEST_F(ConfigReplay, ASpareGoesToALogicalDriveThatWasThereOnlyByItsName) {
+    ASSERT_EQ(driveAt(14).createAssignedHotSpare(&logicalDrive(0)), Ret());
+    const std::string whole = save();
+    ASSERT_EQ(driveAt(14).deleteHotSpare(), Ret());
+    EXPECT_EQ(replay(with(whole, "\"BOOT\"", "\"OTHER\""), forceAll).getReturn(), retFailure);
+    renew();
+    EXPECT_EQ(driveAt(14).getSpareType(), spareNone);
+    EXPECT_EQ(replay(whole, forceAll).getReturn(), retFailure);
+    renew();
+    EXPECT_THAT(driveAt(14).spareList, ElementsAre(0));
 }
 
 TEST_F(ConfigReplay, OnlySettingsThatTheDocumentHoldsAreApplied) {
@@ -279,9 +282,9 @@ TEST_F(ConfigReplay, ForceScalesLogicalDrivesToTheDrives) {
                       eighth = "maxUsableBlocks=\"" + std::to_string(usable / 8) + "\"";
     const std::string largeBlocks = with(with(whole, now, eighth), "blockSize=\"512\" pmState", "blockSize=\"4096\" pmState");
     const Case cases[] = {
-        {"the drives are twice as large", with(whole, now, half), 2 * 512010},
-        {"the blocks were larger", with(largeBlocks, "size=\"512000\"", "size=\"64000\""), 512010},
-        {"the blocks have no size", with(whole, "blockSize=\"512\" pmState", "pmState"), 512010},
+        {"the drives are twice as large", with(whole, now, half), 2 * 512000},
+        {"the blocks were larger", with(largeBlocks, "size=\"512000\"", "size=\"64000\""), 512000},
+        {"the blocks have no size", with(whole, "blockSize=\"512\" pmState", "pmState"), 512000},
         {"it filled its members", with(whole, "size=\"512000\"", "size=\"" + std::to_string(usable / 2048 * 2) + "\""), usable / 2048 * 2},
     };
     for (const Case& one : cases) {
@@ -312,12 +315,33 @@ TEST_F(ReplayOnEmptyController, EachLevelComesBackInItsSize) {
         for (std::uint32_t i = 0; i < one.drives; ++i) spec.addChunk(0, 8 + i, 128, blocks, i * one.legs / one.drives, chunkSegment);
         ASSERT_EQ(library.createLogicalDrive(Addr(0), spec, true), Ret());
         const std::string whole = save();
-        const std::uint64_t size = megabytes(0);
         deleteEverything();
         ASSERT_EQ(replay(whole), Ret()) << read(replayLog);
-        renew();
-        EXPECT_EQ(logicalDrive(0).getRaidLevel(), one.level);
-        EXPECT_NEAR(static_cast<double>(megabytes(0)), static_cast<double>(size + 10), 2);
+        EXPECT_EQ(save(), whole);
+        deleteEverything();
+    }
+}
+
+// Its sizes are rounded down, which 10 MB make up for where there is room.
+TEST_F(ReplayOnEmptyController, AnOlderDocumentMakesNothingSmaller) {
+    constexpr std::uint64_t blocks = 2097152, megabytes = blocks / 2048;
+    const std::uint64_t rest = driveAt(8).getMaxUsableBlocks() / 2048 - megabytes;
+    const struct {
+        std::uint64_t second;
+        std::vector<std::uint64_t> sizes;
+    } cases[] = {{rest / 2, {megabytes + 10, rest / 2 + 10}}, {rest, {megabytes, rest}}};
+    for (const auto& one : cases) {
+        ASSERT_EQ(library.createLogicalDrive(Addr(0), specOf(raidLevel1, {8, 9}, blocks), true).getReturn(), retSuccess);
+        LogicalDriveSpec second = specOf(raidLevel1, {}, 0);
+        for (const std::uint32_t target : {8, 9}) second.addChunk(0, target, 128 + blocks, one.second * 2048, 0, chunkSegment);
+        ASSERT_EQ(library.createLogicalDrive(Addr(0), second, true).getReturn(), retSuccess);
+        const std::string older = with(save(), " dataSpace=\"\\d+\"", "");
+        for (const EnumForceOption force : {forceNone, forceSize}) {
+            deleteEverything();
+            EXPECT_EQ(replay(older, force), Ret()) << read(replayLog);
+            renew();
+            for (std::uint32_t i : {0, 1}) EXPECT_EQ(this->megabytes(i), one.sizes[i]) << force;
+        }
         deleteEverything();
     }
 }

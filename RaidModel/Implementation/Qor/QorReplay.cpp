@@ -2,6 +2,7 @@
 #include "RaidModel/Implementation/Qor/QorReplay.h"
 
 #include <cstdio>
+#include <cstring>
 
 #include "RaidModel/Implementation/Qor/QorBasicLogicalDrive.h"
 #include "RaidModel/Implementation/Qor/QorHelpers.h"
@@ -27,6 +28,7 @@ std::string placeOf(const Adapter& controller, const char* object, std::uint32_t
 }
 
 void Replay::tell(const std::string& error, const std::string& line, std::source_location where) const {
+    if (quiet) return;
     char stamp[27] = "                          ";
     StorErrorPrintf(live.getLibraryType(), "QorSystem", static_cast<int>(where.line()), "%s", error.c_str());
     HostFile::append(replayLog, QorSystem::getTime(stamp) + ("   " + line));
@@ -54,7 +56,7 @@ Ret Replay::run(System& saved, bool slotIDFlag) try {
         return Ret(retResource);
     }
     if (slotIDFlag) assignDeviceIDfromSlotID(saved);
-    if (!forcesLogicalDrives() && !isSafeConfig(saved)) {
+    if (!isSafeConfig(saved)) {
         const std::string reason =
             "Insufficient drive space to create logical drive(s) in the current system. Use FORCE option to expand/shrink logical drive "
             "size";
@@ -145,6 +147,12 @@ struct Setting {
 
 using A = Adapter;
 
+// A controller without an alarm saves none, and takes none.
+constexpr Access alarm{[](const A& saved, const A& live) {
+                           return saved.getAlarmState() != live.getAlarmState() && saved.getAlarmState() != alarmNotAvailable &&
+                                  live.getAlarmState() != alarmNotAvailable;
+                       },
+                       plain<&A::getAlarmState, &A::setAlarmState>.apply};
 // Copy-back and the scrub rate are sent without comparing, when the document has them.
 constexpr Access copyBack{[](const A& saved, const A&) { return saved.attributes.Exists("copyBackEnabled"); },
                           [](A& live, const A& saved) { return live.setCopyBack(saved.IsCopyBackEnabled()); }};
@@ -173,7 +181,7 @@ constexpr Access nativeQueuing = plain<&A::isSataNCQEnabled, &A::setSataNCQ>;
 
 // clang-format off
 constexpr Setting settings[] = {
-    {always, plain<&A::getAlarmState, &A::setAlarmState>,
+    {always, alarm,
      brief("Controller alarm state has been applied successfully"),
      brief("Controller alarm state apply action failed"), {}, ". \n", ". \n"},
     {with<featCopyBack>, copyBack,
@@ -264,7 +272,8 @@ void Replay::applySettings(const Adapter& saved, Adapter& controller) {
             ncqFlag |= setting.access.apply == nativeQueuing.apply;
         } else {
             say(setting.failure, setting.failureEnd);
-            failed(result, force == forceAll);
+            const bool lacking = result.getReturn() == retNotSupported || result.getAPIReturn() == RIR_STS_NOT_SUPPORTED;
+            if (!lacking) failed(result, force == forceAll); // without the setting there is nothing to bring back
         }
     }
 }
@@ -282,7 +291,7 @@ Adapter& Replay::createLogicalDrives(const Adapter& saved, Adapter& controller) 
 }
 
 Adapter& Replay::createLogicalDrive(const LogicalDrive& saved, Adapter& controller) {
-    const bool volume = saved.getRaidLevel() == raidLevelRaidVolume;
+    const bool volume = levelOf(saved) == raidLevelRaidVolume;
     const std::string place = placeOf(controller, volume ? "RaidVolume" : "Logical Drive", saved.getLogicalDriveID());
     const auto refused = [&](const char* error, const char* text, ReturnCode code) -> Adapter& {
         tell(error, placeOf(controller, "Logical Drive", saved.getLogicalDriveID()) + text + ". \n");
@@ -325,11 +334,14 @@ Adapter& Replay::createSecondLevel(const LogicalDrive& volume, Adapter& controll
 
 LogicalDrive* Replay::madeFor(const LogicalDrive& saved, const Adapter& controller) const {
     const auto found = made.find(&saved);
-    if (found == made.end() && !made.empty()) return nullptr; // its number may have gone to another
+    const bool wasMade = found != made.end();
+    if (!wasMade && !made.empty()) return nullptr; // its number may have gone to another
     Addr address(controller.getAdapterID());
-    address.setLogicalDriveID(found == made.end() ? saved.getLogicalDriveID() : found->second);
-    RaidObject* drive = controller.getChild(address, true);
-    return drive && drive->isInstanceOf(QorBasicLogicalDrive::kClass.name) ? static_cast<LogicalDrive*>(drive) : nullptr;
+    address.setLogicalDriveID(wasMade ? found->second : saved.getLogicalDriveID());
+    RaidObject* object = controller.getChild(address, true);
+    if (!object || !object->isInstanceOf(QorBasicLogicalDrive::kClass.name)) return nullptr;
+    auto* drive = static_cast<LogicalDrive*>(object);
+    return wasMade || !std::strcmp(drive->getName(), saved.getName()) ? drive : nullptr;
 }
 
 void Replay::setPowerManagement(const LogicalDrive& saved, const Adapter& controller) {

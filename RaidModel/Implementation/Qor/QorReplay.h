@@ -40,7 +40,7 @@ private:
 
     Adapter* liveOf(const Adapter& saved) const;
     Adapter& renewed(Adapter& controller); // takes the place of the object that is given, which is gone afterwards
-    // On a controller on which the replay has made none, the one with its number. Null: there is none.
+    // On a controller on which the replay has made none, the one with its number and name. Null: there is none.
     LogicalDrive* madeFor(const LogicalDrive& saved, const Adapter& controller) const;
     // These two tell the logs when the answer is no.
     bool lacksLogicalDrives(const Adapter& controller) const;
@@ -51,7 +51,8 @@ private:
     void assignDeviceIDfromSlotID(System& saved);
     void slotMissing(std::uint32_t enclosure, std::uint32_t slot, const char* separator, const std::string& unspecified,
                      const std::string& unspecifiedLine);
-    bool isSafeConfig(System& saved); // whether all of it can be made as it was saved
+    bool isSafeConfig(System& saved); // whether all of it can be made as it was saved, or is forced; decides on the padding
+    bool isSafe(const System& saved);
     bool isSafe(const Adapter& saved, Adapter& controller);
     bool isSafe(const LogicalDrive& saved, Adapter& controller, const std::string& place);
 
@@ -75,15 +76,19 @@ private:
     bool retFlag = false;           // a step failed and was forced
     bool retFlagSafeConfig = false; // the check before the replay has told its reason
     bool ncqFlag = false;           // a change takes effect with the next restart
+    bool quiet = false;             // the logs are told nothing
+    std::uint32_t padding = 10;     // of all sizes, or 0 when there is no room for it
     std::map<const HardDrive*, std::uint64_t> replayPlannedBlocks;
     std::map<const LogicalDrive*, std::uint32_t> made; // the number that each saved logical drive of the controller in hand got
 };
 
 // The drives that hold its data, as segments: dedicated spares are listed among them in a document, but do not belong to them.
 std::vector<const Chunk*> dataMembers(const LogicalDrive& saved);
-// The saved size in blocks, with room for rounding; nothing for an unknown unit.
-std::optional<std::uint64_t> sizeInSectors(const LogicalDrive& saved);
-layout::Request requestFor(Adapter& controller, const LogicalDrive& saved);
+// Unset unless the document has a number and nothing else: half read, a mirror could come back as RAID 0.
+EnumRaidLevel levelOf(const LogicalDrive& saved);
+// The saved size in blocks, nothing for an unknown unit. An older document rounds it down, which a padding in megabytes makes up for.
+std::optional<std::uint64_t> sizeInSectors(const LogicalDrive& saved, std::uint32_t padding = 0);
+layout::Request requestFor(Adapter& controller, const LogicalDrive& saved, std::uint32_t padding = 0);
 layout::Policy policyFor(const Adapter& controller);
 // The logical drives of which it is made: itself, or the second level of a RAID volume.
 std::vector<LogicalDrive*> partsOf(const LogicalDrive& saved);

@@ -90,6 +90,18 @@ void Replay::assignDeviceIDfromSlotID(System& saved) {
 
 bool Replay::isSafeConfig(System& saved) {
     const StorDebugTracer trace(storLibQor, 0x20, "QorSystem::isSafeConfig(System &pNewSystemIN,System &curSystemIN)");
+    quiet = forcesLogicalDrives(); // only the padding depends on it then
+    bool safe = isSafe(saved);
+    if (!safe && !retFlagSafeConfig) {
+        padding = 0;
+        safe = isSafe(saved);
+    }
+    quiet = false;
+    return safe || forcesLogicalDrives();
+}
+
+bool Replay::isSafe(const System& saved) {
+    replayPlannedBlocks.clear();
     for (const Adapter* from : saved.getAdapters()) {
         Adapter* controller = liveOf(*from);
         if (controller && !isSafe(*from, *controller)) return false;
@@ -115,7 +127,7 @@ bool Replay::isSafe(const LogicalDrive& saved, Adapter& controller, const std::s
     if (saved.hardDriveChunks.empty()) return unsafe(noMembers, noMembers);
     for (const LogicalDrive* part : partsOf(saved)) {
         if (!sizeInSectors(*part)) return unsafe("Invalid input size unit", invalidUnit);
-        const layout::Request request = requestFor(controller, *part);
+        const layout::Request request = requestFor(controller, *part, padding);
         const std::vector<const Chunk*> members = dataMembers(*part);
         for (std::size_t i = 0; i < members.size(); ++i) {
             const std::string missing = "Unable to locate the hard drive. DeviceID = " + signedText(members[i]->getDeviceID());

@@ -3,6 +3,7 @@
 #include <cctype>
 #include <limits>
 #include <set>
+#include <string_view>
 
 #include "RaidModel/Implementation/Qor/QorHelpers.h"
 #include "RaidModel/Implementation/Qor/QorLayout.h"
@@ -21,35 +22,43 @@ std::vector<const Chunk*> dataMembers(const LogicalDrive& saved) {
     return members;
 }
 
-std::optional<std::uint64_t> sizeInSectors(const LogicalDrive& saved) {
+EnumRaidLevel levelOf(const LogicalDrive& saved) {
+    const std::string_view text = saved.attributes.GetValue("raidLevel");
+    const bool legible = !text.empty() && std::ranges::all_of(text, [](unsigned char c) { return std::isdigit(c); });
+    return legible ? saved.getRaidLevel() : raidLevelUnset;
+}
+
+std::optional<std::uint64_t> sizeInSectors(const LogicalDrive& saved, std::uint32_t padding) {
     const std::int32_t unit = saved.getUserSizeUnit();
     if (unit < sizeUnitMB || unit > sizeUnitTB) return std::nullopt;
     constexpr std::uint64_t mostMegabytes = 1ull << 40; // fits on no controller, and does not wrap to a size that would
-    // A document counts 2,048 blocks of any size as a megabyte, and leaves out the rest, which the padding makes up for.
-    return megabytesToBlocks(std::min(saved.getUserSize(), mostMegabytes >> 10 * unit) << 10 * unit, smallBlock) +
-           megabytesToBlocks(10, saved.getBlockSize());
+    // A document counts 2,048 blocks of any size as a megabyte.
+    const std::uint64_t megabytes = std::min(saved.getUserSize(), mostMegabytes >> 10 * unit) << 10 * unit, exact = saved.getDataSpace();
+    if (!megabytes) return std::nullopt; // which would ask for the largest possible
+    if (blocksToMegabytes(exact, smallBlock) == megabytes) return exact;
+    return megabytesToBlocks(megabytes, smallBlock) + megabytesToBlocks(padding, saved.getBlockSize());
 }
 
 std::vector<LogicalDrive*> partsOf(const LogicalDrive& saved) {
-    return saved.getRaidLevel() == raidLevelRaidVolume ? saved.secondLevelLogicals
-                                                       : std::vector<LogicalDrive*>{const_cast<LogicalDrive*>(&saved)};
+    return levelOf(saved) == raidLevelRaidVolume ? saved.secondLevelLogicals
+                                                 : std::vector<LogicalDrive*>{const_cast<LogicalDrive*>(&saved)};
 }
 
-layout::Request requestFor(Adapter& controller, const LogicalDrive& saved) {
+layout::Request requestFor(Adapter& controller, const LogicalDrive& saved, std::uint32_t padding) {
     layout::Request request;
-    // Read from a document without a legible level, a mirror would come back as the default, RAID 0.
-    const bool legible = std::isdigit(static_cast<unsigned char>(*saved.attributes.GetValue("raidLevel")));
-    request.level = legible ? saved.getRaidLevel() : raidLevelUnset;
-    request.blocks = sizeInSectors(saved).value_or(0);
+    request.level = levelOf(saved);
+    request.blocks = sizeInSectors(saved, padding).value_or(0);
     request.stripe = static_cast<std::uint32_t>(saved.getStripeSize());
     for (const Chunk* member : dataMembers(saved)) {
         HardDrive* drive = hardDriveAt(controller, member->getChannelID(), member->getDeviceID());
         request.drives.push_back(drive ? std::optional(driveOf(*drive)) : std::nullopt);
+        request.legs = std::max(request.legs, member->getGroup() + 1);
+        request.legsInOrder |= member->getGroup() != 0;
     }
     const std::size_t drives = request.drives.size();
     // A request names the size of one member of a spanned volume, a document the size of the whole.
     if (request.level == raidLevelSpannedVolume && drives) request.blocks = (request.blocks + drives - 1) / drives;
-    // A document does not tell the legs: as few as the drives can be divided into.
+    // An older document does not tell the legs: as few as the drives can be divided into.
     const layout::Limits limits = limitsOf(controller);
     const auto fit = [&](std::uint32_t legs) {
         return drives % legs == 0 && drives <= layout::getMaxDrivesPerRaidLevel(limits, request.level, legs);
@@ -61,6 +70,7 @@ layout::Request requestFor(Adapter& controller, const LogicalDrive& saved) {
 layout::Policy policyFor(const Adapter& controller) {
     layout::Policy policy;
     policy.mostChunks = static_cast<std::uint32_t>(controller.getLimit(limitArraysPerDrive)) + 1; // two of them are reserved areas
+    policy.leastMegabytes = 0; // parity may have taken a little of the smallest size
     return policy;
 }
 
@@ -85,7 +95,7 @@ bool isTooLarge(int code) { return code == layout::kNoSpace || code == layout::k
 int Replay::buildLogicalDriveSpec(Adapter& controller, const LogicalDrive& saved, LogicalDriveSpec& spec) const {
     const layout::Limits limits = limitsOf(controller);
     const layout::Policy policy = policyFor(controller);
-    const layout::Request request = requestFor(controller, saved);
+    const layout::Request request = requestFor(controller, saved, padding);
     layout::Plan plan;
     int code = layout::plan(limits, policy, request, plan);
     if (forcesLogicalDrives() && plan.unaligned && (code == layout::kNoError || isTooLarge(code))) {
@@ -114,7 +124,7 @@ int Replay::buildRaidVolumeSpec(const Adapter& controller, const LogicalDrive& s
 }
 
 Ret Replay::createLogical(Adapter& controller, const LogicalDrive& saved) {
-    LogicalDriveSpec spec(saved.getRaidLevel(), stripeSizeDefault, saved.getName());
+    LogicalDriveSpec spec(levelOf(saved), stripeSizeDefault, saved.getName());
     spec.readCacheSetting = saved.getReadCacheSetting();
     spec.writeCacheSetting = saved.getWriteCacheSetting();
     spec.tesselPreferredSetting = saved.getTesselPreferredSetting();
@@ -122,7 +132,7 @@ Ret Replay::createLogical(Adapter& controller, const LogicalDrive& saved) {
     spec.tesselWriteCachePolicySetting = saved.getTesselWriteCachePolicySetting();
     spec.blockSize = saved.getBlockSize();
     int code = 0;
-    if (saved.getRaidLevel() == raidLevelRaidVolume) {
+    if (spec.raidLevel == raidLevelRaidVolume) {
         code = buildRaidVolumeSpec(controller, saved, spec);
     } else {
         std::set<std::pair<std::uint32_t, std::uint32_t>> drives;
