@@ -86,9 +86,10 @@ TEST_F(CacheSettings, SsdCachingIsSwitchedForEachDrive) {
 }
 
 TEST_F(CacheSettings, EachPoolHasItsOwnCommands) {
-    RIR_STORAGE_DEVICE ssds[2];
+    RIR_STORAGE_DEVICE ssds[3];
     ssds[0].target = 18;
     ssds[1].target = 19;
+    ssds[2].target = 16;
     std::uint32_t count = 2;
     TesselFeatures features{{9, 9}, 9};
     const auto pooled = [](std::uint32_t slice) {
@@ -114,7 +115,7 @@ TEST_F(CacheSettings, EachPoolHasItsOwnCommands) {
 
     does({"set", "olderpool", "on"});
     reopen();
-    EXPECT_EQ(RirStorageDeviceSetCachePool(handle, ssds, &count, 1), 628U) << "members";
+    EXPECT_EQ(RirStorageDeviceSetCachePool(handle, ssds, &count, 1), 137U) << "members";
     uvosim::destroy(uvosim::controller(), 2);
     EXPECT_EQ(RirStorageDeviceSetCachePool(handle, ssds, &count, 1), 1U);
     EXPECT_TRUE(pooled(10) && pooled(11));
@@ -122,7 +123,9 @@ TEST_F(CacheSettings, EachPoolHasItsOwnCommands) {
     EXPECT_EQ(RirContainerSetTesselWriteCacheSettings(handle, &raid5, 2, 7), 1U);
     does({"write", "1"});
     EXPECT_EQ(RirHasDirtyData(handle), 639U);
-    EXPECT_EQ(RirStorageDeviceSetCachePool(handle, ssds, &count, 1), 637U);
+    EXPECT_EQ(RirStorageDeviceSetCachePool(handle, ssds, &count, 1), 659U) << "in the pool already";
+    const std::uint32_t one = 1;
+    EXPECT_EQ(RirStorageDeviceSetCachePool(handle, &ssds[2], &one, 1), 637U);
     EXPECT_EQ(RirStorageDeviceSetCachePool(handle, ssds, &count, 0), 638U);
     EXPECT_EQ(RirClearTesselPool(handle), 639U);
     does({"time", "60"});

@@ -135,6 +135,7 @@ TEST_F(CreateDeleteTest, ARefusedCreationHasItsStatusAndChangesNothing) {
     };
     const Case cases[] = {
         {"stripe of 48 KiB", mirror([](NewDrive& d) { d.stripe = 48 * 1024; }), 26},
+        {"type that does not exist", mirror([](NewDrive& d) { d.type = 99; }), 22},
         {"one member", mirror([](NewDrive& d) { d.members.pop_back(); }), 90},
         {"more members than any drive has", mirror([](NewDrive& d) { d.members.resize(33, d.members[0]); }), 24},
         {"method that does not exist", mirror([](NewDrive& d) { d.method = 16; }), 7},
@@ -269,10 +270,13 @@ TEST_F(DeleteTest, SeveralDrivesAreDeletedInOneCommand) {
     EXPECT_FALSE(exists(0));
     EXPECT_TRUE(exists(1));
 
-    list = {idOf(2)};
+    list = {{40, 0, 0}};
+    EXPECT_EQ(RirDeleteMultipleContainer(handle, list.data(), &count), 11U);
+    list = {{2, 0, 0}}; // without a UID
     EXPECT_EQ(RirDeleteMultipleContainer(handle, list.data(), &count), 709U);
     EXPECT_EQ(count, 0U);
     EXPECT_EQ(list[0], tag_RIR_CONTAINER());
+    EXPECT_FALSE(exists(2));
     count = 257;
     EXPECT_EQ(RirDeleteMultipleContainer(handle, list.data(), &count), 7U);
 }

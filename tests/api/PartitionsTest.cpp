@@ -3,7 +3,7 @@
 #include "Command/Qor/common/link/commands.h"
 #include "Command/Qor/common/logical/container.h"
 #include "Command/Qor/common/physical/checks.h"
-#include "Command/Qor/common/physical/inuse.h"
+#include "Command/Qor/common/physical/ondisks.h"
 #include "Command/Qor/common/physical/partitions.h"
 #include "Command/Qor/common/physical/partitiontable.h"
 #include "tests/api/NewDrive.h"
@@ -197,6 +197,7 @@ TEST_F(PartitionsTest, ASpareHasRoomForTheLargestMember) {
 
 TEST_F(PartitionsTest, DrivesOnADiskThatIsToBeClearedStopItUnlessTheyMayGo) {
     ASSERT_EQ((NewDrive{.type = 2, .members = {spaceAt(14, 128, 204800), spaceAt(15, 128, 204800)}}).create(handle), 1U);
+    answers("500/2/87", "w0=10004"); // the controller does not tell the serial number that stands in its partitions
     reopen();
     const auto found = [&](std::uint32_t target) {
         RIR_STORAGE_DEVICE disk = spaceAt(target, 0, 0).device;
@@ -219,7 +220,38 @@ TEST_F(PartitionsTest, OnlyLogicalDrivesThatExistKeepADiskFromBeingErased) {
         EXPECT_EQ(RirStorageDevice2(handle, &disk, operation, nullptr, onlyUnused), 137U);
     EXPECT_EQ(RirInitStorageDeviceForRir(handle, 1, &disk, 0), 137U);
     does({"phantom", "1"}); // has left its partitions
-    reopen();
+    auto& drive = uvosim::controller().ld[1];
+    drive.use = uvosim::LogDev::used; // but is only offline
+    drive.info.faultState = 3;
+    EXPECT_EQ(RirInitStorageDeviceForRir(handle, 1, &disk, 0), 137U);
+    for (const char* list : {"500/2/229", "500/2/234"}) {
+        answers(list, "w4=226");
+        EXPECT_NE(RirInitStorageDeviceForRir(handle, 1, &disk, 0), 1U) << list;
+        answersAgain();
+    }
+    drive.use = uvosim::LogDev::phantom;
     EXPECT_EQ(RirInitStorageDeviceForRir(handle, 1, &disk, 0), 1U);
     EXPECT_EQ(RirStorageDevice2(handle, &disk, clear, nullptr, onlyUnused), 1U);
+}
+
+TEST_F(PartitionsTest, ARefusedRequestNeverMakesAMemberFree) {
+    const RIR_STORAGE_DEVICE disk = spaceAt(8, 0, 0).device;
+    const auto initialises = [&] {
+        reopen();
+        const RIR_STATUS status = RirInitStorageDeviceForRir(handle, 1, &disk, 0);
+        return status == 1 || !sent(500, CT_WRITE_MBR).empty();
+    };
+    for (const auto& [request, refusal] : {std::pair("500/2/87", "w0=10004"), // the serial number, which its partitions have
+                                           {"500/2/1", "w2=0"},
+                                           {"500/2/2", "w2=0"},
+                                           {"500/2/4", "w4=0"},
+                                           {"500/2/15", "w2=219"},
+                                           {"500/2/63", "w2=219"},
+                                           {"500/2/212", "w2=0"}}) {
+        answers(request, refusal);
+        EXPECT_FALSE(initialises()) << request;
+        answersAgain();
+    }
+    uvosim::controller().drive[0].info.flags[0] |= QORIO_PHYDEV_INFO_S::globalSpare;
+    EXPECT_FALSE(initialises()) << "it is a spare as well";
 }

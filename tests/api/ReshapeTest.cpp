@@ -112,9 +112,9 @@ TEST_F(ReshapeTest, RefusedChangesSendNothing) {
 }
 
 TEST_F(ReshapeTest, AFullPartitionTableTakesNoFurtherLevel) {
-    answers("500/2/4", "w4=1");
+    context().mostPartitions = 1;
     for (const std::uint32_t function : {9U, 18U}) EXPECT_EQ(does(0, function), 528U) << function;
-    answersAgain();
+    reopen();
     for (const std::uint32_t function : {9U, 18U}) EXPECT_NE(does(0, function), 528U) << function;
 }
 
@@ -148,9 +148,9 @@ TEST_F(ReshapeTest, AVolumeBecomesAMirrorAndTwoVolumes) {
     EXPECT_THAT(targetsOf(4), ElementsAre(15));
 
     const auto more = spaceAt(15, 1048576, 65536);
-    answers("500/2/4", "w4=1");
+    context().mostPartitions = 1;
     EXPECT_EQ(RirGrowPrimaryVolumeSet(handle, &second, &more, 0, 512), 528U);
-    answersAgain();
+    reopen();
     EXPECT_EQ(RirGrowPrimaryVolumeSet(handle, &second, &more, 0, 512), 1U);
     EXPECT_EQ(std::uint64_t{drive(4).info.numBlocks}, 204800U + 65536U);
 }
@@ -325,6 +325,15 @@ TEST_F(ClassicCreationTest, EachLayoutOrItsRefusal) {
         reopen();
         EXPECT_EQ(does(id.number, 13), 1U);
     }
+}
+
+TEST_F(ClassicCreationTest, MembersThatTheRecordCannotSayAreNotCutToFit) {
+    SimulatedHost::does({"insert", "20", "sas", "9000000000"});
+    SimulatedHost::does({"kind", "20", "6"});
+    reopen();
+    tag_RIR_CONTAINER id{};
+    for (const auto& member : {spaceAt(20, 128, 1ULL << 32), spaceAt(20, 1ULL << 32, 1048576)})
+        EXPECT_EQ(RirCreatePrimaryContainer(handle, &id, 3, "", 1, &member, 0, nullptr, 512, 0, 1), 7U);
 }
 
 TEST_F(ClassicCreationTest, CachesAreSetWithoutASnapshot) {

@@ -68,7 +68,7 @@ TEST_F(Spares, AreAddedListedAndRemoved) {
 
 TEST_F(Spares, AFailureLeavesAllAsItWas) {
     does({"kind", "15", "0"}); // a raw drive cannot be a spare
-    EXPECT_EQ(change(addGlobal, {14, 15}), 49U);
+    EXPECT_EQ(change(addGlobal, {13, 14, 15}), 49U);
     EXPECT_EQ(list(listGlobal), Targets{13});
     change(addGlobal, {14});
     does({"override", "500/2/42", "skip=1", "w2=3"});

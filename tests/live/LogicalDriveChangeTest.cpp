@@ -92,6 +92,8 @@ TEST_F(LogicalDriveChange, StripeSizeLevelAndMembers) {
     finishTasks();
     EXPECT_EQ(logicalDrive(1).getStripeSize(), 64);
 
+    does({"kind", "14", "0"}); // as a new drive is
+    renew();
     LogicalDriveSpec spec(raidLevel5, EnumStripeSize(128), "");
     spec.blockSize = 512;
     spec.taskPriority = priorityMedium;

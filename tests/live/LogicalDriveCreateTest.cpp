@@ -184,6 +184,22 @@ TEST_F(LogicalDriveCreate, ARefusedRequestChangesNothing) {
     EXPECT_EQ(library.createLogicalDrive(controllerAddress, specOf(raidLevel0, {8, 9}), true), Ret()) << "now it is prepared";
 }
 
+TEST_F(LogicalDriveCreate, MembersArePreparedTogetherOrNotAtAll) {
+    for (const char* target : {"8", "9"}) does({"kind", target, "0"});
+    renew();
+    const auto refused = [&](std::uint32_t status) {
+        EXPECT_EQ(library.createLogicalDrive(controllerAddress, specOf(raidLevel0, {8, 9}), true).getAPIReturn(), int(status));
+        EXPECT_EQ(uvosim::controller().drive[0].kind, uvosim::PhyDev::raw);
+    };
+    does({"task", "3", "9"});
+    refused(270);
+    does({"time", "100"});
+    does({"prop", "25", "1"}); // the host works on raw drives
+    refused(659);
+    renew();
+    refused(659);
+}
+
 TEST_F(LogicalDriveCreate, ARaidVolumeLiesOnLogicalDrives) {
     for (auto spec : {specOf(raidLevel1, {8, 9}), specOf(raidLevel1, {10, 11})}) {
         spec.initMethod = initQuick;

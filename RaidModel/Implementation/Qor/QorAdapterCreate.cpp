@@ -113,10 +113,10 @@ Caches cachesOf(const QorAdapter& adapter, const LogicalDriveSpec& spec) {
     return caches;
 }
 
-// The segments group by group, and the drives that must be prepared before a logical drive can be made on them.
+// The segments group by group, and the drives that they lie on.
 struct Segments {
     std::vector<RIR_STORAGE_DEVICE_SPACE> records;
-    std::vector<const RIR_STORAGE_DEVICE_INFO*> unprepared;
+    std::vector<const RIR_STORAGE_DEVICE_INFO*> drives;
 };
 
 Segments segmentsOf(const LogicalDriveSpec& spec, const Members& members) {
@@ -136,11 +136,8 @@ Segments segmentsOf(const LogicalDriveSpec& spec, const Members& members) {
             segments.records.push_back(record);
             QorTracePrintf("offsetInBytes: %llu sizeInBytes: %llu", static_cast<unsigned long long>(record.start),
                            static_cast<unsigned long long>(record.size));
-            const RIR_STORAGE_DEVICE_INFO* info = attachment->getRirInfo();
-            if (isUnprepared(*info))
-                segments.unprepared.push_back(info);
-            else if (info->rirStorageDeviceUsage != RIR_DU_INITIALISED)
-                badParam("invalid member state", position);
+            const RIR_STORAGE_DEVICE_INFO* info = segments.drives.emplace_back(attachment->getRirInfo());
+            if (!isUnprepared(*info) && info->rirStorageDeviceUsage != RIR_DU_INITIALISED) badParam("invalid member state", position);
         }
         if (segments.records.size() == before) badParam("discontiguous RAID group numbers", 0);
     }
@@ -180,8 +177,7 @@ public:
             if (spec.raidLevel != raidLevelSimpleVolume) badParam("JBOD configured drive specified as logical drive member", 0);
             method = initSkip;
         }
-        if (method != initSkip)
-            for (const RIR_STORAGE_DEVICE_INFO* drive : segments.unprepared) prepareDrive(handle, *drive);
+        if (method != initSkip) prepareDrives(handle, segments.drives);
         return newerCommandSet ? byNewerCommand(segments.records.data()) : byClassicCommands(segments.records.data());
     }
 

@@ -241,7 +241,7 @@ void deriveFeatures(AdapterFeatures& features, const RIR_GENERAL_INFO2& info, co
     set((supported & 0x40) && !tessel3, {featTesselSupport});
     set(supported & 0x8000, {featTesselWriteCacheSupport});
     set(supported & 0x20000000, {featAifNotificationGrouping});
-    set(info.raidOptions & 0x80, {featJBOD, featJBODDriver});
+    set((info.raidOptions & 0x80) && info.ownInterface, {featJBOD, featJBODDriver}); // others do not tell which drive is one
     set(p.valid(controllerMode), {featHBAMode});
     set(p.valid(controllerMode) && (supported & 0x10000000), {featSimpleVolumeMode});
     set(info.controllerMode == modeVantix, {featVantixSupport});

@@ -295,7 +295,7 @@ Ret QorHardDrive::createGlobalHotSpare() {
     return guarded("QorHardDrive::createGlobalHotSpare()", [&] {
         const RIR_STORAGE_DEVICE_INFO& info = *needAttachment(*this, noAttachment).getRirInfo();
         const WriteHandle handle(*this);
-        prepareDrive(handle, info);
+        prepareDrives(handle, {&info});
         changeSpare(handle, addGlobal, nullptr, info.device);
     });
 }
@@ -307,7 +307,7 @@ Ret QorHardDrive::createAssignedHotSpare(const AddrCollection& addresses) {
         if (protectedDrives.empty()) return;
         for (const QorBasicLogicalDrive* logicalDrive : protectedDrives) needSameBlocks(*this, *logicalDrive);
         const WriteHandle handle(*this);
-        prepareDrive(handle, info);
+        prepareDrives(handle, {&info});
         for (const QorBasicLogicalDrive* logicalDrive : protectedDrives) changeSpare(handle, addDedicated, logicalDrive, info.device);
     });
 }
@@ -320,7 +320,7 @@ Ret QorHardDrive::createAssignedHotSpare(LogicalDrive* logicalDrive) {
         needSameBlocks(*this, *own);
         const RIR_STORAGE_DEVICE_INFO& info = *needAttachment(*this, noAttachment).getRirInfo();
         const WriteHandle handle(*this);
-        prepareDrive(handle, info);
+        prepareDrives(handle, {&info});
         changeSpare(handle, addDedicated, own, info.device);
     });
 }

@@ -76,12 +76,26 @@ bool isUnprepared(const RIR_STORAGE_DEVICE_INFO& info) {
     return usage == RIR_DU_NONE || usage == RIR_DU_PARTITIONED || usage == RIR_DU_FOREIGN;
 }
 
-// The record is as old as its snapshot. A drive that was prepared since may hold a logical drive by now, so the controller is asked.
-void prepareDrive(void* writeHandle, const RIR_STORAGE_DEVICE_INFO& info) {
-    if (!isUnprepared(info)) return;
-    RIR_STORAGE_DEVICE_INFO now{};
-    mustSucceed("RirGetStorageDeviceInfo()", RirGetStorageDeviceInfo(writeHandle, 0, &info.device, &now));
-    if (isUnprepared(now)) mustSucceed("RirInitStorageDeviceForRir()", RirInitStorageDeviceForRir(writeHandle, 1, &info.device, 1));
+void prepareDrives(void* writeHandle, const std::vector<const RIR_STORAGE_DEVICE_INFO*>& drives) {
+    std::vector<RIR_STORAGE_DEVICE> unprepared;
+    for (const RIR_STORAGE_DEVICE_INFO* info : drives) {
+        if (!isUnprepared(*info)) continue;
+        // The record is as old as its snapshot: by now the drive may hold a logical drive.
+        RIR_STORAGE_DEVICE_INFO now{};
+        mustSucceed("RirGetStorageDeviceInfo()", RirGetStorageDeviceInfo(writeHandle, 0, &info->device, &now));
+        if (!isUnprepared(now)) continue;
+        constexpr std::uint32_t hostWorksOnIt = 1;
+        if ((info->deviceFlags | now.deviceFlags) & hostWorksOnIt) refused("raw drive of the host", RIR_STS_DEVICE_CONFIGURED);
+        unprepared.push_back(info->device);
+    }
+    if (unprepared.empty()) return;
+    for (const RIR_STORAGE_DEVICE_INFO* info : drives) {
+        std::vector<RIR_TASK_DESCRIPTOR> tasks;
+        mustSucceed("RirGetTaskList()", readTasks(writeHandle, &info->device, nullptr, tasks));
+        if (!tasks.empty()) refused("drive with a task", RIR_STS_DEVICE_TASK_RUNNING);
+    }
+    for (const RIR_STORAGE_DEVICE& device : unprepared)
+        mustSucceed("RirInitStorageDeviceForRir()", RirInitStorageDeviceForRir(writeHandle, 1, &device, 0));
 }
 
 RIR_STATUS readTasks(void* handle, const RIR_STORAGE_DEVICE* device, const tag_RIR_CONTAINER* container,

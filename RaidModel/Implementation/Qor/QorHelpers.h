@@ -32,8 +32,9 @@ bool askEnclosure(QorAdapter& adapter, RIR_STATUS status);
 
 // Whether a drive has to be initialised for the controller before it can be a member or a spare.
 bool isUnprepared(const RIR_STORAGE_DEVICE_INFO& info);
-// Initialises such a drive, whatever lies on it. Throws the failure.
-void prepareDrive(void* writeHandle, const RIR_STORAGE_DEVICE_INFO& info);
+// Initialises those of the drives, also over a foreign partition table, or none: a task on any of them refuses, and a raw drive that the
+// host works on. Taking that needs a decision of its own, `initializeHardDriveSet`. Throws the failure.
+void prepareDrives(void* writeHandle, const std::vector<const RIR_STORAGE_DEVICE_INFO*>& drives);
 
 // The tasks of a device or a logical drive, or with neither those of the controller.
 RIR_STATUS readTasks(void* handle, const RIR_STORAGE_DEVICE* device, const tag_RIR_CONTAINER* container,

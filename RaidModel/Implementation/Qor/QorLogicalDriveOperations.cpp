@@ -9,6 +9,7 @@
 #include "RaidModel/Implementation/Qor/QorChunk.h"
 #include "RaidModel/Implementation/Qor/QorFrame.h"
 #include "RaidModel/Implementation/Qor/QorHelpers.h"
+#include "RaidModel/Implementation/Qor/QorPhysicalDeviceAttach.h"
 #include "RaidModel/Interface/FilterCollection.h"
 #include "RaidModel/Interface/HardDrive.h"
 #include "storlib/util/Blocks.h"
@@ -205,7 +206,13 @@ Ret QorBasicLogicalDrive::modify(const LogicalDriveSpec& spec) {
         RirStorageDeviceArrayGrabber devices(qorAdapter, spec.chunks, &result);
         if (result.getReturn() != retSuccess) return result;
 
+        std::vector<const RIR_STORAGE_DEVICE_INFO*> members;
+        for (const ChunkSpec& chunk : spec.chunks) {
+            const HardDrive* drive = hardDriveAt(*qorAdapter, chunk.getChannelID(), chunk.getDeviceID());
+            members.push_back(needAttachment(*drive, "HardDrive had no RIR attachment").getRirInfo());
+        }
         const WriteHandle handle(*this);
+        prepareDrives(handle, members);
         const std::uint64_t size = blocksToBytes(spec.chunks.front().getNumBlocks(), spec.blockSize);
         const std::uint32_t stripe = type == typeMirror || type == typeVolume ? 0 : getRirStripeSize(spec.stripeSize);
         mustSucceed("RirMorphContainer()",

@@ -173,6 +173,7 @@ constexpr CtRow ctZeroPartition{CT_ZERO_PAR_ENTRY};
 constexpr CtRow ctDeleteSegments{CT_DELETE_SEGMENTS, {CT_RES_OK}, RIR_STS_PARTITION_NOT_FOUND, {}, changesConfig};
 constexpr CtRow ctSetDead{CT_SET_DEAD, {CT_RES_SET_DEAD}, RIR_STS_SET_DEAD_FAILED, {}, changesConfig};
 constexpr CtRow ctSliceCount{CT_GET_SLICE_COUNT};
+constexpr CtRow ctSliceInfo{CT_GET_SLICE_INFO, {CT_RES_OK}, RIR_STS_GENERAL_FAILURE, {{CT_RES_BAD_ARGUMENT, RIR_STS_DEVICE_NOT_FOUND}}};
 constexpr CtRow ctReadMbr{CT_READ_MBR};
 constexpr CtRow ctWriteMbr{CT_WRITE_MBR};
 constexpr CtRow ctReadData{CT_READ_DATA};

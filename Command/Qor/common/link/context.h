@@ -30,6 +30,7 @@ struct ControllerFacts {
     std::uint32_t refusedFeatures = 0;            // announced, and refused when the controller was opened; a refresh leaves them out too
     bool jbod = false;                            // the driver shows single drives
     std::uint32_t scsiMethod = 0;
+    std::uint32_t mostPartitions = 0;            // room in the controller's partition table, its first entry included, which is never used
     std::array<std::uint32_t, 10> channelMode{}; // of each bus; 0 for none
     Raid6Options raid6{};
 };

@@ -45,15 +45,6 @@ int indexOf(const std::vector<Info>& list, auto&& isIt) {
     return found == list.end() ? -1 : int(found - list.begin());
 }
 
-// Callers walk the devices by their addresses: one with the address of another would lead them in a circle.
-QORIO_PHYDEV_INFO_S readPhyDev(FSAAPI_CONTEXT& c, std::uint32_t handle) {
-    QORIO_PHYDEV_INFO_S record{};
-    run(c, ctPhyDevInfo, {handle}, {}, bytesOf(record));
-    if (record.handle != handle || RirApiGetDevtFromBLT(c, record.bus, record.target, record.lun & 0xFF) != handle)
-        throw RIR_STS_DEVICE_NOT_FOUND;
-    return record;
-}
-
 void readPhyDevs(FSAAPI_CONTEXT& c, RirQorIoAdapterConfig& config, Steps& steps) {
     std::vector<std::uint32_t> list(1 + mostDevices);
     if (!steps.run([&] { run(c, ctPhyDevList, {}, {}, listBytes(list)); })) {
@@ -111,6 +102,15 @@ RIR_STATUS replace(FSAAPI_CONTEXT& c, Change&& change) {
 }
 
 } // namespace
+
+// Callers walk the devices by their addresses: one with the address of another would lead them in a circle.
+QORIO_PHYDEV_INFO_S readPhyDev(FSAAPI_CONTEXT& c, std::uint32_t handle) {
+    QORIO_PHYDEV_INFO_S record{};
+    run(c, ctPhyDevInfo, {handle}, {}, bytesOf(record));
+    if (record.handle != handle || RirApiGetDevtFromBLT(c, record.bus, record.target, record.lun & 0xFF) != handle)
+        throw RIR_STS_DEVICE_NOT_FOUND;
+    return record;
+}
 
 const RirQorIoPhyDevInfo* RirQorIoAdapterConfig::RirGetPhyDevFromHandle(std::uint32_t handle) const {
     const int index = indexOf(phyDevs, [&](const auto& drive) { return drive.record.handle == handle; });

@@ -52,6 +52,8 @@ RIR_STATUS GetQorIoConfig(FSAAPI_CONTEXT& c);
 RIR_STATUS GetSinglePhyDevConfig(FSAAPI_CONTEXT& c, std::uint32_t handle, std::uint32_t position);
 RIR_STATUS GetSingleLogDevConfig(FSAAPI_CONTEXT& c, std::uint32_t handle, std::uint32_t position);
 
+// The record of a device, as the firmware has it now; RIR_STS_DEVICE_NOT_FOUND when none has the handle.
+QORIO_PHYDEV_INFO_S readPhyDev(FSAAPI_CONTEXT& c, std::uint32_t handle);
 // The segments of a logical drive, as the firmware lists them now.
 std::vector<QORIO_SEGMENT64_INFO_S> readSegments(FSAAPI_CONTEXT& c, const QORIO_LOGDEV_INFO_S& record);
 

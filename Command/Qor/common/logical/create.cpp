@@ -200,7 +200,7 @@ void checkCreation(FSAAPI_CONTEXT& c, std::uint32_t& stripeSize, std::uint32_t m
     PCK_ValidateUserChunkSize(c, stripeSize);
     if (memberCount > c.info.maxMembers) throw RIR_STS_TOO_MANY_ELEMENTS;
     const std::uint64_t partitions = CT_GetPartitionTableSize(c);
-    if (partitions + memberCount > CT_GetContainerCount(c).partitions) throw RIR_STS_TOO_MANY_PARTITIONS;
+    if (partitions + memberCount > c.mostPartitions) throw RIR_STS_TOO_MANY_PARTITIONS;
 }
 
 RIR_STATUS RirCreateLogicalDrive(void* handle, tag_RIR_CONTAINER* container, std::uint32_t type, const char* name, std::uint32_t legs,
@@ -211,12 +211,13 @@ RIR_STATUS RirCreateLogicalDrive(void* handle, tag_RIR_CONTAINER* container, std
         constexpr std::uint32_t lastMethod = 4, noMethod = 16, isCacheDrive = 4;
         if (!container || !cache || (!members && memberCount != 0) || (blockSize != smallBlock && blockSize != largeBlock))
             throw RIR_STS_BAD_PARAMETER;
+        if (type >= std::size(types)) throw RIR_STS_INVALID_CONTAINER_TYPE;
         checkCreation(c, stripeSize, memberCount);
         const std::span spaces(members, memberCount);
         std::uint32_t number = CT_GetNextFreeContainer(c, false, true);
         PCK_ValidateFreeSpace(c, spaces, false, blockSize);
 
-        const LogDevType& layout = types[type < std::size(types) ? type : 0];
+        const LogDevType& layout = types[type];
         if (memberCount < layout.leastMembers) throw RIR_STS_TOO_FEW_PARTITIONS;
         if (layout.data == Data::raid6Legs && legs == 0) throw RIR_STS_BAD_PARAMETER;
         checkSlots(c, layout.slots, memberCount, legs);

@@ -129,7 +129,10 @@ std::size_t putMembers(FSAAPI_CONTEXT& c, Record& record, const Layout& layout, 
     for (std::size_t i = 0; i < count; ++i) {
         const RIR_STORAGE_DEVICE_SPACE& member = request.members[i];
         const std::uint32_t slice = sliceOfDevice(c, member.device);
-        const auto start = std::uint32_t(member.start / request.blockSize), blocks = std::uint32_t(member.size / request.blockSize);
+        const bool hasSize = layout.kind == FW_TYPE_VOLUME || layout.kind == FW_TYPE_VOLUME_OF_MIRRORS;
+        const std::uint64_t wideStart = member.start / request.blockSize, wideBlocks = hasSize ? member.size / request.blockSize : 0;
+        if ((wideStart | wideBlocks) > 0xFFFFFFFF) throw RIR_STS_BAD_PARAMETER; // more than the record can say
+        const auto start = std::uint32_t(wideStart), blocks = std::uint32_t(wideBlocks);
         if (layout.kind == FW_TYPE_VOLUME_OF_MIRRORS) { // two members in each entry of 16 bytes
             const std::size_t at = layout.entries + i / 2 * 16, second = i % 2;
             put(record, at + 2 * second, std::uint16_t(slice));

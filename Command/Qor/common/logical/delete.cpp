@@ -65,12 +65,6 @@ void EndAllApiTasksOnContainer(FSAAPI_CONTEXT& c, std::uint32_t number) {
     }
 }
 
-// By UID, because the number of an offline drive may be one that only this library gave it.
-bool belongsTo(FSAAPI_CONTEXT& c, const Partition& p, std::uint32_t uid) {
-    const auto is = [&](std::uint32_t which) { return CT_GetContainerUIDFromPartition(c, p, which) == uid; };
-    return uid != 0 && p.primaryType != 0 && (is(0) || (p.secondaryType != 0 && is(1)) || is(2));
-}
-
 // A drive that the controller no longer reports, though partitions of it are left, goes with these.
 void removePhantom(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id) {
     constexpr std::size_t mostSegments = 20; // of one command
@@ -167,7 +161,8 @@ RIR_STATUS RirDeleteMultipleContainer(void* handle, tag_RIR_CONTAINER* list, std
         const std::span drives(list, *count);
         record.count = *count;
         for (std::size_t i = 0; i < drives.size(); ++i) {
-            record.uid[i] = drives[i].uid;
+            record.uid[i] = drives[i].uid != 0 ? drives[i].uid : uidAt(c, drives[i].number);
+            if (record.uid[i] == 0) throw RIR_STS_CONTAINER_NOT_FOUND; // the controller would take it for another drive
             record.status[i] = asked;
         }
         const CtReply reply = CT_SendReceiveFIB(c, CT_DELETE_CONTAINERS, {}, bytesOf(std::as_const(record)), bytesOf(record));

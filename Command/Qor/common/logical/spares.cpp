@@ -47,6 +47,18 @@ Devices sparesOf(FSAAPI_CONTEXT& c, std::uint32_t target) {
     return spares;
 }
 
+// Those of the drives that are spares of the target now. The newer command set lists global ones in their own records only.
+Devices sparesAmong(FSAAPI_CONTEXT& c, std::uint32_t target, std::span<const RIR_STORAGE_DEVICE> drives) {
+    const bool byRecord = target == globalSpares && c.supported(SUPP_NEWER_COMMANDS);
+    const Devices all = byRecord ? Devices() : sparesOf(c, target);
+    Devices found;
+    std::ranges::copy_if(drives, std::back_inserter(found), [&](const RIR_STORAGE_DEVICE& drive) {
+        if (byRecord) return (readPhyDev(c, SCSI_GetInternalID(c, drive)).flags[0] & QORIO_PHYDEV_INFO_S::globalSpare) != 0;
+        return std::ranges::any_of(all, [&](const RIR_STORAGE_DEVICE& spare) { return sameAddress(spare, drive); });
+    });
+    return found;
+}
+
 // Makes all listed drives spares of the target, or none of them, when one is refused.
 void change(FSAAPI_CONTEXT& c, std::uint32_t target, std::span<const RIR_STORAGE_DEVICE> drives, bool add) {
     std::vector<std::uint32_t> slices;
@@ -54,14 +66,9 @@ void change(FSAAPI_CONTEXT& c, std::uint32_t target, std::span<const RIR_STORAGE
         if (drive.target > c.info.highestTarget) throw RIR_STS_DEVICE_NOT_FOUND;
         slices.push_back(sliceOfDevice(c, drive));
     }
-    if (!add && target != globalSpares) {
-        const Devices present = sparesOf(c, target);
-        const auto isSpare = [&](const RIR_STORAGE_DEVICE& drive) {
-            return std::ranges::any_of(present, [&](const auto& spare) { return sameAddress(spare, drive); });
-        };
-        if (!std::ranges::all_of(drives, isSpare)) throw RIR_STS_NOT_FAILOVER_DISK;
-    }
-    if (add) PCK_ThrowIfInUse(c, drives);
+    const Devices before = add || target != globalSpares ? sparesAmong(c, target, drives) : Devices(drives.begin(), drives.end());
+    if (!add && before.size() < drives.size()) throw RIR_STS_NOT_FAILOVER_DISK;
+    if (add) PCK_ThrowIfTaken(c, drives, useMember | useJbod);
     const auto set = [&](std::uint32_t slice, bool spare) {
         spare ? CT_AssignFailover(c, target, slice) : CT_ClearFailover(c, target, slice);
     };
@@ -75,7 +82,10 @@ void change(FSAAPI_CONTEXT& c, std::uint32_t target, std::span<const RIR_STORAGE
         }
     });
     if (status == RIR_STS_SUCCESS) return;
-    for (const std::uint32_t slice : std::span(slices).first(done)) attempt([&] { set(slice, !add); });
+    for (std::size_t i = 0; i < done; ++i) {
+        const bool wasSpare = std::ranges::any_of(before, [&](const RIR_STORAGE_DEVICE& spare) { return sameAddress(spare, drives[i]); });
+        if (wasSpare != add) attempt([&] { set(slices[i], wasSpare); });
+    }
     throw status;
 }
 

@@ -3,9 +3,12 @@
 
 #include "Command/Qor/common/link/commands.h"
 #include "Command/Qor/common/link/entry.h"
+#include "Command/Qor/common/link/snapshot.h"
 #include "Command/Qor/common/logical/cache.h"
 #include "Command/Qor/common/logical/create.h"
 #include "Command/Qor/common/physical/initialise.h"
+#include "Command/Qor/common/physical/inuse.h"
+#include "Command/Qor/common/physical/scsi.h"
 
 namespace {
 constexpr std::uint32_t allDrives = 0xFFFFFFFF;
@@ -34,6 +37,13 @@ RIR_STATUS RirStorageDeviceSetCachePool(void* handle, const RIR_STORAGE_DEVICE* 
     return entry<Gate::Write>("RirStorageDeviceSetCachePool", handle, [&](FSAAPI_CONTEXT& c) {
         needsOlderPool(c);
         const auto slices = slicesOfListed(c, list, count);
+        if (add) {
+            for (const RIR_STORAGE_DEVICE& drive : std::span(list, *count)) {
+                const QORIO_PHYDEV_INFO_S record = readPhyDev(c, SCSI_GetInternalID(c, drive));
+                if (!c.info.ownInterface || (record.bits & QORIO_PHYDEV_INFO_S::poolCapable) == 0) throw RIR_STS_NOT_SUPPORTED;
+            }
+            PCK_ThrowIfTaken(c, {list, *count}, useAny);
+        }
         PoolDriveList drives{.zero = 0, .count = std::uint32_t(slices.size()), .slice = {}};
         std::ranges::copy(slices, drives.slice);
         add ? CT_AddDriveToCachePool(c, drives) : CT_RemoveDriveFromCachePool(c, drives);

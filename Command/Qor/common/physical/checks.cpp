@@ -7,6 +7,7 @@
 #include "Command/Qor/common/link/commands.h"
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/link/events.h"
+#include "Command/Qor/common/physical/inuse.h"
 #include "Command/Qor/common/physical/partitions.h"
 #include "Command/Qor/common/physical/partitiontable.h"
 #include "Command/Qor/common/physical/scsi.h"
@@ -288,6 +289,7 @@ void PCK_ValidateFreeSpace(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE
         }
     }
     if (!noMinimumSize && total < c.info.minLogicalDriveSize) throw RIR_STS_CONTAINER_TOO_SMALL;
+    PCK_ThrowIfTaken(c, devices, 0); // a drive may have space left whatever else it is used for
 }
 
 bool PCK_HasNoHostDriver(const FSAAPI_CONTEXT&) { return false; } // nothing opens a controller without its driver

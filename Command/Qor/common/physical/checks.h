@@ -73,7 +73,7 @@ void PCK_ValidateChunkSize(const FSAAPI_CONTEXT& c, std::uint32_t stripeSize, st
 void PCK_ValidateChannelMode(const FSAAPI_CONTEXT& c, std::uint32_t mode, std::span<const RIR_STORAGE_DEVICE> devices);
 // Throws RIR_STS_DISK_PARTITION_LIMIT when a drive has no room for as many further partitions as it is listed times.
 void checkPartitionLimit(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE> list);
-// By the present list of partitions: who is about to use the space drops that first.
+// By the present list of partitions: who is about to use the space drops that first. Refuses drives that may not be taken (inuse.h), too.
 void PCK_ValidateFreeSpace(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE_SPACE> spaces, bool noMinimumSize,
                            std::uint32_t blockSize);
 

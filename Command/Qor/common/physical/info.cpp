@@ -79,6 +79,10 @@ void askDevice(FSAAPI_CONTEXT& c, const Record& record, RIR_STORAGE_DEVICE_INFO&
         info.rirNumUsableBlocks = slice.size != 0 ? slice.size : std::uint64_t{info.rirNumBlocks};
         info.reservedAtBeginning = slice.size != 0 ? dataStart : 0;
     }
+    // The mode says whether the host works on the drives that are not initialised. Where it is not told, they count as ready.
+    constexpr std::uint32_t modeProperty = 25, hidesRawDrives = 3;
+    const bool initialised = (record.flags[0] & Record::initialised) == Record::initialised;
+    info.deviceFlags = !initialised && c.properties.valid(modeProperty) && c.info.controllerMode != hidesRawDrives;
     Page caching{};
     if (read(c, info.device, std::array<std::uint8_t, 6>{0x1A, 0x08, 0x08, 0, roomForPages, 0}, caching) &&
         caching[3] + 6u < caching.size()) {

@@ -66,6 +66,16 @@ std::vector<std::uint32_t> slicesOf(FSAAPI_CONTEXT& c, std::span<const RIR_STORA
     return slices;
 }
 
+// Nothing may keep the drives from being initialised. Returns their slices.
+std::vector<std::uint32_t> clearTheWay(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE> drives, bool noPartitionCheck, bool force,
+                                       unsigned pause) {
+    if (force) PCK_ThrowIfInUse(c, drives, useCached); // before a task is stopped for nothing
+    auto slices =
+        slicesOf(c, drives, [&](std::uint32_t deviceHandle) { return clearTheWay(c, deviceHandle, noPartitionCheck, force, pause); });
+    if (!force) PCK_ThrowIfInUse(c, drives, useMember);
+    return slices;
+}
+
 // The caller's list becomes that of the drives with these slices.
 void rewrite(FSAAPI_CONTEXT& c, const std::vector<std::uint32_t>& slices, RIR_STORAGE_DEVICE* list, std::uint32_t* count) {
     *count = std::uint32_t(slices.size());
@@ -91,8 +101,7 @@ RIR_STATUS RirInitStorageDeviceForRir(void* handle, int noPartitionCheck, const 
         constexpr std::uint32_t partitionCount = 30;
         if (!device) throw RIR_STS_BAD_PARAMETER;
         PCK_ValidateChannelMode(c, ordinaryChannel, {device, 1});
-        const std::uint32_t slice = clearTheWay(c, SCSI_GetInternalID(c, *device), noPartitionCheck != 0, force != 0, 2000);
-        if (!force) PCK_ThrowIfInUse(c, {device, 1});
+        const std::uint32_t slice = clearTheWay(c, {device, 1}, noPartitionCheck != 0, force != 0, 2000).front();
         CT_WriteMBR(c, slice, partitionCount);
         CT_ReConfig(c, 0);
     });
@@ -104,10 +113,7 @@ RIR_STATUS RirInitStorageDeviceSetForRir(void* handle, int noPartitionCheck, int
         RirDebugPrintf("bAllDevices = %d", allDrives);
         if (!c.feature(FEAT_DRIVE_SETS)) throw RIR_STS_NOT_SUPPORTED;
         if (allDrives) throw RIR_STS_BAD_PARAMETER;
-        auto slices = slicesOf(c, listedDrives(c, list, count), [&](std::uint32_t deviceHandle) {
-            return clearTheWay(c, deviceHandle, noPartitionCheck != 0, force != 0, 0);
-        });
-        if (!force) PCK_ThrowIfInUse(c, {list, *count});
+        auto slices = clearTheWay(c, listedDrives(c, list, count), noPartitionCheck != 0, force != 0, 0);
         const RIR_STATUS status = attempt([&] { CT_QorIoPhyDevOp(c, uninitialiseThem ? uninitialise : initialise, slices); });
         CT_InvalidateCache(c);
         if (status == RIR_STS_SUCCESS || status == RIR_STS_GENERAL_FAILURE) rewrite(c, slices, list, count);

@@ -1,151 +1,131 @@
-// Finds the logical drives on physical ones, from the highest level down, and removes them.
+// Whether a physical drive may be taken, erased or changed: what the controller says of its uses right now.
 #include "Command/Qor/common/physical/inuse.h"
 
 #include <algorithm>
-#include <optional>
+#include <memory>
+#include <vector>
 
 #include "Command/Qor/common/link/commands.h"
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/link/lists.h"
-#include "Command/Qor/common/physical/partitions.h"
+#include "Command/Qor/common/link/snapshot.h"
+#include "Command/Qor/common/physical/checks.h"
 #include "Command/Qor/common/physical/partitiontable.h"
 #include "Command/Qor/common/physical/scsi.h"
 
 namespace {
 
-using Element = RIR_PARTITION_CACHE_ELEMENT;
+constexpr std::uint32_t none = 0xFFFFFFFF;
 
-// A logical drive that has partitions on the disks searched.
-struct Found {
-    tag_RIR_CONTAINER id; // of the first level
-    tag_RIR_CONTAINER top;
-    std::uint32_t type = 0;
-    std::uint32_t lostMembers = 0;
-    bool keep = false;
-    bool handled = false;
-
-    bool outlivesItsLosses() const {
-        switch (type) {
-            case FW_TYPE_VOLUME:
-            case FW_TYPE_STRIPE:
-            case FW_TYPE_PASS_THROUGH:
-                return false;
-            case FW_TYPE_MIRROR:
-            case FW_TYPE_RAID5:
-            case FW_TYPE_RAID5EE:
-            case FW_TYPE_RAID1E:
-            case FW_TYPE_RAID6:
-                return lostMembers <= 1;
-            default:
-                return true;
-        }
-    }
-};
-
-std::uint32_t membersLostElsewhere(const Partition& p) {
-    std::uint32_t lost = 0;
-    for (std::uint32_t member = 0; member < 32; ++member) lost += (p.dead >> member & 1) != 0 && member != p.primaryOffset;
-    const bool parity = p.primaryType == FW_TYPE_RAID5 || p.primaryType == FW_TYPE_RAID5EE || p.primaryType == FW_TYPE_RAID6;
-    const bool mirror = p.primaryType == FW_TYPE_MIRROR || p.primaryType == FW_TYPE_RAID1E;
-    if (lost == 0 && (p.state & 0x40) != 0 && (parity || (mirror && (p.dead & 1) != 0))) lost = 1;
-    return lost;
+// The logical drives that there are now. A controller without such lists has none that are offline.
+std::shared_ptr<const CtLists> listsNow(FSAAPI_CONTEXT& c) {
+    if (!c.feature(FEAT_LOGDEV_LISTS)) return std::make_shared<CtLists>();
+    must(CT_UpdateContainerLists(c));
+    auto lists = ctLists(c);
+    must(lists->unread);
+    return lists;
 }
 
-// The highest logical drive that the partition belongs to.
-tag_RIR_CONTAINER topOf(FSAAPI_CONTEXT& c, const Partition& p, tag_RIR_CONTAINER id) {
-    const auto uidOf = [&](std::uint32_t which) {
-        std::uint32_t uid = 0;
-        attempt([&] { uid = CT_GetContainerUIDFromPartition(c, p, which); });
-        return uid;
+// Whether the drive's own table names a logical drive that is offline. Others that the controller's table lacks were left behind.
+bool holdsOffline(FSAAPI_CONTEXT& c, std::uint32_t slice) {
+    SliceMBR mbr{};
+    if (!CT_ReadMBR(c, slice, mbr)) throw RIR_STS_DEVICE_NOT_FOUND;
+    if (mbr.cookie != SliceMBR::rirCookie || mbr.partitions == 0) return false;
+    const auto lists = listsNow(c);
+    if (lists->offlineRecords.empty()) return false;
+    return std::ranges::any_of(CT_GetDiskPartitions(c, slice, mbr.partitions), [&](const Partition& partition) {
+        return std::ranges::any_of(lists->offlineRecords, [&](const auto& drive) { return belongsTo(c, partition, drive.uid); });
+    });
+}
+
+bool hasOlderPool(const FSAAPI_CONTEXT& c) { return c.supported(SUPP_OLDER_POOL) && !c.supported(SUPP_NEWER_POOL); }
+
+// The uses that the drive's record tells. Only this family's controllers say there what the host and the SSD cache pool have.
+std::uint32_t usesByRecord(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle) {
+    using Record = QORIO_PHYDEV_INFO_S;
+    const Record record = readPhyDev(c, deviceHandle);
+    const std::uint32_t bits = c.info.ownInterface ? record.bits : 0;
+    const bool initialised = (record.flags[0] & Record::initialised) == Record::initialised;
+    std::uint32_t uses = 0;
+    if (record.flags[0] & Record::globalSpare) uses |= useSpare;
+    if (initialised && bits & Record::exposed) uses |= useJbod;
+    if (hasOlderPool(c) && bits & Record::inPool) uses |= usePooled;
+    return uses;
+}
+
+// The controller's own entries on the slices.
+std::vector<Partition> partitionsOn(FSAAPI_CONTEXT& c, std::span<const std::uint32_t> slices) {
+    // With room for all: the number of used ones reads 0 when the controller refuses to tell it.
+    auto table = CT_GetPartitionsInMemory(c, c.mostPartitions);
+    if (table.empty()) throw RIR_STS_GET_PARTITION_FAILED;
+    std::erase_if(table, [&](const Partition& partition) {
+        return partition.serial[0] == 0 || liesOnLogicalDrive(partition) || std::ranges::count(slices, partition.drive) == 0;
+    });
+    return table;
+}
+
+std::vector<QORIO_LOGDEV_INFO_S> recordsNow(FSAAPI_CONTEXT& c) {
+    const auto lists = listsNow(c);
+    auto drives = lists->offlineRecords;
+    std::erase_if(drives, [](const QORIO_LOGDEV_INFO_S& record) { return record.hLogDev == none; }); // went away meanwhile
+    for (const std::uint32_t number : lists->online) drives.push_back(readLogDev(c, number));
+    return drives;
+}
+
+// Dedicated spares stand only in the lists of the logical drives, global ones in the drives' records where there are any.
+bool isSpare(FSAAPI_CONTEXT& c, std::span<const std::uint32_t> slices) {
+    const auto isSpareOf = [&](std::uint32_t target) {
+        constexpr std::uint32_t number = 0x7FFFFFFF; // the top bit of a global spare's slice is a flag
+        const FailoverData spares = CT_GetFailover(c, target);
+        return std::ranges::any_of(std::span(spares.slice, spares.count),
+                                   [&](std::int32_t slice) { return std::ranges::count(slices, std::uint32_t(slice) & number) != 0; });
     };
-    if (p.secondaryType != 0) id = {p.secondaryNumber, uidOf(1), p.serial[0]};
-    if (p.morphPartnerLink != p.morphDestinationLink) id = {p.morphPartnerLink, uidOf(2), p.serial[0]};
-    if (p.snapshotLink1 != p.snapshotLink2) {
-        const std::uint32_t own = p.secondaryType != 0 ? p.secondaryNumber : p.primaryNumber;
-        const std::uint32_t number = p.snapshotMemberLink2 == own ? p.snapshotLink2 : p.snapshotLink1;
-        id = {number, CTGetUid(c, number), p.serial[0]};
-    }
-    return id;
+    if (!c.supported(SUPP_NEWER_COMMANDS) && isSpareOf(globalSpares)) return true;
+    return std::ranges::any_of(recordsNow(c), [&](const QORIO_LOGDEV_INFO_S& drive) {
+        const bool isLeg = drive.hParentLogDev != none;
+        return !isLeg && isSpareOf(drive.uid);
+    });
 }
 
-void CT_AddToFindList(FSAAPI_CONTEXT& c, std::vector<Found>& list, const Element& element) {
-    const Partition& p = element.partition;
-    auto entry = std::ranges::find_if(
-        list, [&](const Found& known) { return known.id.number == p.primaryNumber && known.id.controllerSerial == p.serial[0]; });
-    if (entry == list.end()) {
-        entry = list.insert(entry, Found{});
-        entry->lostMembers = membersLostElsewhere(p);
-    }
-    entry->id = {p.primaryNumber, 0, p.serial[0]};
-    attempt([&] { entry->id.uid = CT_GetContainerUIDFromPartition(c, p, 0); });
-    entry->top = topOf(c, p, entry->id);
-    entry->type = p.primaryType;
-    entry->keep = (element.partition.flags & 1) != 0; // configured
-    ++entry->lostMembers;
-}
-
-// Whether one of the logical drives is more than partitions that were left of it on a disk. One without a UID could not be asked for it.
-bool anyExists(FSAAPI_CONTEXT& c, const DrivesOnDisks& found) {
-    const auto exists = [&](const tag_RIR_CONTAINER& id) {
-        return id.uid == 0 || uidAt(c, id.number) == id.uid ||
-               std::ranges::count(ctLists(c)->offlineRecords, id.uid, &QORIO_LOGDEV_INFO_S::uid) != 0;
+// Whether one of the partitions is part of the SSD cache device while that may hold, or get, data that are nowhere else.
+bool holdsCachedData(FSAAPI_CONTEXT& c, std::span<const Partition> partitions) {
+    constexpr std::uint32_t allDrives = none, cachesWrites = 1 << 15;
+    const std::uint32_t cache = c.info.hostVisibleDrives; // the number that the controller gives it
+    const auto isOfCache = [&](const Partition& p) {
+        return p.primaryNumber == cache || (p.secondaryType != 0 && p.secondaryNumber == cache);
     };
-    return !found.others.empty() || std::ranges::any_of(found.toDelete, exists);
+    if (std::ranges::none_of(partitions, isOfCache)) return false;
+    const RIR_STATUS answer = attempt([&] { CT_HasDirtyData(c, allDrives); });
+    if (answer == RIR_STS_NOT_SUPPORTED) return false; // it caches no writes
+    return answer != RIR_STS_TESSEL_CLEAN || std::ranges::any_of(recordsNow(c), [](const QORIO_LOGDEV_INFO_S& drive) {
+               return (drive.flags1 & (cachesWrites | isSsdCache)) == cachesWrites;
+           });
 }
 
 } // namespace
 
-DrivesOnDisks CT_FindContainersToDeleteByDisk(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE> disks) {
-    const RirApiEntryExit trace("CT_FindContainersToDeleteByDisk");
-    const auto cache = CT_UpdateCache(c);
-    std::vector<Found> list;
-    for (const Element& element : cache->own()) {
-        const bool onDisks = std::ranges::any_of(
-            disks, [&](const RIR_STORAGE_DEVICE& disk) { return SCSI_GetInternalID(c, disk) == element.partition.drive; });
-        if (!onDisks || liesOnLogicalDrive(element.partition)) continue;
-        if (element.kind == kindSPC || element.kind == kindDSP || CT_IsConflictingPartition(*cache, element)) continue;
-        CT_AddToFindList(c, list, element);
+void PCK_ThrowIfInUse(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE> devices, std::uint32_t refused) {
+    if (!c.supported(SUPP_NEWER_POOL)) refused &= ~useCached;
+    std::vector<std::uint32_t> slices; // first, as looking them up may read a whole snapshot
+    if (refused != 0) {
+        for (const RIR_STORAGE_DEVICE& device : devices) slices.push_back(sliceOfDevice(c, device));
     }
-    for (Found& entry : list) entry.keep = entry.keep && entry.outlivesItsLosses();
-    for (std::size_t i = 0; i < list.size(); ++i) {
-        for (std::size_t j = i + 1; j < list.size(); ++j) {
-            if (list[i].top.number != list[j].top.number || list[i].top.controllerSerial != list[j].top.controllerSerial) continue;
-            list[j].handled = true;
-            list[i].keep = list[i].keep && list[j].keep;
+    if (hasOlderPool(c)) refused |= usePooled;
+    if (c.supported(SUPP_NEWER_COMMANDS) && (refused & (useSpare | useJbod | usePooled)) != 0) {
+        for (const RIR_STORAGE_DEVICE& device : devices) {
+            if ((usesByRecord(c, SCSI_GetInternalID(c, device)) & refused) != 0) throw RIR_STS_DEVICE_CONFIGURED;
         }
     }
-    DrivesOnDisks drives;
-    for (const Found& entry : list) {
-        if (!entry.handled) (entry.keep ? drives.others : drives.toDelete).push_back(entry.top);
-    }
-    return drives;
+    if ((refused & useSpare) != 0 && isSpare(c, slices)) throw RIR_STS_DEVICE_CONFIGURED;
+    if ((refused & (useMember | useCached)) == 0) return;
+    const auto partitions = partitionsOn(c, slices);
+    const auto isOffline = [&](std::uint32_t slice) { return holdsOffline(c, slice); };
+    const bool inUse =
+        (refused & useMember) == 0 ? holdsCachedData(c, partitions) : !partitions.empty() || std::ranges::any_of(slices, isOffline);
+    if (inUse) throw RIR_STS_DISK_IN_USE;
 }
 
-void PCK_CheckAndRemoveActiveCtrs(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, bool allowRemove, bool force) {
-    const RirApiEntryExit trace("PCK_CheckAndRemoveActiveCtrs");
-    CT_InvalidateCache(c);
-    constexpr std::uint32_t deleteInUse = 12, deleteByForce = 13;
-    RIR_STORAGE_DEVICE device;
-    SCSI_GetStandardID(c, device, deviceHandle);
-    std::optional<tag_RIR_CONTAINER> last;
-    for (;;) {
-        const auto drives = CT_FindContainersToDeleteByDisk(c, {&device, 1}).toDelete;
-        if (drives.empty()) return;
-        tag_RIR_CONTAINER first = drives.front();
-        if (!allowRemove || last == first) throw RIR_STS_DISK_IN_USE; // a drive that comes again could not be removed
-        last = first;
-        must(RirContainer(c.asHandle(), &first, force ? deleteByForce : deleteInUse, nullptr));
-    }
-}
-
-void PCK_ThrowIfInUse(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE> devices) {
-    // Looking takes a while: what came to be meanwhile has moved the configuration's age on.
-    constexpr int mostLooks = 8;
-    for (int look = 0; look < mostLooks; ++look) {
-        const std::uint32_t age = CT_GetConfigAge(c);
-        CT_InvalidateCache(c);
-        if (anyExists(c, CT_FindContainersToDeleteByDisk(c, devices))) break;
-        if (CT_GetConfigAge(c) == age) return;
-    }
-    throw RIR_STS_DISK_IN_USE;
+void PCK_ThrowIfTaken(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE> devices, std::uint32_t refused) {
+    PCK_ThrowIfInUse(c, devices, refused);
+    for (const RIR_STORAGE_DEVICE& device : devices) PCK_ThrowIfScsiDeviceIs(c, SCSI_GetInternalID(c, device));
 }

@@ -1,23 +1,26 @@
-// The logical drives that a physical one carries, looked for before it is taken.
+// May it be taken? The one place that decides whether a physical drive is free for what a caller wants.
 #pragma once
 
 #include <cstdint>
 #include <span>
-#include <vector>
 
-#include "Command/Qor/common/rir_types.h"
+#include "storlib/os/rir_base.h"
 
 struct FSAAPI_CONTEXT;
 
-// The logical drives that have partitions on the disks: those that do not outlive them, and the others.
-struct DrivesOnDisks {
-    std::vector<tag_RIR_CONTAINER> toDelete, others;
+// What a drive may be used for.
+enum Use : std::uint32_t {
+    useMember = 1, // logical drives that the controller has, online or not, have partitions on it; what others have left is no use
+    useSpare = 2,
+    useJbod = 4,
+    useAny = useMember | useSpare | useJbod,
+    useCached = 8,  // it belongs to the SSD cache device while that may hold, or get, data that are nowhere else
+    usePooled = 16, // it is in the older SSD cache pool
 };
-DrivesOnDisks CT_FindContainersToDeleteByDisk(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE> disks);
 
-// Deletes the logical drives that stand on the device; RIR_STS_DISK_IN_USE when that is not allowed.
-void PCK_CheckAndRemoveActiveCtrs(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, bool allowRemove, bool force);
-// Looks at the drives anew and throws RIR_STS_DISK_IN_USE when logical drives have partitions on them, also those that would outlive the
-// loss: one that does not mind a single drive may lose several here. What is left on a disk of one that the controller does not have is no
-// hindrance.
-void PCK_ThrowIfInUse(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE> devices);
+// Whether the drives may be taken for something is decided here, right before the command: callers have looked at them a while ago. What
+// the controller does not tell counts as taken. Each use that the caller names refuses, and always the older SSD cache pool: members and
+// cached data with RIR_STS_DISK_IN_USE, the others with RIR_STS_DEVICE_CONFIGURED.
+void PCK_ThrowIfInUse(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE> devices, std::uint32_t refused);
+// The same, and a running task refuses with RIR_STS_DEVICE_TASK_RUNNING.
+void PCK_ThrowIfTaken(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE> devices, std::uint32_t refused);

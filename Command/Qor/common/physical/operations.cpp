@@ -8,6 +8,7 @@
 #include "Command/Qor/common/physical/blink.h"
 #include "Command/Qor/common/physical/checks.h"
 #include "Command/Qor/common/physical/inuse.h"
+#include "Command/Qor/common/physical/ondisks.h"
 #include "Command/Qor/common/physical/partitiontable.h"
 #include "Command/Qor/common/physical/scsi.h"
 
@@ -109,13 +110,6 @@ void readResults(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device, DISK_DIAGN
 constexpr CtRow ctCreateJbod{CT_CREATE_JBOD, {CT_RES_JBOD_CREATED}, RIR_STS_GENERAL_FAILURE, {}, changesConfig};
 constexpr CtRow ctDeleteJbod{CT_DELETE_JBOD, {CT_RES_JBOD_DELETED}, RIR_STS_GENERAL_FAILURE, {}, changesConfig};
 constexpr CtRow ctSetWearOut{CT_SET_WEAROUT_PARAMS, {}, RIR_STS_SUCCESS, {{0, RIR_STS_GENERAL_FAILURE}}};
-
-RIR_STATUS runOnSlice(const char* name, void* handle, const RIR_STORAGE_DEVICE* device, const CtRow& row) {
-    return entry<Gate::Write>(name, handle, [&](FSAAPI_CONTEXT& c) {
-        if (!device) throw RIR_STS_BAD_PARAMETER;
-        run(c, row, {sliceOfDevice(c, *device)}, {}, {}, name);
-    });
-}
 } // namespace
 
 RIR_STATUS RirStorageDevice2(void* handle, const RIR_STORAGE_DEVICE* device, std::uint32_t operation,
@@ -125,6 +119,8 @@ RIR_STATUS RirStorageDevice2(void* handle, const RIR_STORAGE_DEVICE* device, std
         if (operation != RIR_SDO_BLINK_DRIVE) checkMode(c, Gate::Write);
         const std::uint32_t deviceHandle = SCSI_GetInternalID(c, *device);
         if (deviceHandle == 0xFFFFFFFF) throw RIR_STS_DEVICE_NOT_FOUND;
+        const bool onlyUnused = word != 0; // what was in use when the caller asked about it may be erased, but for unwritten data
+        const std::uint32_t refused = onlyUnused ? useAny : useCached;
         switch (operation) {
             case RIR_SDO_BLINK_DRIVE:
                 if (!params) throw RIR_STS_BAD_PARAMETER;
@@ -137,10 +133,11 @@ RIR_STATUS RirStorageDevice2(void* handle, const RIR_STORAGE_DEVICE* device, std
                 // What would refuse the operation is looked at before anything is deleted.
                 if (!c.info.ownInterface) throw RIR_STS_NOT_SUPPORTED;
                 if (PCK_ScsiDeviceIs(c, deviceHandle)) throw RIR_STS_TASK_RUNNING;
-                if (word == 0) PCK_CheckAndRemoveActiveCtrs(c, deviceHandle, true, false);
-                [[fallthrough]];
+                PCK_ThrowIfInUse(c, {device, 1}, refused);
+                if (!onlyUnused) PCK_CheckAndRemoveActiveCtrs(c, deviceHandle, true, false);
+                return sendOperation(c, deviceHandle, operation, params, 0);
             case RIR_SDO_SECURE_ERASE:
-                if (word != 0) PCK_ThrowIfInUse(c, {device, 1});
+                PCK_ThrowIfTaken(c, {device, 1}, refused);
                 [[fallthrough]];
             case RIR_SDO_VERIFY:
             case RIR_SDO_VERIFY_REPLACE:
@@ -179,11 +176,19 @@ RIR_STATUS RirOnlineDiskDiagnostic(void* handle, const RIR_STORAGE_DEVICE* devic
 }
 
 RIR_STATUS RirCreateJBOD(void* handle, const RIR_STORAGE_DEVICE* device) {
-    return runOnSlice("RirCreateJBOD", handle, device, ctCreateJbod);
+    return entry<Gate::Write>("RirCreateJBOD", handle, [&](FSAAPI_CONTEXT& c) {
+        if (!device) throw RIR_STS_BAD_PARAMETER;
+        if (!c.info.ownInterface) throw RIR_STS_NOT_SUPPORTED; // nothing would tell it from a free drive
+        PCK_ThrowIfTaken(c, {device, 1}, useMember | useSpare);
+        run(c, ctCreateJbod, {sliceOfDevice(c, *device)});
+    });
 }
 
 RIR_STATUS RirDeleteJBOD(void* handle, const RIR_STORAGE_DEVICE* device) {
-    return runOnSlice("RirDeleteJBOD", handle, device, ctDeleteJbod);
+    return entry<Gate::Write>("RirDeleteJBOD", handle, [&](FSAAPI_CONTEXT& c) {
+        if (!device) throw RIR_STS_BAD_PARAMETER;
+        run(c, ctDeleteJbod, {sliceOfDevice(c, *device)});
+    });
 }
 
 RIR_STATUS RIRSetWearOutParams(void* handle, std::uint32_t first, std::uint32_t second, std::uint32_t third) {

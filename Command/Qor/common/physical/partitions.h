@@ -32,9 +32,11 @@ struct RIR_PARTITION_CACHE {
     std::vector<tag_RIR_CONTAINER> uids; // of the configured logical drives that the elements name
     std::uint32_t controllerSerial = 0;
 
-    // Entries of this controller; drives may carry those of others.
+    // Entries of this controller: those in its table, whatever serial number it has written into them, and others with the one it goes by.
     auto own() const {
-        return elements | std::views::filter([this](const auto& e) { return e.partition.serial[0] == controllerSerial; });
+        return elements | std::views::filter([this](const auto& e) {
+                   return e.kind == kindMEM || e.kind == kindBTH || e.kind == kindVIR || e.partition.serial[0] == controllerSerial;
+               });
     }
     // Entries on one physical device. The number of a logical drive stands in the same field and may equal a device's handle.
     auto onDrive(std::uint32_t deviceHandle) const {

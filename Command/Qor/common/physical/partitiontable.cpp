@@ -7,7 +7,6 @@
 #include "Command/Qor/common/link/address.h"
 #include "Command/Qor/common/link/commands.h"
 #include "Command/Qor/common/link/entry.h"
-#include "Command/Qor/common/link/lists.h"
 #include "Command/Qor/common/link/snapshot.h"
 #include "Command/Qor/common/physical/partitions.h"
 #include "Command/Qor/common/physical/scsi.h"
@@ -102,7 +101,7 @@ std::vector<Partition> CT_GetDiskPartitions(FSAAPI_CONTEXT& c, std::uint32_t sli
 SliceDetails CT_GetSliceInfo(FSAAPI_CONTEXT& c, std::uint32_t slice) {
     const RirApiEntryExit trace("CT_GetSliceInfo");
     SliceInfo record{};
-    CT_SendReceiveFIB(c, CT_GET_SLICE_INFO, {slice}, {}, bytesOf(record));
+    run(c, ctSliceInfo, {slice}, {}, bytesOf(record));
     SliceDetails details{record.size, record.largest, record.handle, record.method, record.kind};
     if (c.supported(SUPP_64BIT_SLICES)) { // the record's sizes have 32 bits
         const auto config = qorIoConfig(c);
@@ -180,12 +179,11 @@ std::uint32_t CT_GetNumberOfPartitionsAlreadyOnDevice(FSAAPI_CONTEXT& c, const R
 
 void CT_CheckMaxNumberOfPartitions(FSAAPI_CONTEXT& c, std::uint32_t count) {
     const RirApiEntryExit trace("CT_CheckMaxNumberOfPartitions");
-    const std::uint32_t most = CT_GetContainerCount(c).partitions;
     const auto cache = CT_UpdateCache(c);
     const auto used = std::ranges::count_if(cache->elements, [&](const RIR_PARTITION_CACHE_ELEMENT& element) {
         return element.partition.serial[0] == c.serial() || element.kind == kindBTH;
     });
-    if (std::uint64_t{count} + std::uint64_t(used) > most) throw RIR_STS_PARTITION_TABLE_FULL;
+    if (std::uint64_t{count} + std::uint64_t(used) > c.mostPartitions) throw RIR_STS_PARTITION_TABLE_FULL;
 }
 
 void CT_SetCandidateSpare(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle) {
@@ -210,6 +208,11 @@ bool CT_IsConflictingPartition(const RIR_PARTITION_CACHE& cache, const RIR_PARTI
         return takesPart(other) && configured(other) && other.partition.primaryNumber == element.partition.primaryNumber &&
                DoPartitionContainerNumbersMatch(other.partition, element.partition);
     });
+}
+
+bool belongsTo(FSAAPI_CONTEXT& c, const Partition& p, std::uint32_t uid) {
+    const auto is = [&](std::uint32_t which) { return CT_GetContainerUIDFromPartition(c, p, which) == uid; };
+    return uid != 0 && p.primaryType != 0 && (is(0) || (p.secondaryType != 0 && is(1)) || is(2));
 }
 
 std::uint32_t CT_FindUidForCtrWithPartition(FSAAPI_CONTEXT& c, std::uint32_t number, const Partition& like, bool matchByAge) {

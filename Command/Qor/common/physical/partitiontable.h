@@ -53,6 +53,9 @@ bool CT_IsCandidateSpare(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle); // fals
 
 // Whether the entry claims the number of a logical drive that another, configured entry has.
 bool CT_IsConflictingPartition(const RIR_PARTITION_CACHE& cache, const RIR_PARTITION_CACHE_ELEMENT& element);
+// Whether the partition holds data of the logical drive. By UID, because the number of an offline drive may be one that only this library
+// gave it.
+bool belongsTo(FSAAPI_CONTEXT& c, const Partition& partition, std::uint32_t uid);
 // The UID of logical drive `number`, asked for with a partition that belongs with the given one: 0 when there is none. With
 // `matchByAge` they belong together by their age, else, and when that finds none, by their snapshot links.
 std::uint32_t CT_FindUidForCtrWithPartition(FSAAPI_CONTEXT& c, std::uint32_t number, const Partition& like, bool matchByAge);
