@@ -1,8 +1,6 @@
 #include "RaidLib/Targets.h"
 
-#include <algorithm>
 #include <cstdint>
-#include <cstring>
 #include <set>
 #include <string>
 
@@ -29,13 +27,6 @@ std::string identityOf(const Adapter& controller) {
 }
 
 bool isSame(const Adapter& known, const Adapter& present) { return identityOf(known) == identityOf(present); }
-
-bool isSame(const LogicalDrive& known, const LogicalDrive& present) { return known.getUniqueID() == present.getUniqueID(); }
-
-bool isSame(const HardDrive& known, const HardDrive& present) {
-    return !std::strcmp(known.getSerialNumber(), present.getSerialNumber()) && (known.isJBOD() || !present.isJBOD()) &&
-           std::ranges::includes(usersOf(known), usersOf(present));
-}
 
 Arrangement arrangementOf(Adapter& controller) {
     const std::string identity = identityOf(controller);

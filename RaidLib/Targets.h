@@ -10,15 +10,11 @@
 #include "storlib/util/Addr.h"
 
 class Adapter;
-class HardDrive;
-class LogicalDrive;
 
 // By which a controller is known when its number changes: the serial number, or the number itself where there is none.
 std::string identityOf(const Adapter& controller);
 
 bool isSame(const Adapter& known, const Adapter& present);
-bool isSame(const LogicalDrive& known, const LogicalDrive& present);
-bool isSame(const HardDrive& known, const HardDrive& present); // the same drive, with no further logical drive and no new JBOD on it
 
 // What was seen, a line for each fact, to be compared.
 struct Facts : std::set<std::string> {

@@ -65,6 +65,7 @@ void returnAll(const Request& request, const Objects& objects, const char* opera
         WyxTrace(("Exiting CMPIAdapter::" + std::string(operation) + "() with error").c_str());
     }
     CMReturnDone(request.result);
+    if (!objects.empty()) Shown::getInstance().give(request.shown);
 }
 
 // Fills the output arguments and gives the method's value. Only those values that a client tells apart reach it; any other fails.

@@ -4,9 +4,11 @@
 
 #include <atomic>
 #include <functional>
+#include <memory>
 #include <string>
 #include <vector>
 
+#include "CIM_Providers/cache/Shown.h"
 #include "CIM_Providers/values/CIMTypes.h"
 #include "cmpimacs.h"
 
@@ -16,8 +18,9 @@ namespace qor::cim::adap::cmpi {
 struct Request {
     const CMPIContext* context;
     const CMPIResult* result;
-    const CMPIBroker* broker; // null: statuses have no message
-    CMPIStatus* status;       // 0 and no message until something fails
+    const CMPIBroker* broker;                                                   // null: statuses have no message
+    CMPIStatus* status;                                                         // 0 and no message until something fails
+    std::shared_ptr<Shown::Controllers> shown = Shown::getInstance().inCache(); // where it looks for its answer
 };
 
 // What a failing operation says. Null: no line is logged.

@@ -420,8 +420,7 @@ void updateAdapterinfo(u32 controller, View& view, bool jobsOnly, bool refreshVa
     if (!jobsOnly) setInfoFromRirEnum(controller, adapter, view);
     if (!adapter) return;
     if (refreshVantix) interface.getStorLibPlugin().updateVantixDeviceProperties(Addr(controller));
-    if (!answers(*adapter)) return;
-    if (!jobsOnly) {
+    if (!jobsOnly && answers(*adapter)) {
         updatePortControllerDetails(*adapter, view);
         readRirGeneralInfo(*adapter, view);
         updatePowerManagement(*adapter, view);

@@ -10,6 +10,7 @@
 #include "CIM_Providers/cache/QorRIRInterface.h"
 #include "CIM_Providers/cache/View.h"
 #include "CIM_Providers/values/CommonFunctions.h"
+#include "RaidLib/Snapshots.h"
 #include "RaidLib/StorLibPlugin.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/FilterCollection.h"
@@ -40,12 +41,12 @@ string deviceText(const Addr& device) {
     return text;
 }
 
-// A question that fails ends no job: subscribers would hear that it was deleted.
+// Those of a device, or of a whole controller. A question that fails ends no job: subscribers would hear that it was deleted.
 void keepJobsAt(const Addr& address) {
     const string controller = std::to_string(address.getAdapterID()) + "_", device = deviceText(address);
     for (const auto& job : QorCacheManager::published().instances(QOR_JOB))
         if (job->getPropertyByName("InstanceID")->text().starts_with(controller) &&
-            job->getPropertyByName("DeviceTypeAndID")->text() == device)
+            (address == Addr(address.getAdapterID()) || job->getPropertyByName("DeviceTypeAndID")->text() == device))
             QorCacheManager::getInstance(true).addObjInstance(QOR_JOB, *job);
 }
 
@@ -88,6 +89,7 @@ void addJobDetails(const Progress& task) {
 void updateLrcInformation(Adapter& adapter) {
     ProgressCollection all;
     const std::uint32_t controller = adapter.getAdapterID();
+    if (!answers(adapter)) return keepJobsAt(Addr(controller));
     const Ret idle = library().getTasks(Addr(controller), all);
     if (idle.getReturn() == retSuccess && all.getSize() == 0) return;
 

@@ -6,6 +6,7 @@
 
 #include "CIM_Providers/cache/ControllerView.h"
 #include "CIM_Providers/cache/QorCacheManager.h"
+#include "CIM_Providers/cache/Shown.h"
 #include "CIM_Providers/monitor/QORRaidEventMonitor.h"
 #include "CIM_Providers/monitor/StorlibGuard.h"
 #include "CIM_Providers/os/WYXLog.h"
@@ -107,4 +108,5 @@ void QorRIRInterface::build(Build kind) {
         if (!jobsOnly) cache.addObjInstance(QOR_CONTROLLER, view);
     }
     build.publish();
+    if (!jobsOnly) Shown::getInstance().publish(m_storLib->getSystem());
 }

@@ -160,7 +160,7 @@ void RirIfEventManager::takeBatch() {
     const std::shared_ptr<RirRaidMonitor> monitor = QORRaidEventMonitor::getInstance().getMonitor();
     if (!monitor || QorRIRInterface::notInitialized) return; // what the start finds waits until somebody can be told
     if (indications.isAccumulatedEventsReadyForDelivery()) indications.deliverAccumulatedEvents();
-    uPollEvent refresh{.flags = monitor->hasNewSnapshot() ? uPollEvent::whole : 0, .fromMonitor = true};
+    uPollEvent refresh{.flags = monitor->hasNewSnapshot() ? uPollEvent::whole : 0, .hasSnapshot = true};
     const std::vector<NRMEvent> events = monitor->getEvents(monitor->getNumberOfEvents());
     if (!events.empty()) WyxLogMsg(4, "[rirEventListenerThread] - Found %d Events", static_cast<int>(events.size()));
 

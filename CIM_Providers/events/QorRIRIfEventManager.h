@@ -20,7 +20,7 @@ struct uPollEvent {
 
     std::uint32_t flags = 0;
     std::int32_t adapterId = 0;
-    bool fromMonitor = false; // the library's snapshot is newer than the change; otherwise a whole refresh takes a new one
+    bool hasSnapshot = false; // the library's snapshot is newer than the change; otherwise a whole refresh takes a new one
 };
 
 class RirIfEventManager {

@@ -32,12 +32,12 @@ std::optional<uPollEvent> RirIfEventManager::waitForWork() {
     m_queueChanged.wait(lock, [&] { return woken() || m_undone; });
     m_queueChanged.wait_for(lock, retryPause, woken);
 
-    uPollEvent all{.flags = m_undone, .fromMonitor = !m_undone};
+    uPollEvent all{.flags = m_undone, .hasSnapshot = !m_undone};
     m_undone = 0;
     for (const uPollEvent& request : std::exchange(m_queue, {})) {
         WyxLogMsg(5, "[EventProcesr]Received event AdapterID:%d-EventType:%X", request.adapterId, request.flags);
         all.flags |= request.flags;
-        all.fromMonitor = all.fromMonitor && request.fromMonitor;
+        all.hasSnapshot = all.hasSnapshot && request.hasSnapshot;
     }
     return m_stop ? std::nullopt : std::optional(all);
 }
@@ -46,7 +46,7 @@ void RirIfEventManager::rirProcessEvent(const uPollEvent& event) {
     const rirMethodTrace trace("rirProcessEvent");
     m_lastRefreshTime = std::time(nullptr);
     for (const std::uint32_t kind : {uPollEvent::whole, uPollEvent::jobs})
-        if ((event.flags & kind) && !eventUpdateCache(kind == uPollEvent::jobs, kind == uPollEvent::whole && !event.fromMonitor))
+        if ((event.flags & kind) && !eventUpdateCache(kind == uPollEvent::jobs, kind == uPollEvent::whole && !event.hasSnapshot))
             WyxLogMsg(2, "Failed to update whole cache for RIR_EM_CONFIG_CHANGE");
 }
 

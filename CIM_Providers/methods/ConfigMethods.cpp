@@ -165,6 +165,7 @@ _FSAIF_Return FsaifExRestoreConfig(Call& call) {
     document.erase(0, start);
     char* text = document.data();
     return callLibrary("fsaifPlayConfig", call.ret, [&] {
+        Shown::getInstance().begin(library().getSystem());
         const SnapshotTrial trial(library()); // the replay leaves one of its own, however it ends
         return library().playConfig(&text, static_cast<std::int32_t>(document.size()), force, "/var/log/RestoreConfig.log", slotIDs);
     });

@@ -1,19 +1,12 @@
-// A controller's present state, held against what the provider knew of it.
+// A controller's present state, held against what clients know of it.
 #include "CIM_Providers/methods/CurrentController.h"
 
 #include "CIM_Providers/cache/CallLibrary.h"
-#include "RaidLib/Targets.h"
-#include "RaidModel/Interface/Adapter.h"
-#include "RaidModel/Interface/HardDrive.h"
-#include "RaidModel/Interface/LogicalDrive.h"
-#include "RaidModel/Interface/System.h"
+#include "CIM_Providers/cache/Shown.h"
 
-template <class Object>
-void CurrentController::needSame(const Addr& address) const {
-    const auto* known = m_trial.earlier() ? dynamic_cast<Object*>(m_trial.earlier()->getObject(address)) : nullptr;
-    const auto* present = dynamic_cast<Object*>(QorRIRInterface::getInstance().getObject(address));
-    if (!known || !present || isSame(*known, *present)) return;
-    WyxLogMsg(2, "[OXUIF] The %s was changed by another process", Object::kClass.name);
+void needAsShown(const Addr& target) {
+    if (!Shown::getInstance().isAnother(target)) return;
+    WyxLogMsg(2, "[OXUIF] The target is another one than clients were shown");
     throw FSAIF_INVALID_OBJECT_REF;
 }
 
@@ -22,8 +15,9 @@ CurrentController::CurrentController(std::uint32_t controller, bool (*suffices)(
         WyxLogMsg(2, "[OXUIF] Failed to read the configuration of controller %u", controller);
         throw FSAIF_FW_FAILURE;
     }
-    needSame<Adapter>(Addr(controller));
+    Shown::getInstance().begin(library().getSystem());
+    needAsShown(Addr(controller));
 }
 
-void CurrentController::needSame(const _vdiskIdf& drive) const { needSame<LogicalDrive>(addressOf(drive)); }
-void CurrentController::needSame(const _pdiskIdf& disk) const { needSame<HardDrive>(addressOf(disk)); }
+void CurrentController::needSame(const _vdiskIdf& drive) const { needAsShown(addressOf(drive)); }
+void CurrentController::needSame(const _pdiskIdf& disk) const { needAsShown(addressOf(disk)); }

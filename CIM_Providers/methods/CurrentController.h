@@ -1,6 +1,6 @@
 // For operations that must not go by an old snapshot: while this object lives, the library works on one controller as it is now.
-// Clients name their targets by number, after the provider's last snapshot. Where another process has since given a number to something
-// else, the operation is refused until the provider has caught up.
+// Clients name their targets by number, after what they were shown. Where another process has since given a number to something else, the
+// operation is refused until a client has looked again.
 #pragma once
 
 #include <cstdint>
@@ -8,6 +8,8 @@
 #include "CIM_Providers/values/Names.h"
 #include "RaidLib/Snapshots.h"
 #include "storlib/util/Addr.h"
+
+void needAsShown(const Addr& target); // throws 10
 
 // Throws 6 when the controller cannot be read, 10 when the number is another controller's now. For an operation on one target an
 // enclosure, say, may stay unread.
@@ -17,13 +19,10 @@ public:
     explicit CurrentController(const _vdiskIdf& target) : CurrentController(target.controller, hasAllLogicalDrives) { needSame(target); }
     explicit CurrentController(const _pdiskIdf& target) : CurrentController(target.controller, hasAllLogicalDrives) { needSame(target); }
 
-    // Each throws 10. What only one of the two snapshots has passes.
+    // Each throws 10. What clients know nothing of passes, and so does what is gone.
     void needSame(const _vdiskIdf& drive) const; // when it is another logical drive
     void needSame(const _pdiskIdf& disk) const;  // when it is another hard drive, or a further logical drive uses it
 
 private:
-    template <class Object>
-    void needSame(const Addr& address) const;
-
     SnapshotTrial m_trial;
 };

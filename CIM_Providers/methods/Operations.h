@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "CIM_Providers/cache/CallLibrary.h"
+#include "CIM_Providers/cache/Shown.h"
 #include "CIM_Providers/methods/CurrentController.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "storlib/util/ModelEnums.h"
@@ -21,12 +22,16 @@ inline Addr addressOf(std::uint32_t controller) { return Addr(controller); }
 void refuseControllersOwn(const _vdiskIdf& drive);
 
 // An operation of the library on a target as its present snapshot shows it: for a change to which nothing matters that may be otherwise
-// by now. The library itself makes sure that it still writes to the same controller.
+// by now. The library itself makes sure that it still writes to the controller of that snapshot.
 template <class Target, class... Parameters>
 _FSAIF_Return changeAsKnown(const char* name, Ret& result, const Target& target,
                             Ret (StorLibPlugin::*operation)(const Addr&, Parameters...),
                             const std::type_identity_t<Parameters>&... arguments) {
-    return callLibrary(name, result, [&] { return (library().*operation)(addressOf(target), arguments...); });
+    return callLibrary(name, result, [&] {
+        Shown::getInstance().begin(library().getSystem());
+        needAsShown(addressOf(target));
+        return (library().*operation)(addressOf(target), arguments...);
+    });
 }
 
 // An operation on a controller, a drive or a logical drive: the controller is read anew, and the target must be what the client knows. It

@@ -147,8 +147,8 @@ _FSAIF_Return FsaifExDeleteStoragePool(Call& call) {
 }
 
 constexpr routineInfo rows[] = {
-    ROUTINE("CreateOrModifyStoragePool", FsaifExCreateOrModifyStoragePool, Renew | Scope),
-    ROUTINE("DeleteStoragePool", FsaifExDeleteStoragePool, Renew | Scope),
+    ROUTINE("CreateOrModifyStoragePool", FsaifExCreateOrModifyStoragePool, Refresh | Renew | Scope),
+    ROUTINE("DeleteStoragePool", FsaifExDeleteStoragePool, Refresh | Renew | Scope),
 };
 
 } // namespace

@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "CIM_Providers/cache/CallLibrary.h"
+#include "CIM_Providers/cache/Shown.h"
 #include "CIM_Providers/events/QorRIRIfEventManager.h"
 #include "CIM_Providers/methods/Call.h"
 #include "CIM_Providers/monitor/StorlibGuard.h"
@@ -83,8 +84,13 @@ _FSAIF_Return Routines::execute(const qor::cim::fwf::CIMObjectPath& path, const 
     Call call(routine, path, in, out);
     try {
         const _FSAIF_Return result = run(routine, call);
-        if (result == FSAIF_SUCCESS && (routine.traits & Renew)) renewSnapshot(library());
-        if (result == FSAIF_SUCCESS && (routine.traits & Refresh)) events.invokeCallBack({.flags = uPollEvent::whole});
+        if (result != FSAIF_SUCCESS) return result;
+        uPollEvent refresh{.flags = uPollEvent::whole};
+        if (routine.traits & Renew) {
+            refresh.hasSnapshot = renewSnapshot(library()) == Renewal::settled;
+            Shown::getInstance().finish(library().getSystem());
+        }
+        if (routine.traits & Refresh) events.invokeCallBack(refresh);
         return result;
     } catch (_FSAIF_Return early) {
         return early;

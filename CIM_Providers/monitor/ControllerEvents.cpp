@@ -110,6 +110,8 @@ bool configNeedsRefresh(const RirEvents& records) {
             case RIR_CONTAINER_PM_CONFIG_CHANGE:
             case RIR_EM_GENERAL_UPDATE_EVENT:
             case RIR_EM_SSD_CONTAINER_WBC_OFFLINE:
+            case RIR_CONTROLLER_DDR_STATE_CHANGE:
+            case RIR_CONTAINER_CACHE_CHANGE:
                 return true;
             case RIR_EM_ENCLOSURE_MANAGEMENT:
                 return subCode != enclosureTemperature;

@@ -97,8 +97,11 @@ TEST_F(Events, DrivesThatReportTheirOwnFailureAreNamed) {
 }
 
 TEST_F(Events, SparesOfDrivesThatTheControllerCannotHaveAreDropped) {
-    does({"event", "11", "64"});
+    for (int i = 0; i < 3; ++i) does({"event", "11", "64"});
     EXPECT_EQ(poll().first, 336U);
+    does({"event", "11", "64"});
+    does({"event", "3"}); // the dropped one holds nothing up
+    EXPECT_EQ(poll().second.eventType, RIR_EM_CONFIG_CHANGE);
 }
 
 TEST_F(Events, GroupsNeedTheControllersOption) {

@@ -247,9 +247,9 @@ TEST_F(JobEventTest, JobsAppearProceedAndGo) {
     const auto plugin = std::make_shared<JobPlugin>();
     RirIfPluginManagr::registerForNotification(QOR_JOB, plugin);
     RirIfEventManager& events = RirIfEventManager::getInstance();
-    const auto heard = [&] {
+    const auto heard = [&](bool jobsOnly = true) {
         JobPlugin::heard.clear();
-        EXPECT_TRUE(events.eventUpdateCache(true));
+        EXPECT_TRUE(events.eventUpdateCache(jobsOnly, !jobsOnly));
         return JobPlugin::heard;
     };
     using Heard = std::vector<std::string>;
@@ -259,6 +259,10 @@ TEST_F(JobEventTest, JobsAppearProceedAndGo) {
     EXPECT_EQ(heard(), Heard());
     does({"time", "50"});
     EXPECT_EQ(heard(), Heard{"2 PercentComplete"});
+    for (const char* fib : {"500", "703"}) answers(fib, "errno=5"); // the controller falls silent
+    EXPECT_EQ(heard(false), Heard());
+    answersAgain();
+    EXPECT_EQ(heard(false), Heard());
     does({"time", "60"});
     EXPECT_EQ(heard(), Heard{"1"});
 

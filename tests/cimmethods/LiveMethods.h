@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "CIM_Providers/cache/Shown.h"
 #include "CIM_Providers/framework/FrameworkFacade.h"
 #include "CIM_Providers/framework/PluginsManager.h"
 #include "CIM_Providers/framework/Routines.h"
@@ -15,6 +16,7 @@ protected:
     using Inputs = std::vector<CIMProperty>;
 
     explicit LiveMethods(const std::string& preset = "modern") : LiveCache(preset) {
+        look();
         qor::cim::fwf::PluginsManager::getInstance().initialize(false);
     }
     ~LiveMethods() override { qor::cim::fwf::PluginsManager::getInstance().publish(nullptr); }
@@ -40,7 +42,15 @@ protected:
         return output ? valueOf(*output) : "absent";
     }
 
-    void refresh() { ASSERT_EQ(interface.initialize(true, false, true), FSAIF_SUCCESS); }
+    // Clients know the provider's snapshot.
+    void look() {
+        Shown::getInstance().publish(library.getSystem());
+        Shown::getInstance().give(Shown::getInstance().inCache());
+    }
+    void refresh() {
+        ASSERT_EQ(interface.initialize(true, false, true), FSAIF_SUCCESS);
+        look();
+    }
     // The names, levels and sizes of all pools: "0_1 DATA RAID 5 1048576000".
     std::vector<std::string> pools() {
         refresh();

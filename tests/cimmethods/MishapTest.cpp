@@ -256,6 +256,7 @@ protected:
             state.age = age + 1, state.newest = events; // these two never go back
         }
         library.setSystem(moment.snapshot);
+        look();
     }
 
     // A request, the moment before it, and how it goes when nothing goes wrong.

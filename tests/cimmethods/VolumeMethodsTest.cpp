@@ -51,8 +51,9 @@ TEST_F(VolumeMethods, RoutinesGoByTheirExactName) {
 }
 
 TEST_F(VolumeMethods, OnlySomeRebuildTheCacheAndOnlyAfterSuccess) {
-    std::vector<uint32_t> asked;
-    RirIfEventManager::getInstance().setCallBack([&](const uPollEvent& event) { asked.push_back(event.flags); });
+    std::vector<std::pair<uint32_t, bool>> asked; // and whether without reading the controllers once more
+    const auto note = [&](const uPollEvent& event) { asked.emplace_back(event.flags, event.hasSnapshot); };
+    RirIfEventManager::getInstance().setCallBack(note);
     EXPECT_EQ(run("SetAlarmState", view), FSAIF_INVALID_PARAM);
     EXPECT_EQ(run("SetAlarmState", view, {in<uint32_t>("AlarmState", alarmOff)}), FSAIF_INVALID_PARAM); // of another type
     EXPECT_EQ(run("VerifyVD", pool("0_1"), {in<bool>("bFix", false)}), FSAIF_SUCCESS);
@@ -60,7 +61,11 @@ TEST_F(VolumeMethods, OnlySomeRebuildTheCacheAndOnlyAfterSuccess) {
     EXPECT_EQ(run("SetAlarmState", view, {in<uint16_t>("AlarmState", alarmOff)}), FSAIF_SUCCESS);
     EXPECT_EQ(run("SetFunctionalMode", view, {in<uint32_t>("FunctionalModeType", modeVantix)}),
               FSAIF_SUCCESS); // tells of itself by no event
-    EXPECT_THAT(asked, ElementsAre(uPollEvent::whole, uPollEvent::whole));
+    EXPECT_EQ(run("DeleteStoragePool", path("QOR_StorageConfigurationService", {{"Name", "StorageConfigurationService_0"}}),
+                  {in<CIMObjectPath>("Pool", path("QOR_ConcreteStoragePool", {{"InstanceID", "0_2"}}))}),
+              FSAIF_SUCCESS);
+    constexpr auto whole = uPollEvent::whole;
+    EXPECT_THAT(asked, ElementsAre(std::pair(whole, false), std::pair(whole, false), std::pair(whole, true)));
     RirIfEventManager::getInstance().resetCallBack();
 }
 

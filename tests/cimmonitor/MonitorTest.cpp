@@ -299,9 +299,10 @@ TEST_F(ControllerEvents, CallForASnapshot) {
         std::uint32_t code;
         int subCode, subType, taskState;
         bool needed;
-    } cases[] = {{0x4, 0, 0, 5, true},      {0x10, 0, 0, 5, false},         {0x2000, 6, 0, 5, false},     {0x2000, 1, 0, 5, true},
-                 {0x8000, 7, 0, 0, false},  {0x8000, 7, 0, 5, false},       {0x8000, 7, 0, 2, true},      {0x100000, 5, 0, 5, false},
-                 {0x100000, 3, 0, 5, true}, {0x10000000, 2, 0x10, 5, true}, {0x10000000, 2, 5, 5, false}, {0x10000000, 4, 0, 5, true}};
+    } cases[] = {{0x4, 0, 0, 5, true},        {0x10, 0, 0, 5, false},         {0x2000, 6, 0, 5, false},     {0x2000, 1, 0, 5, true},
+                 {0x8000, 7, 0, 0, false},    {0x8000, 7, 0, 5, false},       {0x8000, 7, 0, 2, true},      {0x100000, 5, 0, 5, false},
+                 {0x100000, 3, 0, 5, true},   {0x10000000, 2, 0x10, 5, true}, {0x10000000, 2, 5, 5, false}, {0x10000000, 4, 0, 5, true},
+                 {0x8000000A, 0, 0, 5, true}, {0x8000000B, 0, 0, 5, true}};
     for (const auto& c : cases) {
         RirEventNRM event;
         event.eventCode = c.code;

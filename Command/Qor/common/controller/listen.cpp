@@ -63,6 +63,28 @@ void AIF_ParseAndProcessFib(FSAAPI_CONTEXT& c, const _FIB& fib) {
     }
 }
 
+// Brings the driver's next FIB to those that wait to be polled.
+void receive(FSAAPI_CONTEXT& c) {
+    auto& aif = c.events;
+    _FIB fib;
+    if (!aif.pollChannel) aif.pollChannel = faos_OpenAIFReceiveChannel(c.channel);
+    const AifRead read = faos_GetAIF(c.channel, aif.pollChannel, false, fib);
+    if (read == AifRead::closed) {
+        attempt([&] { faos_CloseAIFReceiveChannel(c.channel, aif.pollChannel.exchange(nullptr)); });
+        aif.pollChannel = faos_OpenAIFReceiveChannel(c.channel);
+        throw RIR_STS_EVENTS_LOST;
+    }
+    if (read != AifRead::fib) throw RIR_STS_NO_EVENT;
+    aif.polled.PushOnList(fib);
+}
+
+// The oldest event that waits. What is none holds up nothing behind it.
+bool takeEvent(FSAAPI_CONTEXT& c, _FIB& fib, tag_RIR_EVENT& event) {
+    while (c.events.polled.GetFirstAsyncFib(fib))
+        if (decode(c, fib, event)) return true;
+    return false;
+}
+
 void AIF_FibThreadProcessing(const std::stop_token& stop, FSAAPI_CONTEXT& c, FAUX_AIF_CONTEXT* channel) {
     _FIB fib;
     AifRead read = AifRead::nothing;
@@ -117,24 +139,12 @@ void AIF_StopThreadProcessing(FSAAPI_CONTEXT& c) {
 RIR_STATUS RirPollForEvent(void* handle, std::uint32_t bufferSize, tag_RIR_EVENT* event) {
     return entry<Gate::ReadPauseOk>("RirPollForEvent", handle, [&](FSAAPI_CONTEXT& c) {
         if (!event) throw RIR_STS_BAD_PARAMETER;
-        auto& aif = c.events;
         _FIB fib;
-        if (!aif.polled.GetFirstAsyncFib(fib)) {
-            if (!aif.pollChannel) aif.pollChannel = faos_OpenAIFReceiveChannel(c.channel);
-            const AifRead read = faos_GetAIF(c.channel, aif.pollChannel, false, fib);
-            if (read == AifRead::closed) {
-                attempt([&] { faos_CloseAIFReceiveChannel(c.channel, aif.pollChannel.exchange(nullptr)); });
-                aif.pollChannel = faos_OpenAIFReceiveChannel(c.channel);
-                throw RIR_STS_EVENTS_LOST;
-            }
-            if (read != AifRead::fib) throw RIR_STS_NO_EVENT;
-            aif.polled.PushOnList(fib);
-            if (!aif.polled.GetFirstAsyncFib(fib)) throw RIR_STS_NO_EVENT;
-        }
         tag_RIR_EVENT decoded;
-        if (!decode(c, fib, decoded)) throw RIR_STS_NO_EVENT;
+        for (int received = 0; !takeEvent(c, fib, decoded); receive(c))
+            if (++received > 1000) throw RIR_STS_NO_EVENT;
         if (bufferSize < sizeof decoded) {
-            aif.polled.PutBack(fib);
+            c.events.polled.PutBack(fib);
             throw RIR_STS_BUFFER_TOO_SMALL;
         }
         *event = decoded;
