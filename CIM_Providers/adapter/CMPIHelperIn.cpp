@@ -53,17 +53,21 @@ struct Inbound {
 constexpr Inbound inbound[] = {
     {CMPI_boolean, PDT_BOOLEAN, key | property | argument},
     {CMPI_sint64, PDT_UINT32, key}, // every integer key arrives so
-    {CMPI_uint8, PDT_UINT8, property},
+    {CMPI_uint8, PDT_UINT8, property | argument},
     {CMPI_uint16, PDT_UINT16, property | argument},
     {CMPI_uint32, PDT_UINT32, property | argument},
     {CMPI_uint64, PDT_UINT64, property | argument},
     {CMPI_string, PDT_STRING, key | property | argument},
     {CMPI_dateTime, PDT_DATETIME, property | argument},
     {CMPI_ref, PDT_REFERENCE, key | property | argument},
-    {CMPI_uint8A, PDT_UINT8_ARRAY, argument},
+    {CMPI_sint16, PDT_SINT16, property},
+    {CMPI_booleanA, PDT_BOOLEAN_ARRAY, property},
+    {CMPI_uint8A, PDT_UINT8_ARRAY, property | argument},
     {CMPI_sint8A, PDT_SINT8_ARRAY, argument},
-    {CMPI_uint32A, PDT_UINT32_ARRAY, argument},
-    {CMPI_stringA, PDT_STRING_ARRAY, argument},
+    {CMPI_uint16A, PDT_UINT16_ARRAY, property},
+    {CMPI_uint32A, PDT_UINT32_ARRAY, property | argument},
+    {CMPI_uint64A, PDT_UINT64_ARRAY, property},
+    {CMPI_stringA, PDT_STRING_ARRAY, property | argument},
     {CMPI_refA, PDT_REFERENCE_ARRAY, argument},
 };
 

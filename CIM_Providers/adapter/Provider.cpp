@@ -20,6 +20,7 @@ namespace {
 
 std::mutex counting; // no thread of the provider takes it
 int users = 0;       // interfaces that were not given back
+bool ending = false;
 
 bool startThreads() {
     QORRaidEventMonitor::getInstance().start();
@@ -66,7 +67,8 @@ void Provider::enter(const CMPIBroker* broker, const CMPIContext* context) {
     WyxLogInit("SMIS");
     const WyxTraceScope trace("QorInitialize()", "Entering CMPIMI", "Exiting CMPIMI");
     const std::scoped_lock lock(counting);
-    if (ended) return;
+    if (ending) return;
+    ended = false;
     WyxLogMsg(4, "Ref count = %d", ++users);
     if (users > 1) return void(WyxLogMsg(5, "Provider Initialization already done"));
     bool ready = false;
@@ -91,9 +93,11 @@ bool Provider::leave() {
             WyxLogMsg(5, "Provider CleanUp already done");
             return false;
         }
-        ended = true;
+        ended = ending = true;
     }
     close(); // it waits for threads that may be delivering
+    const std::scoped_lock lock(counting);
+    ending = false;
     return true;
 }
 
@@ -118,6 +122,7 @@ void Provider::close() {
     QorRIRInterface::getInstance().attach(nullptr);
     monitor.stop();
     PluginsManager::getInstance().publish(nullptr);
+    QorRIRInterface::notInitialized = true;
 }
 
 } // namespace qor::cim::adap::cmpi

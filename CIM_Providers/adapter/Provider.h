@@ -9,8 +9,8 @@ namespace qor::cim::adap::cmpi {
 
 class Provider {
 public:
-    // With each interface that the object manager gets, and with each that it gives back. The first starts the provider, the last ends it
-    // for as long as the library stays loaded. Called with no lock held; nothing is thrown.
+    // With each interface that the object manager gets, and with each that it gives back. The first starts the provider, the last ends it;
+    // it may start anew, as the library can stay loaded. Called with no lock held; nothing is thrown.
     static void enter(const CMPIBroker* broker, const CMPIContext* context);
     static bool leave(); // true: this was the last one
     static inline std::atomic<bool> ended = false;

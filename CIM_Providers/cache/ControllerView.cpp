@@ -414,6 +414,22 @@ void readHostBusInfo(const Adapter& a, View& v) {
 
 } // namespace
 
+void readAdapter(QorAdapter& adapter, View& view) {
+    updatePortControllerDetails(adapter, view);
+    readRirGeneralInfo(adapter, view);
+    updatePowerManagement(adapter, view);
+    updateSsdCache(adapter, view);
+    updateTargetPort(adapter, view);
+    updateSasConnectorInformation(adapter, view);
+    updateSASPhyInfo(adapter, view);
+    updateProduct(adapter, view);
+    updateAlarmDetails(adapter, view);
+    readAdapterOptions(adapter, view);
+    updateVersionInfo(adapter, view);
+    updateBatteryProperties(adapter, view);
+    readHostBusInfo(adapter, view);
+}
+
 void updateAdapterinfo(u32 controller, View& view, bool jobsOnly, bool refreshVantix) {
     QorRIRInterface& interface = QorRIRInterface::getInstance();
     auto* const adapter = dynamic_cast<QorAdapter*>(interface.getAdapter(controller));
@@ -421,19 +437,7 @@ void updateAdapterinfo(u32 controller, View& view, bool jobsOnly, bool refreshVa
     if (!adapter) return;
     if (refreshVantix) interface.getStorLibPlugin().updateVantixDeviceProperties(Addr(controller));
     if (!jobsOnly && answers(*adapter)) {
-        updatePortControllerDetails(*adapter, view);
-        readRirGeneralInfo(*adapter, view);
-        updatePowerManagement(*adapter, view);
-        updateSsdCache(*adapter, view);
-        updateTargetPort(*adapter, view);
-        updateSasConnectorInformation(*adapter, view);
-        updateSASPhyInfo(*adapter, view);
-        updateProduct(*adapter, view);
-        updateAlarmDetails(*adapter, view);
-        readAdapterOptions(*adapter, view);
-        updateVersionInfo(*adapter, view);
-        updateBatteryProperties(*adapter, view);
-        readHostBusInfo(*adapter, view);
+        readAdapter(*adapter, view);
         view.add<u16>("CSNoOfReadyDrives", each<HardDrive>(adapter, false).size());
         updateAssociatedStorageSettings(*adapter);
         updatePhysicalDevice(*adapter);

@@ -56,6 +56,15 @@ void addJobsAt(const Addr& address) {
     for (const Progress& task : tasks.getCollection()) addJobDetails(task);
 }
 
+// It is not known when a task began, only when it was first seen.
+void keepStart(View& job) {
+    for (const auto& known : QorCacheManager::published().instances(QOR_JOB)) {
+        const auto isSame = [&](const char* name) { return known->getPropertyByName(name)->equals(*job.getPropertyByName(name)); };
+        if (!isSame("InstanceID") || !isSame("DeviceTypeAndID") || !isSame("TypeAndSubTypeOfOperation")) continue;
+        for (const char* name : {"StartTime", "JobStartTime"}) *job.getPropertyByName(name) = *known->getPropertyByName(name);
+    }
+}
+
 } // namespace
 
 void addJobDetails(const Progress& task) {
@@ -82,6 +91,7 @@ void addJobDetails(const Progress& task) {
     v.add<std::uint16_t>("PercentComplete", task.getPercent());
     v.add<std::uint64_t>("LastTimeOfModification", now);
     v.add<string>("JobStartTime", qor::cim::fwf::CommonFunctions::formatTimeStamp(now));
+    keepStart(v);
     QorCacheManager::getInstance(true).addObjInstance(QOR_JOB, v);
 }
 

@@ -50,8 +50,9 @@ u16 cacheMode(EnumLogicalDriveCacheMode mode, u16 disabled, u16 enabled, u16 gua
     return mode >= cacheOff && mode <= cacheOnWhenProtected ? codes[mode] : unknown;
 }
 
-void insertVolumeDetails(const LogicalDrive& d, const string& id, const LogicalState& state) {
-    const string name = d.getName();
+void insertVolumeDetails(const LogicalDrive& d) {
+    const string id = _vdiskIdf{d.getAdapterID(), d.getLogicalDriveID()}.text(), name = d.getName();
+    const LogicalState state = getLogicalOperationalHealthState(d.getState());
     View v;
     addDeviceKeys(v, "SV", d.getAdapterID(), "QOR_StorageVolume", id, Key::object);
     v.add<string>("SVElementName", name.empty() ? "StorageVolume_" + id : name);
@@ -71,7 +72,9 @@ void insertDirtyStatus(LogicalDrive& d, View& v) {
         v.add<bool>("SPTesselDirtyStatus", status == RIR_STS_TESSEL_DIRTY);
 }
 
-void insertPoolDetails(LogicalDrive& d, View& v) {
+} // namespace
+
+void readPool(LogicalDrive& d, View& v) {
     const string id = _vdiskIdf{d.getAdapterID(), d.getLogicalDriveID()}.text();
     const EnumRaidLevel level = d.getRaidLevel();
     const LogicalState state = getLogicalOperationalHealthState(d.getState());
@@ -150,15 +153,13 @@ void insertPoolDetails(LogicalDrive& d, View& v) {
     v.add<u16>("SPState", d.getState());
     v.add<u16>("SPSubstate", d.getSubState());
     v.add<u32>("SPRaid5EEState", ee ? d.getRaid5EEState() : kUnset);
-    insertVolumeDetails(d, id, state);
 }
-
-} // namespace
 
 void updateVirtualDisk(Adapter& adapter) {
     for (LogicalDrive* drive : each<LogicalDrive>(&adapter, false)) {
         View v;
-        insertPoolDetails(*drive, v);
+        readPool(*drive, v);
+        insertVolumeDetails(*drive);
         QorCacheManager::getInstance(true).addObjInstance(adapter.isHidden(*drive) ? QOR_SOURCE_POOL : QOR_STORAGE_POOL, v);
     }
 }

@@ -2,6 +2,10 @@
 // (SV) that the pool holds.
 #pragma once
 
-class Adapter;
+#include "CIM_Providers/cache/View.h"
 
+class Adapter;
+class LogicalDrive;
+
+void readPool(LogicalDrive& drive, View& view);
 void updateVirtualDisk(Adapter& adapter);

@@ -6,6 +6,7 @@
 
 #include "CIM_Providers/cache/ControllerView.h"
 #include "CIM_Providers/cache/QorCacheManager.h"
+#include "CIM_Providers/cache/SettingView.h"
 #include "CIM_Providers/cache/Shown.h"
 #include "CIM_Providers/monitor/QORRaidEventMonitor.h"
 #include "CIM_Providers/monitor/StorlibGuard.h"
@@ -107,6 +108,7 @@ void QorRIRInterface::build(Build kind) {
         m_vantixEnabled = adapter && adapter->getFeature(featVantixSupport) != 0;
         if (!jobsOnly) cache.addObjInstance(QOR_CONTROLLER, view);
     }
+    if (!jobsOnly) dropSettingsOfLostPools();
     build.publish();
     if (!jobsOnly) Shown::getInstance().publish(m_storLib->getSystem());
 }

@@ -92,6 +92,21 @@ void updateAssociatedStorageSettings(Adapter& adapter) {
     }
 }
 
+void dropSettingsOfLostPools() {
+    QorCacheManager& cache = QorCacheManager::getInstance(true);
+    const auto serialNumber = [](const QorCacheManager& from, const string& id) {
+        for (const auto& pool : from.instances(QOR_STORAGE_POOL))
+            if (pool->getPropertyByName("SPInstanceID")->text() == id) return pool->getPropertyByName("SPSerialNumber")->text();
+        return string();
+    };
+    for (const auto& setting : cache.instances(QOR_CONCRETE_GENERATED_SETTING)) {
+        const string pool = CommonFunctions::getStringAt(setting->getPropertyByName("InstanceID")->text(), 3),
+                     now = serialNumber(cache, pool);
+        if (now.empty() || now != serialNumber(QorCacheManager::published(), pool))
+            cache.deleteObjectInstance(QOR_CONCRETE_GENERATED_SETTING, setting->keys());
+    }
+}
+
 int addAStorageSettingInstance(u16 settingType, const CIMInstance& capabilities, _eQORObjectType type, CIMObjectPath& path) {
     if (settingType != 2 && settingType != 3) return 7;
     const CIMProperty* pool = capabilities.getPropertyByName("InstanceID");

@@ -9,6 +9,9 @@ class Adapter;
 
 void updateAssociatedStorageSettings(Adapter& adapter);
 
+// Ends the life of the settings that were made for a pool which the present build no longer has, even if another one has its number.
+void dropSettingsOfLostPools();
+
 // Stores a setting that a client has made from a pool's capabilities, and gives its path. 1: done; 6: no InstanceID, or it is stored
 // already; 7: the setting type is neither 2 nor 3.
 int addAStorageSettingInstance(std::uint16_t settingType, const qor::cim::fwf::CIMInstance& capabilities, _eQORObjectType type,

@@ -64,7 +64,7 @@ void addNames(const Walk& walk, const Part& row, Paths& out) {
     WyxLogMsg(4, "%s::associators Enter", row.name);
     if (!walk.allows(row.whole, row.part)) return;
     if (cls == row.whole.cls) {
-        const std::string id = walk.source.getKey(row.whole.property).text();
+        const std::string id = walk.source.getKey(row.whole.property).value_or("");
         if (id.empty()) return row.lost(id);
         Instances chunks;
         row.chunks({host, smiNameSpace, "", {property<std::string>(row.viewKey, id, true)}}, groupChunks, chunks);
@@ -93,7 +93,7 @@ std::string poolOf(const CIMObjectPath& extent) {
 }
 
 std::string driveOf(const CIMObjectPath& extent) {
-    const std::string id = extent.getKey("DeviceID").text();
+    const std::string id = extent.getKey("DeviceID").value_or("");
     if (id.empty()) WyxLogMsg(1, "DeviceId not present in \t\t\t\t\t\t\t\t\tConcreteStorageExtent Object Path");
     return driveOfExtent(id);
 }

@@ -8,6 +8,7 @@
 #include "CIM_Providers/cache/QorCacheManager.h"
 #include "CIM_Providers/framework/BuiltPlugin.h"
 #include "CIM_Providers/framework/CachedPlugin.h"
+#include "CIM_Providers/framework/ChunkExtents.h"
 #include "CIM_Providers/framework/MatchedAssociation.h"
 #include "CIM_Providers/framework/PluginsManager.h"
 #include "CIM_Providers/framework/Routines.h"
@@ -33,10 +34,14 @@ Capacity capacityOfDrives(const std::string& controller) {
         const Raw drive(*entry);
         if (drive.text("DDSystemName") != controller) continue;
         any = true;
-        const auto size = drive.u64("SEBlockSize"), blocks = drive.u64("SENumberOfBlocks"), usable = drive.u64("SEConsumableBlocks");
-        if (!size || !blocks || !usable) continue;
-        sum.total += *size * *blocks;
-        sum.remaining += *size * *usable;
+        const auto size = drive.u64("SEBlockSize"), blocks = drive.u64("SENumberOfBlocks");
+        const auto state = drive.u16("DDConfigurationStatus");
+        if (size && blocks) sum.total += *size * *blocks;
+        if ((state != driveReady && state != driveOnline) || drive.get<bool>("DDIsJBOD") == true) continue; // nothing can be built there
+        Instances free;
+        GetPDChunks(entry->getPath(), freeChunks, free);
+        for (const CIMInstance& extent : free)
+            sum.remaining += Raw(extent).u64("BlockSize").value_or(0) * Raw(extent).u64("NumberOfBlocks").value_or(0);
     }
     if (!any) WyxLogMsg(4, "No Disk Drives present in the cache");
     return sum;
@@ -51,7 +56,7 @@ namespace {
 // The tuning parameters of one performance mode come from the controller, for a get alone.
 void performanceMode(const CIMObjectPath& request, Instances& raw) {
     constexpr const char* line = "QOR_PerfModeProps :: getCIMInstance";
-    if (request.getKey("PerfMode").text().empty()) return;
+    if (request.getKey("PerfMode").value_or("").empty()) return;
     WyxLogMsg(4, "%s", line);
     CIMMethodParam parameters;
     if (Routines::execute(request, "GetPerformanceModeParams", {}, parameters) == 0) {

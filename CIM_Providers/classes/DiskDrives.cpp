@@ -17,7 +17,7 @@ enum Interface : std::uint16_t { sata = 1, sas = 4 };
 void namedDrives(const CIMObjectPath& request, const std::string& prefix, std::initializer_list<const char*> keys, Instances& raw) {
     for (const auto& entry : QorCacheManager::getInstance(true).instances(QOR_PHYSICAL_DEVICE)) {
         const bool named = std::ranges::all_of(keys, [&](const char* key) {
-            const auto value = request.getKey(key).first<std::string>();
+            const auto value = request.getKey(key);
             return value && value == Raw(*entry).text(prefix + key);
         });
         if (named) raw.push_back(*entry);

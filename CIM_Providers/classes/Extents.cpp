@@ -17,9 +17,9 @@ void chunks(const CIMObjectPath& request, Instances& raw) {
         if (listed != noChunks) GetPDChunks({}, listed, raw);
         return;
     }
-    const CIMProperty key = request.getKey("DeviceID");
-    if (key.name().empty()) throw CIMException(20, "Key is not proper for  %s getInstance", request.getClassName().c_str());
-    auto chunk = chunkWithId(key.text(), found);
+    const auto key = request.getKey("DeviceID");
+    if (!key) throw CIMException(20, "Key is not proper for  %s getInstance", request.getClassName().c_str());
+    auto chunk = chunkWithId(*key, found);
     if (!chunk) return;
     WyxLogMsg(4, "Returning required Concrete Extent");
     raw.push_back(std::move(*chunk));

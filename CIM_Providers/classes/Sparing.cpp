@@ -123,14 +123,6 @@ CIMInstance sparePair(const OwnRow& row, const CIMObjectPath& request, const CIM
     return pair;
 }
 
-// A get repeats the references of the request.
-template <auto makePair>
-void requested(const OwnRow& row, const CIMObjectPath& request, Instances& out) {
-    const auto from = request.getKey(row.antecedent.role).first<CIMObjectPath>(),
-               to = request.getKey(row.dependent.role).first<CIMObjectPath>();
-    if (from && to) out.push_back(makePair(row, request, *from, *to));
-}
-
 template <SetOf setOf>
 void members(const OwnRow& row, const CIMObjectPath& request, Instances& out) {
     for (const auto& [pool, set] : memberships(setOf))
@@ -140,7 +132,7 @@ void members(const OwnRow& row, const CIMObjectPath& request, Instances& out) {
 
 // Empty for an extent that is in no group of a pool, or that has gone.
 std::string poolOfMember(const CIMObjectPath& extent) {
-    const auto chunk = chunkWithId(extent.getKey("DeviceID").text(), groupChunks);
+    const auto chunk = chunkWithId(extent.getKey("DeviceID").value_or(""), groupChunks);
     return chunk ? Raw(*chunk).text("PoolId").value_or("") : "";
 }
 
@@ -150,7 +142,7 @@ void memberWalk(const OwnRow& row, const Walk& walk, Instances& out) {
     if (!walk.allows(row.antecedent, row.dependent)) return;
     const std::string source = walk.source.getClassName();
     if (source == row.antecedent.cls) {
-        const std::string wanted = walk.source.getKey("InstanceID").text();
+        const std::string wanted = walk.source.getKey("InstanceID").value_or("");
         for (const auto& [pool, set] : memberships(setOf))
             if (set == wanted) std::ranges::move(extentsOf(walk.source, pool), std::back_inserter(out));
     } else if (source == extentClass) {
@@ -234,11 +226,11 @@ constexpr MatchedRow matched[] = {
 };
 
 constexpr OwnRow own[] = {
-    {"QOR_GlobalIsSpare", {extentClass, "Antecedent"}, {globalSet, "Dependent"}, spares, requested<sparePair>},
+    {"QOR_GlobalIsSpare", {extentClass, "Antecedent"}, {globalSet, "Dependent"}, spares},
     {"QOR_DedicatedMemberOfCollection", {dedicatedSet, "Collection"}, {extentClass, "Member"},
-     members<ownSet>, requested<pairOf>, memberWalk<ownSet>, "QORDedicatedMemberOfCollection"},
+     members<ownSet>, memberWalk<ownSet>, "QORDedicatedMemberOfCollection"},
     {"QOR_GlobalMemberOfCollection", {globalSet, "Collection"}, {extentClass, "Member"},
-     members<sharedSet>, requested<pairOf>, memberWalk<sharedSet>, "QORGlobalMemberOfCollection"},
+     members<sharedSet>, memberWalk<sharedSet>, "QORGlobalMemberOfCollection"},
 };
 // clang-format on
 

@@ -64,15 +64,6 @@ void cachedPools(const OwnRow& row, const CIMObjectPath& request, Instances& out
     }
 }
 
-// The references of the request, when there are such pools.
-void cachedPool(const OwnRow& row, const CIMObjectPath& request, Instances& out) {
-    const auto cache = request.getKey(row.antecedent.role).first<CIMObjectPath>(),
-               pool = request.getKey(row.dependent.role).first<CIMObjectPath>();
-    if (cache && pool && instancesAt(*cache).size() == 1 && instancesAt(*pool).size() == 1)
-        out.push_back(
-            associationInstance({request.getHostName(), request.getNameSpace(), row.cls}, row.antecedent, *cache, row.dependent, *pool));
-}
-
 // clang-format off
 constexpr const char
     *ofDrives[] = {"LocatePhysicalDisk", "ForceOffline", "InitializePD", "UninitializePD", "StartPDTask", "SetPDWriteCacheMode",
@@ -153,7 +144,7 @@ constexpr MatchedRow matched[] = {
 
 constexpr OwnRow own[] = {
     {"QOR_ConcreteStoragePoolTesseledBy",
-     {"QOR_ConcreteStoragePoolView", "TesseledBy"}, {"QOR_ConcreteStoragePoolView", "Tesseled"}, cachedPools, cachedPool, nullptr,
+     {"QOR_ConcreteStoragePoolView", "TesseledBy"}, {"QOR_ConcreteStoragePoolView", "Tesseled"}, cachedPools, nullptr,
      "QOR_ConcreteStoragePoolTesseledBy"},
 };
 // clang-format on

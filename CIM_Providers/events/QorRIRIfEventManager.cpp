@@ -158,10 +158,11 @@ void RirIfEventManager::listen() {
 
 void RirIfEventManager::takeBatch() {
     const std::shared_ptr<RirRaidMonitor> monitor = QORRaidEventMonitor::getInstance().getMonitor();
-    if (!monitor || QorRIRInterface::notInitialized) return; // what the start finds waits until somebody can be told
-    if (indications.isAccumulatedEventsReadyForDelivery()) indications.deliverAccumulatedEvents();
+    if (!monitor) return;
+    const bool waiting = QorRIRInterface::notInitialized; // what the start finds waits until somebody can be told
+    if (!waiting && indications.isAccumulatedEventsReadyForDelivery()) indications.deliverAccumulatedEvents();
     uPollEvent refresh{.flags = monitor->hasNewSnapshot() ? uPollEvent::whole : 0, .hasSnapshot = true};
-    const std::vector<NRMEvent> events = monitor->getEvents(monitor->getNumberOfEvents());
+    const std::vector<NRMEvent> events = monitor->getEvents(waiting ? 0 : monitor->getNumberOfEvents());
     if (!events.empty()) WyxLogMsg(4, "[rirEventListenerThread] - Found %d Events", static_cast<int>(events.size()));
 
     std::shared_ptr<const string> configuration, smart; // gathered by the first event that somebody wants

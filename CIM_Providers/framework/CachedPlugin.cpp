@@ -23,10 +23,9 @@ void logEmpty(const char* operation, const CIMObjectPath& path) {
 std::optional<Properties> getViewClassKeys(const CachedRow& row, const CIMObjectPath& path) {
     if (row.modify == Modify::Refused) return std::nullopt;
     if (!row.key) return path.keys();
-    CIMProperty key = path.getKey(row.key);
-    if (key.name().empty()) return std::nullopt;
-    key.setName(row.viewKey);
-    return Properties{key};
+    const auto key = path.getKey(row.key);
+    if (!key) return std::nullopt;
+    return Properties{property<std::string>(row.viewKey, *key, true)};
 }
 
 } // namespace
@@ -70,22 +69,30 @@ void CachedPlugin::enumerateInstanceNames(const CIMObjectPath& path, Paths& out)
 }
 
 void CachedPlugin::modifyInstance(const CIMObjectPath& path, const CIMInstance& instance, const std::vector<std::string>& properties) {
-    if (m_row.modify == Modify::Accepted) return;
-
     const std::string cls = path.getClassName();
     std::optional<Properties> keys = getViewClassKeys(m_row, path);
     if (!keys) {
         WyxLogMsg(2, "%s :: %s Modify Not supported", "modifyInstance", cls.c_str());
         throw CIMException(7, " :: Not supported");
     }
+    Instances known;
+    QorCacheManager::getInstance(true).getRepositoryObject(m_row.type, m_row.prefix, path.keys(), false, known);
+    // Clients send back all that they have read, and keys and what has no value come without one.
     Properties changes;
+    bool fixedDiffers = false;
     for (const std::string& name : properties) {
-        const CIMProperty* change = instance.getPropertyByName(name);
-        if (!change) throw CIMException(7, " :: Not supported");
-        changes.push_back(*change);
+        const CIMProperty *wanted = instance.getPropertyByName(name), *shown = known.empty() ? nullptr : known[0].getPropertyByName(name);
+        if (!wanted && (!shown || shown->isKey)) continue;
+        if (!wanted) throw CIMException(7, " :: Not supported");
+        changes.push_back(*wanted);
         changes.back().setName(m_row.prefix + name);
+        if (!Routines::isSetting(m_row.type, m_row.prefix + name)) fixedDiffers |= !shown || !wanted->subclassEqualsViewclass(*shown);
     }
-    if (const auto result = Routines::modifyInstance(m_row.type, *keys, changes); result != 0) {
+    if (changes.empty()) return;
+    const auto result = m_row.modify == Modify::Sent ? Routines::modifyInstance(m_row.type, *keys, changes) : FSAIF_NOT_SUPPORTED;
+    if (result == FSAIF_NOT_SUPPORTED) {
+        if (fixedDiffers) throw CIMException(7, " :: Not supported");
+    } else if (result != 0) {
         WyxLogMsg(2, "%s :: modifyInstance failed on %s with error %d", "modifyInstance", cls.c_str(), static_cast<int>(result));
         throw CIMException(1, "Modify Instance Failed");
     }

@@ -11,7 +11,7 @@ namespace qor::cim::fwf {
 
 class CachedPlugin;
 
-enum class Modify { Refused, Accepted, Sent }; // Accepted: a success without effect
+enum class Modify { Refused, Accepted, Sent }; // Accepted: what changes nothing
 
 struct CachedRow {
     using Plugin = CachedPlugin;

@@ -42,7 +42,7 @@ void addChunks(_eQORObjectType type, const char* key, const CIMObjectPath& path,
         for (const auto& view : QorCacheManager::getInstance(true).instances(type)) owners.push_back(view->getPath());
     }
     for (const CIMObjectPath& owner : owners) {
-        for (CIMInstance& chunk : chunksOf(Identifier::parse(owner.getKey(key).text()), selection)) {
+        for (CIMInstance& chunk : chunksOf(Identifier::parse(owner.getKey(key).value_or("")), selection)) {
             chunk.setPath({path.getHostName(), path.getNameSpace(), "QOR_ConcreteStorageExtent"});
             out.push_back(std::move(chunk));
         }
@@ -91,7 +91,7 @@ std::uint32_t buildChunkSpec(LogicalDriveSpec& spec, const std::vector<CIMInstan
 }
 
 std::int32_t GetVdID(const CIMObjectPath& path) {
-    const auto chunk = chunkWithId(path.getKey("InstanceID").text(), everyChunk);
+    const auto chunk = chunkWithId(path.getKey("InstanceID").value_or(""), everyChunk);
     const auto pool = chunk ? Raw(*chunk).text("PoolId") : std::nullopt;
     return pool ? CommonFunctions::str2int(CommonFunctions::getStringAt(*pool, 2)) : 0;
 }

@@ -40,9 +40,11 @@ void DerivedAssociation::add(const CIMObjectPath& request, const CIMObjectPath& 
 
 void DerivedAssociation::getCIMInstance(const CIMObjectPath& path, Instances& out) {
     const WyxTraceScope lines = operationLines(m_row.cls, "getCIMInstance");
-    const auto from = path.getKey(m_antecedent.role).first<CIMObjectPath>(), to = path.getKey(m_dependent.role).first<CIMObjectPath>();
+    const auto from = path.getKey<CIMObjectPath>(m_antecedent.role), to = path.getKey<CIMObjectPath>(m_dependent.role);
     if (!from || !to || instancesAt(*from).size() != 1) return;
-    if (const Instances dependent = instancesAt(*to); dependent.size() == 1) add(path, *from, *to, dependent[0], out);
+    const Instances dependent = instancesAt(*to);
+    const CIMProperty* id = dependent.size() == 1 ? dependent[0].getPropertyByName(m_dependent.property) : nullptr;
+    if (id && keyedPath(path, m_antecedent, m_row.antecedentKeys, id->text()) == *from) add(path, *from, *to, dependent[0], out);
 }
 
 // A dependent may outlive its antecedent, as a generated setting does its pool.

@@ -18,7 +18,7 @@ struct DerivedRow {
     void (*further)(const CIMInstance& dependent, Properties& further) = nullptr;
 };
 
-// Class names, roles and key names are compared with case. A get gives the request's own references when both ends exist.
+// Class names, roles and key names are compared with case. A get gives the request's own references when these ends belong together.
 class DerivedAssociation : public AbstractAssociationProviderPlugin {
 public:
     explicit DerivedAssociation(const DerivedRow& row) : AbstractAssociationProviderPlugin(row.antecedent, row.dependent), m_row(row) {}

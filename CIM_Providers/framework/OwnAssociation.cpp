@@ -6,7 +6,6 @@ namespace qor::cim::fwf {
 void OwnAssociation::getCIMInstance(const CIMObjectPath& path, Instances& out) {
     const WyxTraceScope lines = operationLines(m_row.lines, "getCIMInstance");
     logged("getCIMInstance", ".", [&] {
-        if (m_row.get) return m_row.get(m_row, path, out);
         Instances all;
         enumerateInstances(path, all);
         for (CIMInstance& instance : all)

@@ -13,7 +13,6 @@ struct OwnRow {
     const char* cls;
     End antecedent, dependent;
     void (*enumerate)(const OwnRow& row, const CIMObjectPath& request, Instances& out) = nullptr; // null: always empty
-    void (*get)(const OwnRow& row, const CIMObjectPath& request, Instances& out) = nullptr;       // null: the instances of this path
     void (*associators)(const OwnRow& row, const Walk& walk, Instances& out) = nullptr;           // null: the common walk
     const char* lines = nullptr; // the name in the enter and exit lines, see operationLines
 };

@@ -51,9 +51,11 @@ void registerAll(Registry& registry) {
 }
 
 void Registry::add(const std::string& cls, std::unique_ptr<AbstractProviderPlugin> plugin) {
-    const std::string key = CommonFunctions::toLower(cls);
-    if (m_selective && std::find(std::begin(onEveryHost), std::end(onEveryHost), key) == std::end(onEveryHost)) return;
-    m_plugins[key] = std::move(plugin);
+    m_plugins[CommonFunctions::toLower(cls)] = std::move(plugin);
+}
+
+bool Registry::has(const std::string& key) const {
+    return m_plugins.contains(key) && (!selective() || std::ranges::find(onEveryHost, key) != std::end(onEveryHost));
 }
 
 } // namespace qor::cim::fwf

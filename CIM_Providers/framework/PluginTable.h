@@ -5,6 +5,7 @@
 #include <memory>
 #include <string>
 
+#include "CIM_Providers/cache/QorRIRInterface.h"
 #include "CIM_Providers/framework/Plugin.h"
 
 namespace qor::cim::fwf {
@@ -21,10 +22,11 @@ public:
     void add(const std::string& cls, std::unique_ptr<AbstractProviderPlugin> plugin);
 
     const std::map<std::string, std::unique_ptr<AbstractProviderPlugin>>& plugins() const { return m_plugins; }
-    bool selective() const { return m_selective; }
+    bool selective() const { return m_selective && QorRIRInterface::notInitialized; }
+    bool has(const std::string& key) const; // now
 
 private:
-    const bool m_selective; // only the classes that a host without controllers has
+    const bool m_selective; // until there is a controller, only the classes that a host without one has
     std::map<std::string, std::unique_ptr<AbstractProviderPlugin>> m_plugins;
 };
 

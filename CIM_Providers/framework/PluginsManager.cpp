@@ -45,8 +45,8 @@ std::shared_ptr<const Registry> PluginsManager::registry() const {
 
 std::shared_ptr<AbstractProviderPlugin> PluginsManager::getPlugin(const std::string& className) const {
     const auto all = registry();
-    const auto found = all->plugins().find(CommonFunctions::toLower(className));
-    if (found != all->plugins().end()) return {all, found->second.get()};
+    const std::string key = CommonFunctions::toLower(className);
+    if (all->has(key)) return {all, all->plugins().at(key).get()};
     WyxLogMsg(2, "Plugin not initialized for %s.", className.c_str());
     return nullptr;
 }
@@ -54,7 +54,8 @@ std::shared_ptr<AbstractProviderPlugin> PluginsManager::getPlugin(const std::str
 std::vector<std::string> PluginsManager::getPluginNames() const {
     const auto all = registry();
     std::vector<std::string> names;
-    for (const auto& [key, plugin] : all->plugins()) names.push_back(key);
+    for (const auto& [key, plugin] : all->plugins())
+        if (all->has(key)) names.push_back(key);
     return names;
 }
 

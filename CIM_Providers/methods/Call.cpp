@@ -25,11 +25,6 @@ void refuse(_FSAIF_Return code, const char* format, ...) {
     throw code;
 }
 
-std::optional<std::string> Call::key(const char* name) const {
-    const auto found = std::ranges::find(path.keys(), name, &qor::cim::fwf::CIMProperty::name);
-    return found == path.keys().end() ? std::nullopt : found->first<std::string>();
-}
-
 void Call::missingKey() const {
     if (routine.missingKey)
         WyxLogMsg(4, "%s", routine.missingKey);
@@ -48,17 +43,18 @@ void Call::missingInput(const char* name, const char* line, std::uint32_t level,
 
 std::optional<CIMObjectPath> Call::reference(const char* name) const {
     const auto paths = findAll<CIMObjectPath>(name);
-    return paths && paths->size() == 1 ? std::optional(paths->front()) : std::nullopt;
+    if (!paths) return std::nullopt;
+    if (paths->size() != 1) refuse(FSAIF_INVALID_PARAM, "%s is not one reference", name);
+    return paths->front();
 }
 
-std::optional<std::uint16_t> controllerOfKey(const qor::cim::fwf::CIMProperty& key) {
+std::uint16_t controllerOfKey(const qor::cim::fwf::CIMProperty& key) {
     const std::string text = key.text();
     if (key.name() == "SPInstanceID") {
         if (const auto pool = _vdiskIdf::parse(text)) return static_cast<std::uint16_t>(pool->controller);
     } else if (const auto controller = parseController(text)) {
-        return controller;
+        return *controller;
     }
-    if (text.find_first_of("0123456789") == std::string::npos) return std::nullopt;
     refuse(FSAIF_CACHE_OBJECT_NOT_FOUND, "No such controller : %s", text.c_str());
 }
 
@@ -68,14 +64,14 @@ std::uint16_t Call::controller(bool last) const {
     for (const auto& key : path.keys()) {
         if (found && !last) break;
         if (key.name() != "CSName" && key.name() != "Name" && key.name() != "SPInstanceID") continue;
-        if (const auto controller = controllerOfKey(key)) found = controller;
+        found = controllerOfKey(key);
     }
     if (!found && (routine.traits & NeedsKey)) missingKey();
     return found.value_or(0);
 }
 
 _pdiskIdf Call::disk() const {
-    const auto found = _pdiskIdf::parse(key("DDDeviceID").value_or(""));
+    const auto found = _pdiskIdf::parse(path.getKey("DDDeviceID").value_or(""));
     if (!found) missingKey();
     if (routine.traits & (Trace | Enter))
         WyxLogMsg(4, " %s for PD - %u_%u_%u", routine.name, found->controller, found->channel, found->device);
@@ -83,7 +79,7 @@ _pdiskIdf Call::disk() const {
 }
 
 _vdiskIdf Call::volume() const {
-    const auto found = _vdiskIdf::parse(key("SPInstanceID").value_or(""));
+    const auto found = _vdiskIdf::parse(path.getKey("SPInstanceID").value_or(""));
     if (!found) missingKey();
     if (routine.traits & Trace) WyxLogMsg(4, " %s for PD - %u_%u", routine.name, found->controller, found->drive);
     return *found;
@@ -97,6 +93,24 @@ std::optional<CIMInstance> instanceOf(const CIMObjectPath& path) {
     }
     if (found.size() != 1) return std::nullopt;
     return found.front();
+}
+
+EnumPriorityLevel priorityOf(std::uint32_t number) {
+    if (number > priorityHigh) refuse(FSAIF_INVALID_PARAM, "No such priority : %u", number);
+    return EnumPriorityLevel(number);
+}
+
+std::string idOfPool(const CIMObjectPath& pool, const std::string& kind) {
+    const std::string cls = CommonFunctions::toLower(pool.getClassName()), own = CommonFunctions::toLower("QOR_" + kind + "StoragePool");
+    if (cls == own + "view") return pool.getKey("SPInstanceID").value_or("");
+    return cls == own || cls == "cim_storagepool" ? pool.getKey("InstanceID").value_or("") : "";
+}
+
+_vdiskIdf driveOfPool(const CIMObjectPath& pool, std::uint32_t controller) {
+    const auto drive = _vdiskIdf::parse(idOfPool(pool, "Concrete"));
+    if (!drive || drive->controller != controller)
+        refuse(FSAIF_INVALID_PARAM, "No pool of controller %u : %s", controller, pool.toString().c_str());
+    return *drive;
 }
 
 // "0_RAID_5" and "0_3" begin with it; "StorageSetting_Generated_0" and "ConcretePool_GeneratedSetting_0_3" have it behind two words.

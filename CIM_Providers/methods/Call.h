@@ -1,5 +1,5 @@
 // One run of an extrinsic method: what its routine reads from the object path and the inputs, and how it ends early. Routines hold the
-// event-processor mutex and the storage library's guard, and keep no state between calls.
+// event-processor mutex and the storage library's guard, but for the unlocked ones, and keep no state between calls.
 #pragma once
 
 #include <optional>
@@ -23,6 +23,8 @@ enum RoutineTrait : unsigned {
     Enter = 16,   // "name Enter"
     Success = 32, // "Returning success form name"
     Scope = 64,   // "Entering QorRIRIfExecute::name()" and "Exiting ..."
+
+    Unlocked = 128, // it is about the host alone, and must not hold up what is about controllers
 };
 
 struct routineInfo {
@@ -49,28 +51,28 @@ public:
     Call(const routineInfo& routine, const CIMObjectPath& path, const CIMMethodParam& inputs, CIMMethodParam& outputs)
         : routine(routine), path(path), inputs(inputs), outputs(outputs) {}
 
-    std::optional<std::string> key(const char* name) const; // the first text of the first key of this name
-
     // The object that the path names. Without a disk or logical drive: 13.
     std::uint16_t controller(bool last = false) const; // last: of several keys the last one counts
     _pdiskIdf disk() const;
     _vdiskIdf volume() const;
 
-    // An input of another CIM type counts as missing. So does NULL, which arrives as a 0 that would name a drive, a level or a task.
+    // What the client gives for an input. None: it gives nothing, or NULL, which arrives as a 0 that would name a drive, a level or a task.
+    // What it gives but the routine cannot read, as it is of another CIM type, ends the routine with 4.
     template <class T>
     std::optional<std::vector<T>> findAll(const char* name) const {
         const qor::cim::fwf::CIMProperty* input = inputs.getArgumentByName(name);
-        const qor::cim::fwf::CIMValue<T>* held = input ? input->holder<T>() : nullptr;
-        if (!held || held->isNull) return std::nullopt;
+        if (!input) return std::nullopt;
+        const qor::cim::fwf::CIMValue<T>* held = input->holder<T>();
+        if (!held) refuse(FSAIF_INVALID_PARAM, "User passed \"%s\" is Invalid data type", name);
+        if (held->isNull) return std::nullopt;
         return std::vector<T>(held->values.begin(), held->values.end());
     }
     template <class T>
     std::optional<T> find(const char* name) const {
-        const qor::cim::fwf::CIMProperty* input = inputs.getArgumentByName(name);
-        const qor::cim::fwf::CIMValue<T>* held = input ? input->holder<T>() : nullptr;
-        return held && !held->isNull ? input->first<T>() : std::nullopt;
+        const std::optional<std::vector<T>> values = findAll<T>(name);
+        return values && !values->empty() ? std::optional<T>(values->front()) : std::nullopt;
     }
-    std::optional<CIMObjectPath> reference(const char* name) const; // when there is exactly one
+    std::optional<CIMObjectPath> reference(const char* name) const; // several end the routine with 4
 
     // The same for inputs without which the routine ends. Without a line of its own it writes "No valid data for " and the name.
     template <class T>
@@ -100,12 +102,19 @@ private:
     [[noreturn]] static void missingInput(const char* name, const char* line, std::uint32_t level, _FSAIF_Return code);
 };
 
-// The controller of a key: by its name, or by a pool of it. None: the text has no number. A number that cannot be read, as in
-// "qorController_65536", is not meant for controller 0 and throws 13.
-std::optional<std::uint16_t> controllerOfKey(const qor::cim::fwf::CIMProperty& key);
+// The controller of a key: by its name, or by a pool of it. A key that names none is not meant for controller 0 and throws 13.
+std::uint16_t controllerOfKey(const qor::cim::fwf::CIMProperty& key);
 
 // The instance of this path, when there is exactly one.
 std::optional<qor::cim::fwf::CIMInstance> instanceOf(const qor::cim::fwf::CIMObjectPath& path);
+
+EnumPriorityLevel priorityOf(std::uint32_t number); // throws 4 for one that the library would take for "High"
+
+// The logical drive of a reference to a concrete pool or to its view. Throws 4 when it is another controller's, or names no such pool.
+_vdiskIdf driveOfPool(const qor::cim::fwf::CIMObjectPath& pool, std::uint32_t controller);
+// The identifier in a reference to a pool of this kind, "Concrete" or "Primordial". Empty: something else is named, which may well have
+// the same number.
+std::string idOfPool(const qor::cim::fwf::CIMObjectPath& pool, const std::string& kind);
 
 // A storage setting as the goal of a request.
 std::string controllerOfSetting(const std::string& instanceID);        // its number as text

@@ -39,7 +39,7 @@ _FSAIF_Return FsaifExResetAdvancedStats(Call& call) {
 }
 
 _FSAIF_Return FsaifExSetDefTaskPrio(Call& call) {
-    const auto priority = EnumPriorityLevel(call.in<u16>("priority"));
+    const EnumPriorityLevel priority = priorityOf(call.in<u16>("priority"));
     const bool toRunning = call.in<bool>("bApplyToRunningTasks");
     return change("FsaifSetDefaultLDTaskPriority", call.ret, call.controller(), &StorLibPlugin::setDefaultLDTaskPriority, priority,
                   toRunning);
@@ -81,7 +81,7 @@ _FSAIF_Return FsaifExGetPerfModeParams(Call& call) {
         "CacheAdditionalWrites", "CacheMinFlushStripe", "CacheBypassWriteIOSize", "IOLimitSataHdd",
         "IOLimitSataSsd",        "IOLimitSasHdd",       "IOLimitSasSsd",          "R1SeqReadLowQDThreshold"};
     constexpr int firstValue = 32;
-    const auto key = call.key("PerfMode");
+    const auto key = call.path.getKey("PerfMode");
     if (!key) return FSAIF_INVALID_PARAM;
     const auto text = [&](u32 part) { return qor::cim::fwf::CommonFunctions::getStringAt(*key, part); };
     const string name = text(2);
@@ -149,7 +149,7 @@ _FSAIF_Return FsaifExGetFeatureList(Call& call) {
 
 _FSAIF_Return FsaifExLocateEnclosure(Call& call) {
     const bool blink = call.in<bool>("locateIN");
-    const auto enclosure = _pdiskIdf::parse(call.key("Tag").value_or(""));
+    const auto enclosure = _pdiskIdf::parse(call.path.getKey("Tag").value_or(""));
     if (!enclosure) refuse(FSAIF_CACHE_OBJECT_NOT_FOUND, "LOCATE Not invoked!");
     const _FSAIF_Return result =
         change("oxuifBlinkEnclosure", call.ret, *enclosure, &StorLibPlugin::identifyDevice, blink ? identifyBlink : identifyStop);

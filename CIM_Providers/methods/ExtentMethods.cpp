@@ -32,7 +32,7 @@ std::size_t neededExtents(const Call& call, const string& pool) {
         return 1;
     }
     const string text = path.toString();
-    if (controllerOfSetting(path.getKey("InstanceID").text()) != pool)
+    if (controllerOfSetting(path.getKey("InstanceID").value_or("")) != pool)
         refuse(FSAIF_INVALID_PARAM, "Supplied Goal controllerID mismatches with Primordial Storage Pool controllerID");
     WyxLogMsg(4, "Using the configuration, supplied by goal : %s", text.c_str());
     const auto goal = instanceOf(path);

@@ -71,11 +71,11 @@ string encoded(const string& bytes) {
 }
 
 _FSAIF_Return FsaifExCreateFile(Call& call) {
-    static std::mt19937 generator{std::random_device()()};
+    std::random_device random;
     string path;
     int error = EEXIST;
     for (int attempt = 0; attempt < 21 && error == EEXIST; ++attempt) {
-        path = stem + std::to_string(generator() >> 1);
+        path = stem + std::to_string(random() >> 1);
         WyxLogMsg(4, "Trying to create file %s", path.c_str());
         error = HostFile::create(path);
     }
@@ -167,12 +167,12 @@ _FSAIF_Return FsaifExGetFile(Call& call) {
 }
 
 constexpr routineInfo rows[] = {
-    ROUTINE("GetFile", FsaifExGetFile, Enter, "FsaifExGetFile Exit"),
-    ROUTINE("appendFile", FsaifExAppendFile, Scope),
-    ROUTINE("createFile", FsaifExCreateFile, Scope),
-    ROUTINE("createSequencedFiles", FsaifExCreateSequencedFiles, Scope),
-    ROUTINE("deleteFile", FsaifExDeleteFile, Scope),
-    ROUTINE("readFile", FsaifExReadFile, Scope),
+    ROUTINE("GetFile", FsaifExGetFile, Unlocked | Enter, "FsaifExGetFile Exit"),
+    ROUTINE("appendFile", FsaifExAppendFile, Unlocked | Scope),
+    ROUTINE("createFile", FsaifExCreateFile, Unlocked | Scope),
+    ROUTINE("createSequencedFiles", FsaifExCreateSequencedFiles, Unlocked | Scope),
+    ROUTINE("deleteFile", FsaifExDeleteFile, Unlocked | Scope),
+    ROUTINE("readFile", FsaifExReadFile, Unlocked | Scope),
 };
 
 } // namespace

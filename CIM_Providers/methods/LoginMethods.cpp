@@ -80,7 +80,7 @@ _FSAIF_Return FsaifExVerifyUser(Call& call) {
 }
 
 constexpr routineInfo rows[] = {
-    ROUTINE("VerifyUser", FsaifExVerifyUser),
+    ROUTINE("VerifyUser", FsaifExVerifyUser, Unlocked),
 };
 
 } // namespace

@@ -3,14 +3,19 @@
 #include <iterator>
 #include <mutex>
 #include <optional>
+#include <span>
 #include <string>
 #include <utility>
 
+#include "CIM_Providers/cache/ControllerView.h"
+#include "CIM_Providers/cache/LogicalDriveView.h"
+#include "CIM_Providers/cache/QorCacheManager.h"
 #include "CIM_Providers/events/QorRIRIfEventManager.h"
 #include "CIM_Providers/framework/Routines.h"
 #include "CIM_Providers/methods/Call.h"
 #include "CIM_Providers/methods/Operations.h"
 #include "CIM_Providers/monitor/StorlibGuard.h"
+#include "RaidModel/Implementation/Qor/QorAdapter.h"
 #include "RaidModel/Interface/LogicalDrive.h"
 
 using qor::cim::fwf::CIMProperty;
@@ -44,8 +49,39 @@ std::optional<T> given(const Properties& properties, const char* name) {
     return property ? property->first<T>() : std::nullopt;
 }
 
-bool anyGiven(const Properties& properties, std::initializer_list<const char*> names) {
+using Names = std::span<const char* const>;
+
+bool contains(Names names, const string& name) { return std::ranges::find(names, name) != names.end(); }
+
+bool anyGiven(const Properties& properties, Names names) {
     return std::ranges::any_of(names, [&](const char* name) { return named(properties, name) != nullptr; });
+}
+
+bool isAsIn(const qor::cim::fwf::CIMInstance& view, const CIMProperty& property) {
+    const CIMProperty* other = view.getPropertyByName(property.name());
+    return other && property.subclassEqualsViewclass(*other);
+}
+
+// The settings that are to be otherwise than the controller has them. Whoever names what nobody can set sends back a whole view: he has
+// changed what is otherwise than clients see it, and does not mean what another program has changed since.
+Properties changesOf(_eQORObjectType type, const Properties& keys, const Properties& request, const View& present) {
+    const auto isSetting = [&](const CIMProperty& property) { return Routines::isSetting(type, property.name()); };
+    std::vector<qor::cim::fwf::CIMInstance> seen;
+    if (!std::ranges::all_of(request, isSetting)) QorCacheManager::getInstance(true).getRepositoryObject(type, "", keys, false, seen);
+    Properties changes;
+    std::ranges::copy_if(request, std::back_inserter(changes), [&](const CIMProperty& property) {
+        return isSetting(property) && !isAsIn(present, property) && !(seen.size() == 1 && isAsIn(seen[0], property));
+    });
+    if (changes.empty()) throw FSAIF_NOT_SUPPORTED;
+    return changes;
+}
+
+// Clients see it before the refresh has come, or the next view that they send back would not tell what they mean.
+void show(_eQORObjectType type, const Properties& keys, const Properties& changes) {
+    for (CIMProperty change : changes) {
+        if (change.name() == "SPWriteCacheMode") change.setName("SPWriteCacheSettings"); // which has its numbers
+        QorCacheManager::getInstance(true).modifyObjectInstance(type, keys, {change});
+    }
 }
 
 // ---- Controllers ----
@@ -84,12 +120,18 @@ constexpr struct {
 };
 
 // Settings that the library takes together: the ones that are not given stay as they are.
-void setAdapterProperties(const Properties& keys, const Properties& properties) {
+constexpr const char *stayAwake[] = {"CSStayAwakeMainEnabled", "CSStayAwakeStart", "CSStayAwakeStop", "CSStayAwakeEnabledDays"},
+                     *spinUp[] = {"CSInternalSpinUpLimit", "CSExtSpinUpLimit"};
+
+void setAdapterProperties(const Properties& keys, const Properties& request) {
     const CIMProperty* key = named(keys, "CSName");
-    const u32 controller = key ? controllerOfKey(*key).value_or(0) : 0;
+    const u32 controller = key ? controllerOfKey(*key) : 0;
     const CurrentController current(controller);
-    const Adapter* adapter = QorRIRInterface::getInstance().getAdapter(controller);
+    auto* const adapter = dynamic_cast<QorAdapter*>(QorRIRInterface::getInstance().getAdapter(controller));
     if (!adapter) throw FSAIF_INVALID_OBJECT_REF;
+    View present;
+    readAdapter(*adapter, present);
+    const Properties properties = changesOf(QOR_CONTROLLER, keys, request, present);
     const u32 start = given<u16>(properties, "CSStayAwakeStart").value_or(adapter->getPMStayAwakeStart());
     const u32 stop = given<u16>(properties, "CSStayAwakeStop").value_or(adapter->getPMStayAwakeEnd());
     const u32 enabled = given<u32>(properties, "CSStayAwakeMainEnabled").value_or(adapter->isPMStayAwakeMainEnabled());
@@ -102,10 +144,11 @@ void setAdapterProperties(const Properties& keys, const Properties& properties) 
         if (row != std::end(controllerSettings) && row->set(row->operation, controller, property))
             WyxLogMsg(row->successLevel, "%s succeeded", row->operation);
     }
-    if (anyGiven(properties, {"CSStayAwakeMainEnabled", "CSStayAwakeStart", "CSStayAwakeStop", "CSStayAwakeEnabledDays"}))
+    if (anyGiven(properties, stayAwake))
         set("fsaifSetPMStayAwakePeriod", controller, &StorLibPlugin::setPMControllerStayAwakePeriod, start, stop, enabled, days);
-    if (anyGiven(properties, {"CSInternalSpinUpLimit", "CSExtSpinUpLimit"}))
+    if (anyGiven(properties, spinUp))
         set("fsaifSetPMSpinUpLimits", controller, &StorLibPlugin::setPMControllerSpinupLimits, internal, external);
+    show(QOR_CONTROLLER, keys, properties);
 }
 
 // ---- Logical drives ----
@@ -120,8 +163,15 @@ EnumLogicalDriveCacheMode readCacheMode(u16 value) {
     return modes[std::min<u16>(value, 2)];
 }
 
-void setTesselWriteCache(_vdiskIdf drive, u16 value, const Properties& properties) {
-    u16 setting = value, policy = tesselPolicyDefault;
+constexpr const char *caches[] = {"SPReadCacheMode", "SPWriteCacheMode"},
+                     *ssdWriteCache[] = {"SPPreferredTesselWriteCacheSetting", "SPTesselWriteCachePolicySetting"},
+                     *timers[] = {"SPReduceRPMtimer", "SPPowerOfftimer", "SPVerifytimer"},
+                     *single[] = {"SPElementName", "SPPowerEnabled", "SPPreferredTesselSetting"};
+
+void setTesselWriteCache(_vdiskIdf drive, const Properties& properties) {
+    const auto value = given<u16>(properties, "SPPreferredTesselWriteCacheSetting");
+    if (!value) refuse(FSAIF_INVALID_PARAM, "Preferred Write Back Setting not supplied");
+    u16 setting = *value, policy = tesselPolicyDefault;
     if (value == tesselWriteCacheEnabled || value == tesselWriteCacheChangePolicy) {
         const auto wanted = given<u16>(properties, "SPTesselWriteCachePolicySetting");
         if (!wanted) refuse(FSAIF_INVALID_PARAM, "Preferred Write Back Policy not supplied");
@@ -135,7 +185,7 @@ void setTesselWriteCache(_vdiskIdf drive, u16 value, const Properties& propertie
         EnumTesselWriteCachePreferredSetting(setting), EnumTesselWriteCachePolicySetting(policy));
 }
 
-void setLogicalDiskProperties(const Properties& keys, const Properties& properties) {
+void setLogicalDiskProperties(const Properties& keys, const Properties& request) {
     const rirMethodTrace trace("setLogicalDiskProperties");
     const CIMProperty* key = named(keys, "SPInstanceID");
     const auto found = key ? _vdiskIdf::parse(key->text()) : std::nullopt;
@@ -143,8 +193,14 @@ void setLogicalDiskProperties(const Properties& keys, const Properties& properti
     const _vdiskIdf drive = *found;
     const CurrentController current(drive);
     refuseControllersOwn(drive);
-    const LogicalDrive* pool = objectAt<LogicalDrive>(drive);
+    LogicalDrive* pool = objectAt<LogicalDrive>(drive);
     if (!pool) throw FSAIF_INVALID_OBJECT_REF;
+    View present;
+    readPool(*pool, present);
+    // SPWriteCacheMode is shown in other numbers than it is set in.
+    present.getPropertyByName("SPWriteCacheMode")
+        ->setPropValue(qor::cim::fwf::PDT_UINT16, *present.getPropertyByName("SPWriteCacheSettings"));
+    const Properties properties = changesOf(QOR_STORAGE_POOL, keys, request, present);
     const auto timer = [&](const char* name, u32 present) { // 0: as it is
         const u32 value = given<u32>(properties, name).value_or(0);
         return value ? value : present;
@@ -152,8 +208,11 @@ void setLogicalDiskProperties(const Properties& keys, const Properties& properti
     const u32 reduced = timer("SPReduceRPMtimer", pool->getPMStandbyTimer()), off = timer("SPPowerOfftimer", pool->getPMOffTimer()),
               verify = timer("SPVerifytimer", pool->getPMVerifyTimer());
 
+    const auto isFirst = [&](const CIMProperty& property, Names together) { // of those that are set at once
+        const auto first = std::ranges::find_if(properties, [&](const CIMProperty& one) { return contains(together, one.name()); });
+        return first != properties.end() && &*first == &property;
+    };
     const auto readMode = given<u16>(properties, "SPReadCacheMode"), writeMode = given<u16>(properties, "SPWriteCacheMode");
-    bool cachesSet = false;
     for (const CIMProperty& property : properties) {
         const string& name = property.name();
         if (name == "SPElementName") {
@@ -164,26 +223,34 @@ void setLogicalDiskProperties(const Properties& keys, const Properties& properti
         }
         const auto number = property.first<u16>();
         if (!number) continue;
-        if ((name == "SPWriteCacheMode" || name == "SPReadCacheMode") && !std::exchange(cachesSet, true))
+        if (isFirst(property, caches))
             set("fsaifSetLDCache", drive, &StorLibPlugin::setLogicalDriveCache, readMode ? readCacheMode(*readMode) : cacheNoChange,
                 writeMode ? writeCacheMode(*writeMode) : cacheNoChange);
         else if (name == "SPPreferredTesselSetting")
             set("fsaifSetTesselPreferredCache", drive, &StorLibPlugin::setTesselPreferredCache,
                 EnumTesselPreferredSetting(*number <= tesselEnabled ? *number : 0));
-        else if (name == "SPPreferredTesselWriteCacheSetting")
-            setTesselWriteCache(drive, *number, properties);
+        else if (isFirst(property, ssdWriteCache))
+            setTesselWriteCache(drive, request);
     }
-    if (anyGiven(properties, {"SPReduceRPMtimer", "SPPowerOfftimer", "SPVerifytimer"}))
-        set("fsaifSetPMTimers", drive, &StorLibPlugin::setPMLogicalDriveTimers, reduced, off, verify);
+    if (anyGiven(properties, timers)) set("fsaifSetPMTimers", drive, &StorLibPlugin::setPMLogicalDriveTimers, reduced, off, verify);
+    show(QOR_STORAGE_POOL, keys, properties);
 }
 
 } // namespace
 
+bool Routines::isSetting(_eQORObjectType type, const string& property) {
+    const auto inOneOf = [&](std::initializer_list<Names> all) {
+        return std::ranges::any_of(all, [&](Names names) { return contains(names, property); });
+    };
+    if (type == QOR_STORAGE_POOL) return inOneOf({caches, ssdWriteCache, timers, single});
+    const auto hasName = [&](const auto& row) { return row.property == property; };
+    return type == QOR_CONTROLLER && (inOneOf({stayAwake, spinUp}) || std::ranges::any_of(controllerSettings, hasName));
+}
+
 // Properties are applied in their order until one fails; the cache is rebuilt in any case.
 _FSAIF_Return Routines::modifyInstance(_eQORObjectType type, const Properties& keys, const Properties& properties) {
     const rirMethodTrace trace("modifyInstance");
-    if (type == QOR_PHYSICAL_DEVICE || type == QOR_STORAGE_VOLUME) return FSAIF_SUCCESS;
-    if (type != QOR_CONTROLLER && type != QOR_STORAGE_POOL) return FSAIF_INVALID_PARAM;
+    if (type != QOR_CONTROLLER && type != QOR_STORAGE_POOL) return FSAIF_NOT_SUPPORTED;
 
     RirIfEventManager& events = RirIfEventManager::getInstance();
     const std::scoped_lock processor(events.eventProcessorMutex);

@@ -8,6 +8,7 @@
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/HardDrive.h"
 #include "RaidModel/Interface/LogicalDrive.h"
+#include "storlib/util/Blocks.h"
 
 using qor::cim::fwf::CIMInstance;
 
@@ -36,6 +37,11 @@ std::vector<std::optional<layout::Drive>> candidates(const std::vector<_pdiskIdf
         result.push_back(drive ? std::optional(driveOf(*drive, source)) : std::nullopt);
     }
     return result;
+}
+
+std::uint64_t blocksOf(std::uint64_t bytes, std::uint32_t blockSize) {
+    if (bytes && bytes < megabyte) refuse(FSAIF_FAIL, "LD too small");
+    return megabytesToBlocks(bytes / megabyte, blockSize);
 }
 
 void refuseLayout(int code, const layout::Plan& plan) {

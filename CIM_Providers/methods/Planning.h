@@ -27,4 +27,6 @@ Adapter& plannedController(std::uint32_t controller);
 std::vector<_pdiskIdf> drivesOf(const std::vector<qor::cim::fwf::CIMInstance>& extents, const CurrentController& current);
 // As candidates for the layout; the segments of `source` count as free.
 std::vector<std::optional<layout::Drive>> candidates(const std::vector<_pdiskIdf>& drives, const LogicalDrive* source = nullptr);
+// 0: as large as possible. Less than a megabyte is too small, as the layout counts in megabytes.
+std::uint64_t blocksOf(std::uint64_t bytes, std::uint32_t blockSize);
 [[noreturn]] void refuseLayout(int code, const layout::Plan& plan); // with the line for this layout error

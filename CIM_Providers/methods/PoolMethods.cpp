@@ -38,11 +38,12 @@ string levelOfGoal(const Call& call, const string& controller) {
         WyxLogMsg(4, "Goal is empty, using default configuration of source storagepool : %s", call.path.toString().c_str());
         return "";
     }
-    if (controllerOfSetting(goal->getKey("InstanceID").text()) != controller)
+    if (controllerOfSetting(goal->getKey("InstanceID").value_or("")) != controller)
         refuse(FSAIF_INVALID_PARAM, "Supplied Goal controllerID mismatches with StorageConfigurationService controllerID");
     WyxLogMsg(4, "Using the configuration, supplied by goal : %s", goal->toString().c_str());
     const auto setting = instanceOf(*goal);
-    return setting ? levelOfSetting(*setting) : "";
+    if (!setting) refuse(FSAIF_INVALID_PARAM, "Could Not Retrieve the supplied goal instance : %s", goal->toString().c_str());
+    return levelOfSetting(*setting);
 }
 
 // A RAID volume is built from concrete pools, whose logical drives these are; anything else from the one primordial pool.
@@ -50,26 +51,13 @@ std::vector<std::uint32_t> memberDrives(const Call& call, std::uint16_t controll
     const std::vector<string> pools = call.all<string>("InPools", "InPools is empty, it is a mandatory field", 2);
     std::vector<std::uint32_t> drives;
     if (level == "RAID VOLUME") {
-        for (const string& text : pools) {
-            const auto drive = _vdiskIdf::parse(parsePath(text).getKey("InstanceID").text());
-            if (!drive || drive->controller != controller)
-                refuse(FSAIF_INVALID_PARAM,
-                       "Supplied Concrete InPool controllerID mismatches with StorageConfigurationService controllerID");
-            drives.push_back(drive->drive);
-        }
+        for (const string& text : pools) drives.push_back(driveOfPool(parsePath(text), controller).drive);
         return drives;
     }
     if (pools.size() != 1) refuse(FSAIF_INVALID_PARAM, "Number of InPools is greater than available primordial pools");
-    if (parsePath(pools.front()).getKey("InstanceID").text() != std::to_string(controller))
+    if (idOfPool(parsePath(pools.front()), "Primordial") != std::to_string(controller))
         refuse(FSAIF_INVALID_PARAM, "Supplied Primordial InPool controllerID mismatches with StorageConfigurationService controllerID");
     return drives;
-}
-
-_vdiskIdf driveOfPool(const CIMObjectPath& pool, std::uint16_t controller) {
-    const auto drive = _vdiskIdf::parse(pool.getKey("InstanceID").text());
-    if (!drive || drive->controller != controller)
-        refuse(FSAIF_INVALID_PARAM, "Supplied Pool controllerID mismatches with StorageConfigurationService controllerID");
-    return *drive;
 }
 
 // The logical drive to change; none: a new one is wanted.
@@ -88,7 +76,7 @@ std::vector<CIMInstance> memberExtents(const Call& call, std::uint16_t controlle
     std::vector<CIMInstance> extents;
     for (const string& text : call.all<string>("InExtents", "InExtents is empty, it is a mandatory field", 2)) {
         const CIMObjectPath named = parsePath(text);
-        const string id = named.getKey("DeviceID").text();
+        const string id = named.getKey("DeviceID").value_or("");
         if (const auto disk = _pdiskIdf::parseStart(id); !disk || disk->controller != controller) {
             WyxLogMsg(2, "Supplied InExtent class Name is not equal to : %s , OR, ", "QOR_RemainingStorageExtent");
             refuse(FSAIF_INVALID_PARAM, "Supplied InExtent controllerID mismatches with StorageConfigurationService controllerID : %s",
@@ -96,7 +84,7 @@ std::vector<CIMInstance> memberExtents(const Call& call, std::uint16_t controlle
         }
         const CIMObjectPath path(
             call.path.getHostName(), call.path.getNameSpace(), named.getClassName(),
-            {property<string>("DeviceID", id, true), property<string>("SystemName", named.getKey("SystemName").text(), true),
+            {property<string>("DeviceID", id, true), property<string>("SystemName", named.getKey("SystemName").value_or(""), true),
              property<string>("CreationClassName", "QOR_StorageExtent", true),
              property<string>("SystemCreationClassName", "QOR_ControllerComputerSystem", true)});
         const auto extent = instanceOf(path);

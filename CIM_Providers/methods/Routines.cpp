@@ -79,8 +79,8 @@ _FSAIF_Return Routines::execute(const qor::cim::fwf::CIMObjectPath& path, const 
     const routineInfo& routine = *found->second;
 
     RirIfEventManager& events = RirIfEventManager::getInstance();
-    const std::scoped_lock processor(events.eventProcessorMutex);
-    const std::scoped_lock guard(storlibGuard);
+    std::unique_lock processor(events.eventProcessorMutex, std::defer_lock), guard(storlibGuard, std::defer_lock);
+    if (!(routine.traits & Unlocked)) processor.lock(), guard.lock();
     Call call(routine, path, in, out);
     try {
         const _FSAIF_Return result = run(routine, call);

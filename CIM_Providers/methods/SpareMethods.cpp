@@ -1,7 +1,6 @@
 // Methods of the spare configuration service: hot spares, and checks and repairs of parity. Every input is checked before anything
 // changes.
 #include <cstdio>
-#include <cstdlib>
 #include <string>
 
 #include "CIM_Providers/cache/ChunkView.h"
@@ -16,23 +15,20 @@ using std::string;
 
 namespace {
 
-// The controller's number as text, from "SpareConfigService_0".
-string serviceOf(const Call& call, const char* missing) {
-    const auto name = call.key("Name");
-    if (!name) {
-        WyxLogMsg(2, "%s%s", call.routine.name, missing);
-        throw FSAIF_INVALID_PARAM;
-    }
-    return CommonFunctions::getStringAt(*name, 2);
+// The controller of "SpareConfigService_0".
+std::uint32_t serviceOf(const Call& call, const char* missing) {
+    const auto controller = parseController("qorController_" + CommonFunctions::getStringAt(call.path.getKey("Name").value_or(""), 2));
+    if (!controller) refuse(FSAIF_INVALID_PARAM, "%s%s", call.routine.name, missing);
+    return *controller;
 }
 
-string spareService(const Call& call) {
-    const string service = serviceOf(call, " :: ObjectPath passed does not contain key Name");
+std::uint32_t spareService(const Call& call) {
+    const std::uint32_t service = serviceOf(call, " :: ObjectPath passed does not contain key Name");
     WyxLogMsg(5, "WYXSpareConfigurationService objectpath received is:%s", call.path.toString().c_str());
     return service;
 }
 
-PdiskList disksOf(const Call& call, const string& service) {
+PdiskList disksOf(const Call& call, std::uint32_t service) {
     PdiskList disks;
     const CIMProperty* input = call.inputs.getArgumentByName("InExtents");
     if (!input) return disks;
@@ -43,30 +39,21 @@ PdiskList disksOf(const Call& call, const string& service) {
     for (const CIMObjectPath& extent : extents.values) {
         if (extent.keys().empty())
             refuse(FSAIF_INVALID_PARAM, "%s :: Invalid Storage Extent Passed, Extent has no key properties.", call.routine.name);
-        const string id = extent.getKey("DeviceID").text();
+        const string id = extent.getKey("DeviceID").value_or("");
         const auto disk = _pdiskIdf::parseStart(id);
-        const string controller = CommonFunctions::getStringAt(id, 1);
         if (id.empty()) refuse(FSAIF_INVALID_PARAM, "Invalid Inextent Passed, No DeviceID");
-        if (!disk || controller != service)
-            refuse(FSAIF_INVALID_PARAM, "%s :: Invalid Parameter, Extent Controller ID : %s, Service Controller ID : %s does not match",
-                   call.routine.name, controller.c_str(), service.c_str());
+        if (!disk || disk->controller != service)
+            refuse(FSAIF_INVALID_PARAM, "%s :: Invalid Parameter, Extent Controller ID : %s, Service Controller ID : %u does not match",
+                   call.routine.name, CommonFunctions::getStringAt(id, 1).c_str(), service);
         disks.push_back(*disk);
     }
     return disks;
 }
 
-void needReference(const CIMProperty& input) {
-    if (input.getType() != PDT_REFERENCE)
-        refuse(FSAIF_INVALID_PARAM, "User passed \"%s\" is Invalid data type.Reference is expected", input.name().c_str());
-}
-
-std::optional<CIMObjectPath> target(const Call& call, const char* wrongType) {
-    const CIMProperty* input = call.inputs.getArgumentByName("Target");
-    if (!input) return std::nullopt;
-    if (input->getType() != PDT_REFERENCE) refuse(FSAIF_INVALID_PARAM, "%s", wrongType);
+CIMObjectPath target(const Call& call) {
     const auto path = call.reference("Target");
     if (!path) refuse(FSAIF_INVALID_PARAM, "%s :: User passed NULL Target.", call.routine.name);
-    return path;
+    return *path;
 }
 
 constexpr const char* noService = " :: Invalid SpareConfigurationService object passes, Key property Name missing.";
@@ -85,11 +72,9 @@ std::optional<_vdiskIdf> driveOfExtent(const string& id) {
 }
 
 _FSAIF_Return checkParity(Call& call, bool repair) {
-    const string service = serviceOf(call, noService),
-                 wrongType = string(call.routine.name) + " :: User passed Invalid data type for Target.ObjectPath is expected";
-    const auto extent = target(call, wrongType.c_str());
-    const auto drive = extent ? driveOfExtent(extent->getKey("DeviceID").text()) : std::nullopt;
-    if (!drive || std::to_string(drive->controller) != service) return FSAIF_INVALID_PARAM;
+    const std::uint32_t service = serviceOf(call, noService);
+    const auto drive = driveOfExtent(target(call).getKey("DeviceID").value_or(""));
+    if (!drive || drive->controller != service) return FSAIF_INVALID_PARAM;
     return change("fsaifSynchronizeLogicalDrive", call.ret, *drive, &StorLibPlugin::synchronizeLogicalDrive, repair);
 }
 
@@ -126,43 +111,29 @@ _FSAIF_Return unassign(Call& call, const _pdiskIdf& disk, const std::optional<_v
 }
 
 _FSAIF_Return FsaifExAssignSpare(Call& call) {
-    const string service = spareService(call);
-    const CIMProperty* input = call.inputs.getArgumentByName("RedundancySet");
-    if (!input) {
-        WyxLogMsg(5, "[] RedundancySet not present at all");
-        return FSAIF_INVALID_PARAM;
-    }
-    needReference(*input);
+    const std::uint32_t service = spareService(call);
     const auto set = call.reference("RedundancySet");
     if (!set) {
-        WyxLogMsg(5, "[] RedundancySet present, but value passed as NULL");
+        WyxLogMsg(5, "[] RedundancySet not present at all");
         return FSAIF_INVALID_PARAM;
     }
     WyxLogMsg(5, "[] RedundancySet present, with valid value = %s", set->toString().c_str());
     const PdiskList disks = disksOf(call, service);
 
-    const bool global = !set->keys().empty() && CommonFunctions::getStringAt(set->keys().front().text(), 1) == "GlobalRedundancySet";
-    if (global) return assign(call, disks, std::nullopt);
-    const auto drive = _vdiskIdf::parse(CommonFunctions::getStringAt(set->getKey("InstanceID").text(), 2));
-    if (!drive || std::to_string(drive->controller) != service)
+    const string id = set->getKey("InstanceID").value_or(""), number = CommonFunctions::getStringAt(id, 2);
+    if (id == "GlobalRedundancySet_" + std::to_string(service)) return assign(call, disks, std::nullopt);
+    const auto drive = id == "RedundancySet_" + number ? _vdiskIdf::parse(number) : std::nullopt;
+    if (!drive || drive->controller != service)
         refuse(FSAIF_INVALID_PARAM, "Invalid RedundancySet passed, belongs to different controller");
     return assign(call, disks, drive);
 }
 
 // Goes on after a failure, and answers with the first one.
 _FSAIF_Return FsaifExUnassignSpare(Call& call) {
-    const string service = spareService(call);
+    const std::uint32_t service = spareService(call);
     const PdiskList disks = disksOf(call, service);
-    std::optional<string> pool;
-    if (const CIMProperty* input = call.inputs.getArgumentByName("InPool")) {
-        needReference(*input);
-        const auto path = call.reference("InPool");
-        const CIMProperty id = path ? path->getKey("InstanceID") : CIMProperty();
-        if (!id.name().empty()) pool = id.text();
-    }
-    const auto drive = pool ? _vdiskIdf::parse(*pool) : std::nullopt;
-    if (pool && (!drive || std::to_string(drive->controller) != service))
-        refuse(FSAIF_INVALID_PARAM, "Invalid InPool passed, belongs to different controller");
+    std::optional<_vdiskIdf> drive;
+    if (const auto pool = call.reference("InPool")) drive = driveOfPool(*pool, service);
 
     _FSAIF_Return result = FSAIF_SUCCESS;
     for (const _pdiskIdf& disk : disks) {
@@ -178,8 +149,8 @@ _FSAIF_Return FsaifExRepairParity(Call& call) { return checkParity(call, true); 
 // The controller rebuilds without being told, so this only checks its target. No extent that is served passes, and so no client is told
 // of a rebuild that was not started.
 _FSAIF_Return FsaifExRebuildStorageExtent(Call& call) {
-    const int service = std::atoi(serviceOf(call, noService).c_str());
-    const auto extent = target(call, "User passed Invalid data type for Target.ObjectPath is expected").value_or(CIMObjectPath());
+    const std::uint32_t service = serviceOf(call, noService);
+    const CIMObjectPath extent = target(call);
     if (extent.getClassName() != "QOR_StorageExtent")
         refuse(FSAIF_INVALID_PARAM, "%s :: Parameter Target invalid, %s passed, QOR_StorageExtent expected.", call.routine.name,
                extent.getClassName().c_str());
@@ -189,12 +160,11 @@ _FSAIF_Return FsaifExRebuildStorageExtent(Call& call) {
     FrameworkFacade::getInstance().associatorsNames(extent, "QOR_ConcretePoolConcreteDependency", concrete, "", "",
                                                     "QOR_ConcreteStorageExtent");
     string pool;
-    for (const CIMObjectPath& path : concrete)
-        if (const CIMProperty id = path.getKey("InstanceID"); !id.name().empty()) pool = id.text();
-    int controller = 0;
-    if (std::sscanf(pool.c_str(), "%d", &controller) != 1) return FSAIF_INVALID_PARAM;
+    for (const CIMObjectPath& path : concrete) pool = path.getKey("InstanceID").value_or(pool);
+    std::uint32_t controller = 0;
+    if (std::sscanf(pool.c_str(), "%u", &controller) != 1) return FSAIF_INVALID_PARAM;
     if (controller != service)
-        refuse(FSAIF_INVALID_PARAM, "Storage Extent Controller id : %d, Service Controller id : %d, do not match.", controller, service);
+        refuse(FSAIF_INVALID_PARAM, "Storage Extent Controller id : %u, Service Controller id : %u, do not match.", controller, service);
     return FSAIF_SUCCESS;
 }
 

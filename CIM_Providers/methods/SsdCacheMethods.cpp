@@ -1,5 +1,7 @@
 // Methods of a controller's SSD cache: its pool of drives, how it works, and its checks. Of several controllers in the path the last one
 // counts.
+#include <limits>
+
 #include "CIM_Providers/methods/Call.h"
 #include "CIM_Providers/methods/Operations.h"
 #include "Command/Qor/common/rir_types.h"
@@ -49,9 +51,10 @@ _FSAIF_Return FsaifExHasTesselDirtyData(Call& call) {
 }
 
 _FSAIF_Return FsaifExSetTesselFetchRate(Call& call) {
-    const auto rate = static_cast<u32>(call.in<u64>("FetchRate", "No valid data for Fetch Rate"));
+    const auto rate = call.in<u64>("FetchRate", "No valid data for Fetch Rate");
+    if (rate > std::numeric_limits<u32>::max()) return FSAIF_INVALID_PARAM;
     return changeAsKnown("fsaifSetTesselFlushAndFetchRate", call.ret, call.controller(true), &StorLibPlugin::setTesselFlushAndFetchRate,
-                         rate);
+                         static_cast<u32>(rate));
 }
 
 _FSAIF_Return FsaifExSetTesselDirtyPageThreshold(Call& call) {

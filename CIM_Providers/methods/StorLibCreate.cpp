@@ -189,7 +189,7 @@ void StorLibCreate::buildLogicalDriveSpec() {
     const WyxTraceScope trace("StorLibCreate::buildLogicalDriveSpec()");
     m_request.drives = candidates(m_drives);
     const std::uint32_t blockSize = m_request.blockSize();
-    m_request.blocks = megabytesToBlocks(m_bytes / megabyte, blockSize);
+    m_request.blocks = blocksOf(m_bytes, blockSize);
 
     run(layout::checkDrives);
     run(layout::checkCount);

@@ -55,7 +55,7 @@ void StorLibModify::loadArguments(std::uint32_t controller, std::uint32_t drive,
     if (m_target.level == raidLevel6 && m_limits.value(featRaid6RS) == 1) m_target.level = raidLevel6RS;
     if (m_target.level == raidLevel60 && m_limits.value(featRaid60RS) == 1) m_target.level = raidLevel60RS;
     if (!isKnown(m_limits, m_target.level)) refuse(FSAIF_FAIL, "The requested target RAID Level is not a supported MIGRATION target");
-    m_target.blocks = megabytesToBlocks(bytes / megabyte, m_drive->getBlockSize());
+    m_target.blocks = blocksOf(bytes, m_drive->getBlockSize());
     if (m_target.blocks && megabytes(m_target.blocks) == megabytes(m_source.blocks)) m_target.blocks = m_source.blocks;
 
     std::vector<_pdiskIdf> members = drivesOf(extents, *m_current);

@@ -245,9 +245,8 @@ void compareLogicalDrives(Reporter& events, Adapter* newAdapter, Adapter* oldAda
             events.raise("agentEventInfDeleteLogDrive", onLogicalDrive(newAdapter, old), {events.getEventID(old)});
     }
 
-    const std::vector<LogicalDrive*> drives = each<LogicalDrive>(newAdapter, false);
-    bool anyCritical = false;
-    for (LogicalDrive* drive : drives) {
+    LogicalDrive* critical = nullptr; // the first
+    for (LogicalDrive* drive : each<LogicalDrive>(newAdapter, false)) {
         if (!isValidLogicalDrive(events, newAdapter, drive)) continue;
         const LogicalDrive* old = findLD(drive, oldAdapter);
         if (!old) {
@@ -255,11 +254,10 @@ void compareLogicalDrives(Reporter& events, Adapter* newAdapter, Adapter* oldAda
             continue;
         }
         compareState(events, newAdapter, old, drive);
-        anyCritical = anyCritical || isCritical(drive->getState());
+        if (!critical && isCritical(drive->getState())) critical = drive;
     }
-    if (remind && anyCritical)
-        events.raise("agentEventWrnCriticalLogicalDrivePeriodic", onLogicalDrive(newAdapter, drives.back()),
-                     {events.getEventID(newAdapter)});
+    if (remind && critical)
+        events.raise("agentEventWrnCriticalLogicalDrivePeriodic", onLogicalDrive(newAdapter, critical), {events.getEventID(newAdapter)});
 }
 
 bool compareRelativeChanges(const LogicalDrive* a, const LogicalDrive* b) {

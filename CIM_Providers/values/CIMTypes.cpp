@@ -99,11 +99,6 @@ bool CIMProperty::subclassEqualsViewclass(const CIMProperty& other) const {
     return equal;
 }
 
-CIMProperty CIMObjectPath::getKey(const std::string& name) const {
-    const CIMProperty* key = named(m_keys, name);
-    return key ? *key : CIMProperty();
-}
-
 bool CIMObjectPath::operator==(const CIMObjectPath& other) const {
     return CommonFunctions::toLower(m_className) == CommonFunctions::toLower(other.m_className) && m_keys.size() == other.m_keys.size() &&
            std::all_of(m_keys.begin(), m_keys.end(), [&](const CIMProperty& key) {

@@ -197,7 +197,8 @@ public:
 
     const std::vector<CIMProperty>& keys() const { return m_keys; }
     void setKeyBindings(std::vector<CIMProperty> keys) { m_keys = std::move(keys); }
-    CIMProperty getKey(const std::string& name) const; // an empty property when absent
+    template <class T = std::string>
+    std::optional<T> getKey(const std::string& name) const; // none: there is no such key, or it has another type
 
     bool operator==(const CIMObjectPath& other) const; // class and keys; not host and namespace
     std::string toString() const;
@@ -264,6 +265,13 @@ public:
 private:
     std::vector<CIMProperty> m_arguments;
 };
+
+template <class T>
+std::optional<T> CIMObjectPath::getKey(const std::string& name) const {
+    for (const CIMProperty& key : m_keys)
+        if (key.name() == name) return key.first<T>();
+    return std::nullopt;
+}
 
 // Codes 1 to 18 are CIM status numbers, which the client gets unchanged; 20: the keys do not name one object; 24: the adapter
 // failed. Both reach the client as 1.

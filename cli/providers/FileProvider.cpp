@@ -152,7 +152,9 @@ private:
                 return "";
             }
         };
+        constexpr std::uint32_t mostFiles = 1000; // more would only use up the folder
         const std::uint32_t count = in.getArg("numFiles").asUint32();
+        if (count > mostFiles) return CMPI_RC_ERR_INVALID_PARAMETER;
         std::string format = optional("numberFormat");
         if (format.empty()) format = "%02d";
         const auto ending = numbered(format, optional("fileExtension"));

@@ -1,7 +1,8 @@
 /* A plain C program that loads libraries in the order given and asks the providers in them for the names of a class. It shows
    whether provider libraries bear each other, and C++ libraries that came before them, in one process that has no C++ of its own.
 
-   cimloader [-g] LIBRARY[,PROVIDER,NAMESPACE,CLASS] ...    -g: all libraries with global symbols; -u: unloads those before it */
+   cimloader [-g] LIBRARY[,PROVIDER,NAMESPACE,CLASS] ...    -g: all libraries with global symbols; -u: unloads those before it;
+                                                            -f: unloads the first of them alone */
 #include <dlfcn.h>
 #include <stdio.h>
 #include <stdlib.h>
@@ -98,14 +99,18 @@ static CMPIBoolean isA(const CMPIBroker* broker, const CMPIObjectPath* path, con
 }
 static const CMPIBrokerEncFT encapsulation = {.ftVersion = 200, .newString = newString, .newObjectPath = newPath, .classPathIsA = isA};
 
-/* Cleans up and unloads everything; 0: all of it was willing. */
-static int unload(const CMPIContext* context) {
+/* Cleans up and unloads a library; 0: it was willing. */
+static int unload(int library, const CMPIContext* context) {
+    CMPIInstanceMI* const mi = loaded[library].mi;
+    const int failed = mi && mi->ft->cleanup(mi, context, 1).rc != CMPI_RC_OK;
+    const int stays = dlclose(loaded[library].handle) != 0;
+    memmove(loaded + library, loaded + library + 1, (size_t)(--libraries - library) * sizeof *loaded);
+    return failed | stays;
+}
+
+static int unloadAll(const CMPIContext* context) {
     int failed = 0;
-    while (libraries > 0) {
-        CMPIInstanceMI* const mi = loaded[--libraries].mi;
-        failed |= mi && mi->ft->cleanup(mi, context, 1).rc != CMPI_RC_OK;
-        failed |= dlclose(loaded[libraries].handle) != 0;
-    }
+    while (libraries > 0) failed |= unload(libraries - 1, context);
     return failed;
 }
 
@@ -121,7 +126,11 @@ int main(int count, char** words) {
             continue;
         }
         if (strcmp(words[i], "-u") == 0) {
-            failed |= unload(context);
+            failed |= unloadAll(context);
+            continue;
+        }
+        if (strcmp(words[i], "-f") == 0 && libraries > 0) {
+            failed |= unload(0, context);
             continue;
         }
         char* const library = strtok(words[i], ",");
@@ -152,5 +161,5 @@ int main(int count, char** words) {
         printf("%s: status %d, %d of %s\n", provider, status.rc, returned, class);
         failed |= status.rc != CMPI_RC_OK;
     }
-    return failed | unload(context);
+    return failed | unloadAll(context);
 }

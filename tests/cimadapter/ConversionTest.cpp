@@ -88,15 +88,16 @@ TEST_F(ConversionTest, ChangedPropertiesComeIn) {
                        {"U64", CimValue(CMPI_uint64, "18446744073709551615")},
                        {"T", CimValue(CMPI_dateTime, "20240102030405.000000+000")},
                        {"Next", CimValue::nullOf(CMPI_ref)},
-                       {"I32", CimValue(CMPI_sint32, "1")}, // no type that can be changed
+                       {"I32", CimValue(CMPI_sint32, "1")}, // no view has such a property
                        {"Ss", CimValue::arrayOf(CMPI_string, {"x"})}};
     const CIMInstance converted = CMPIHelper::CMPIInstanceToFrameworkInstance(request.instance(from), path("a"));
-    ASSERT_EQ(converted.getPropertyCount(), 4u);
+    ASSERT_EQ(converted.getPropertyCount(), 5u);
     EXPECT_EQ(converted.properties()[0].text(), "text");
     EXPECT_EQ(converted.properties()[1].first<std::uint8_t>(), 255);
     EXPECT_EQ(converted.properties()[2].first<std::uint64_t>(), UINT64_MAX);
     EXPECT_EQ(converted.properties()[3].text(), "20240102030405.000000+000");
     EXPECT_EQ(converted.properties()[3].getType(), PDT_DATETIME);
+    EXPECT_EQ(converted.properties()[4].getStringValue().values, std::vector<std::string>{"x"});
     EXPECT_EQ(converted.getPath().getClassName(), "Lamp");
 }
 
@@ -117,15 +118,15 @@ TEST_F(ConversionTest, ArgumentsComeIn) {
     EXPECT_EQ(arguments[1].getStringValue().values, (std::vector<std::string>{"x", ""}));
     const auto lamps = arguments[2].getObjectPathValue().values;
     ASSERT_EQ(lamps.size(), 2u);
-    EXPECT_EQ(lamps[0].getKey("Id").text(), "a");
+    EXPECT_EQ(lamps[0].getKey("Id"), "a");
     EXPECT_EQ(lamps[1].toString(), "///:.");
     EXPECT_TRUE(arguments[3].getStringValue().isNull);
     EXPECT_TRUE(arguments[4].getStringValue().isNull && arguments[4].getStringValue().isArray);
     EXPECT_EQ(arguments[4].getStringValue().values, std::vector<std::string>{""});
     EXPECT_TRUE(arguments[5].getObjectPathValue().values.empty());
-    EXPECT_EQ(arguments[6].first<CIMObjectPath>()->getKey("Id").text(), "b");
+    EXPECT_EQ(arguments[6].first<CIMObjectPath>()->getKey("Id"), "b");
 
-    const auto convert = [&] { CMPIHelper::CMPIArgsToFrameWorkMethodParam(request.args({{"byte", CimValue(CMPI_uint8, "1")}})); };
+    const auto convert = [&] { CMPIHelper::CMPIArgsToFrameWorkMethodParam(request.args({{"small", CimValue(CMPI_sint32, "1")}})); };
     EXPECT_EQ(messageOf(convert), "7 :: Not supported");
 }
 

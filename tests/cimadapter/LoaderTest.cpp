@@ -33,6 +33,8 @@ TEST(LoaderTest, ProvidersBearEachOther) {
     EXPECT_EQ(output(loader + " -g" + raidWords + toolWords), raidFound + toolFound + "exit 0"); // with global symbols
     const std::string again = " -u" + raidWords + toolWords, found = raidFound + toolFound;
     EXPECT_EQ(output(loader + again + again + again), found + found + found + "exit 0");
+    // Cleaned up, it stays loaded, as somebody else holds it too.
+    EXPECT_EQ(output(loader + raidWords + " " + raid + " -f" + raidWords), raidFound + raid + ": loaded\n" + raidFound + "exit 0");
 }
 
 } // namespace

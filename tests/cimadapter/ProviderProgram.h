@@ -25,7 +25,6 @@ inline ClassRepository providerClasses() {
 
 inline CimObject object(const char* nameSpace, const char* cls, const CimValues& keys = {}) { return {{}, nameSpace, cls, keys, {}}; }
 
-// The provider starts once in a process and ends for good.
 struct ProviderProgram {
     ProviderProgram() { provider.names(object(smi, "QOR_HostComputerSystem")); }
     std::string refusals() const {

@@ -192,7 +192,7 @@ TEST_F(ProviderTest, MethodsAnswerWithTheirCode) {
         EXPECT_EQ(answer.value ? answer.value->text() : "", value);
         EXPECT_EQ(answer.out.size(), outputs);
     }
-    const CimAnswer mistyped = provider.call(object(smi, "QOR_ClientService"), "0", {{"byte", CimValue(CMPI_uint8, "1")}});
+    const CimAnswer mistyped = provider.call(object(smi, "QOR_ClientService"), "0", {{"small", CimValue(CMPI_sint32, "1")}});
     EXPECT_EQ(mistyped.message, " :: Not supported");
     EXPECT_EQ(mistyped.value->text(), "7");
     PluginsManager::getInstance().initialize(true);
@@ -297,7 +297,6 @@ TEST_F(ProviderTest, IndicationsFromOwnThreads) {
     EXPECT_TRUE(deliver(indication()));
 }
 
-// Last: afterwards the provider does not start again.
 TEST_F(ProviderTest, TheLastInterfaceEndsTheProvider) {
     CimRequest request(host);
     CMPIInstanceMI* const mi = qorRAIDProvider15_Create_InstanceMI(host.broker(), request.context(), nullptr);
@@ -308,10 +307,12 @@ TEST_F(ProviderTest, TheLastInterfaceEndsTheProvider) {
     EXPECT_EQ(provider.names(object(smi, "QOR_HostComputerSystem")).objects.size(), 1u);
 
     EXPECT_EQ(provider.cleanup(), CMPI_RC_OK);
-    const CimAnswer late = provider.names(object(smi, "QOR_HostComputerSystem"));
+    const CMPIStatus late =
+        mi->ft->enumerateInstanceNames(mi, request.context(), request.result(), request.path(object(smi, "QOR_HostComputerSystem")));
     EXPECT_EQ(late.rc, CMPI_RC_ERR_FAILED);
-    EXPECT_EQ(late.message, "Failed to get CMPIAdapter singleton instance");
+    EXPECT_STREQ(CMGetCharsPtr(late.msg, nullptr), "Failed to get CMPIAdapter singleton instance");
     EXPECT_FALSE(deliver(indication()));
+    EXPECT_EQ(provider.names(object(smi, "QOR_HostComputerSystem")).objects.size(), 1u); // it starts anew
 
     const std::string log = hostFolder.read("/scratch/log/SMIS.txt");
     for (const char* line : {"Ref count = 2\n", "CMPIMI : Provider Initialized successfully", "Provider Initialization already done",

@@ -142,13 +142,34 @@ TEST_F(RefreshTest, WhatHappenedBeforeTheStartIsTold) {
     listen();
     does({"fail", "10"});
     const std::size_t before = deliveredCount();
-    QorRIRInterface::notInitialized = true; // as in a new process
     QORRaidEventMonitor::getInstance().start();
     ASSERT_TRUE(events.initEventListener());
     std::this_thread::sleep_for(1500ms); // the first build takes its time
     EXPECT_EQ(deliveredCount(), before);
     ASSERT_EQ(interface.initialize(), FSAIF_SUCCESS);
     EXPECT_TRUE(soon([&] { return deliveredCount() >= before + 2; }));
+}
+
+// The provider may start before the driver.
+TEST_F(RefreshTest, ControllersMayComeLater) {
+    Provider::close();
+    const std::string nodes = folder + "/dev", aside = folder + "/aside", devices = folder + "/sys", without = folder + "/without";
+    std::filesystem::rename(nodes, aside);
+    std::filesystem::rename(devices, without);
+    Provider::open();
+    PluginsManager& classes = PluginsManager::getInstance();
+    EXPECT_EQ(classes.getPlugin("QOR_DiskDrive"), nullptr);
+    EXPECT_NE(classes.getPlugin("QOR_HostComputerSystem"), nullptr);
+    std::filesystem::rename(aside, nodes);
+    std::filesystem::rename(without, devices);
+    const auto monitor = QORRaidEventMonitor::getInstance().getMonitor();
+    for (int cycle = 0; cycle < 2; ++cycle) { // the first has news to tell, the second only a snapshot
+        monitor->forceCacheUpdate();
+        monitor->poll(RirRaidMonitor::COMPARE_CONFIG);
+    }
+    EXPECT_TRUE(soon([&] { return classes.getPlugin("QOR_DiskDrive") != nullptr; }));
+    EXPECT_EQ(QorCacheManager::getInstance(true).instances(QOR_PHYSICAL_DEVICE).size(), 12U);
+    EXPECT_FALSE(classes.getAssociationPluginKeys().empty());
 }
 
 TEST_F(RefreshTest, ShutdownWhileEverybodyWorks) {

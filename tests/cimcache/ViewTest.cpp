@@ -90,6 +90,11 @@ TEST_F(ViewTest, TasksOfDrivesAndLogicalDrives) {
         jobs.push_back(read(*job, {"DeviceTypeAndID", "JobStatus", "OperationalStatus"}));
         EXPECT_EQ(get(*job, "InstanceID"), get(*job, "Name"));
         EXPECT_EQ(get(*job, "StartTime").size(), 25U);
+        const std::string start = "20240102030405.000000+000"; // what clients were told first
+        const auto told = qor::cim::fwf::property<qor::cim::fwf::DateAndTime>("StartTime", qor::cim::fwf::DateAndTime(start));
+        QorCacheManager::getInstance(true).modifyObjectInstance(QOR_JOB, job->keys(), {told});
+        ASSERT_EQ(interface.initialize(true, true), FSAIF_SUCCESS);
+        EXPECT_EQ(get(view(QOR_JOB, "InstanceID", get(*job, "InstanceID")), "StartTime"), start);
     }
     EXPECT_EQ(jobs, (std::vector<std::string>{"JOB_2_1 Running {11}", "JOB_4_0_3_14 Running {11}"}));
 }
@@ -139,6 +144,16 @@ TEST_F(ViewTest, SettingsOfClients) {
     EXPECT_EQ(views(QOR_FIXED_SETTING).size(), 15U);
     EXPECT_EQ(read(*views(QOR_PRIMORDIAL_GENERATED_SETTING)[0], names), "StorageSetting_Generated_0_1 0 0 4 1 2 absent 44 1 absent");
     EXPECT_EQ(read(*views(QOR_CONCRETE_GENERATED_SETTING)[0], names), "ConcretePool_GeneratedSetting_0_1 0 1 2 2 2 44 44 1 absent");
+
+    // Another pool gets its number before anybody looks.
+    ASSERT_EQ(library.deleteLogicalDrive(logical(1)), Ret());
+    LogicalDriveSpec spec(raidLevel0, EnumStripeSize(64), "next");
+    spec.blockSize = 512;
+    for (const int member : {14, 15}) spec.chunks.emplace_back(0, member, 128, 1 << 20, 0, chunkSegment);
+    ASSERT_EQ(library.createLogicalDrive(Addr(0), spec, true).getUnsignedReturn(), 1U);
+    refresh();
+    EXPECT_TRUE(views(QOR_CONCRETE_GENERATED_SETTING).empty());
+    EXPECT_EQ(views(QOR_PRIMORDIAL_GENERATED_SETTING).size(), 1U);
 }
 
 TEST_F(ViewTest, Extents) {

@@ -47,7 +47,7 @@ TEST_F(BlockServicesTest, Instances) {
         // 8 drives of 1953525168 and 4 of 937703088 blocks
         {"QOR_PrimordialStoragePool", 1,
          R"(InstanceID = "0"; ElementName = "PrimordialPool_0"; Name = "PrimordialPool_0"; PoolId = "0"; )"
-         "TotalManagedSpace = 9922055012352; RemainingManagedSpace = 9919489900544; Primordial = true"},
+         "TotalManagedSpace = 9922055012352; RemainingManagedSpace = 7470001487872; Primordial = true"},
         {"QOR_StorageVolume", 3,
          R"(SystemCreationClassName = "QOR_ControllerComputerSystem"; SystemName = "qorController_0"; )"
          R"(CreationClassName = "QOR_StorageVolume"; DeviceID = "0_2"; ElementName = "FAST"; IsBootDisk = false; )"
@@ -132,7 +132,7 @@ TEST_F(BlockServicesTest, MethodsAndChanges) {
         {"QOR_ConcreteStoragePool", nullptr, CMPI_RC_ERR_NOT_SUPPORTED},
         {"QOR_StorageVolume", nullptr, CMPI_RC_ERR_NOT_SUPPORTED},
         {"QOR_CompositeExtent", nullptr, CMPI_RC_ERR_NOT_SUPPORTED},
-        {"QOR_PrimordialFixedStorageSettings", nullptr, CMPI_RC_ERR_FAILED},
+        {"QOR_PrimordialFixedStorageSettings", nullptr, CMPI_RC_OK}, // what it is
         {"QOR_PrimordialStorageExtent", nullptr, CMPI_RC_OK},
     };
     for (const auto& [cls, method, rc] : cases) {

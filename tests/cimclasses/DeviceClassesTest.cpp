@@ -248,8 +248,7 @@ TEST_F(DeviceClassesTest, Settings) {
     refresh();
     EXPECT_EQ(column("QOR_ControllerComputerSystem", "CopyBack"), "0");
 
-    set(path("QOR_Card", {{"Tag", "qor_0"}}), property<std::string>("Model", "other")); // without effect
-    EXPECT_EQ(column("QOR_Card", "Model"), "Velmora SIM12");
+    EXPECT_THROW(set(path("QOR_Card", {{"Tag", "qor_0"}}), property<std::string>("Model", "other")), CIMException);
     EXPECT_THROW(set(path("QOR_Battery", {{"DeviceID", "0_0"}}), property<bool>("isSuperCap", false)), CIMException);
 }
 

@@ -175,10 +175,8 @@ TEST_F(EveryClassTest, AssociationsLeadFromEachEndToTheOther) {
 }
 
 TEST_F(EveryClassTest, ControllersKeepApart) {
-    // The one pairs every enclosure with every slot, the other belongs to the host.
-    const std::set<std::string> excepted = {"QOR_EnclosureContainer", "QOR_HostComputerSystemPackage"};
     for (const std::string& cls : associations) {
-        if (excepted.contains(cls) || cls.find("Profile") != std::string::npos) continue;
+        if (cls == "QOR_HostComputerSystemPackage" || cls.find("Profile") != std::string::npos) continue; // of the host
         std::set<std::string> seen;
         for (const CimObject& pair : provider.names(object(smi, cls.c_str())).objects) {
             const std::string from = controllerOf(*pair.keys[0].second.object), to = controllerOf(*pair.keys[1].second.object);

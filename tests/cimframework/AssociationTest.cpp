@@ -153,10 +153,12 @@ TEST_F(AssociationTest, DerivedKeys) {
     Instances found;
     EXPECT_THROW(facade.associators({"h", "n", "QOR_Pool", {key("InstanceID", "9_9")}}, "QOR_Hosted", found, "", "", ""), CIMException);
 
-    // A get confirms both ends, not that they belong together.
     Properties ends = {property<CIMObjectPath>("Group", system, true), property<CIMObjectPath>("Part", pool, true)};
     facade.getCIMInstance({"h", "n", "QOR_Hosted", ends}, found);
-    EXPECT_EQ(text(found), "Group->QOR_System.system_0,QOR_System Part->QOR_Pool.1_0\n");
+    EXPECT_TRUE(found.empty()); // both are there, but do not belong together
+    ends[0] = property<CIMObjectPath>("Group", {"h", "n", "QOR_System", {key("Kind", "QOR_System"), key("Name", "system_1")}}, true);
+    facade.getCIMInstance({"h", "n", "QOR_Hosted", ends}, found);
+    EXPECT_EQ(text(found), "Group->QOR_System.QOR_System,system_1 Part->QOR_Pool.1_0\n");
     found.clear();
     ends.pop_back();
     facade.getCIMInstance({"h", "n", "QOR_Hosted", ends}, found);

@@ -79,7 +79,7 @@ TEST(CIMObjectPathTest, EqualityIsByClassAndKeysInAnyOrder) {
     EXPECT_TRUE(path == CIMObjectPath("", "", "qor_card", {b, a}));
     EXPECT_FALSE(path == CIMObjectPath("h", "n", "QOR_Card", {a}));
     EXPECT_FALSE(path == CIMObjectPath("h", "n", "QOR_Card", {a, property<std::uint32_t>("b", 2, true)}));
-    EXPECT_EQ(path.getKey("none").getName(), "");
+    EXPECT_FALSE(path.getKey("none"));
 }
 
 TEST(CIMObjectPathTest, Text) {

@@ -133,7 +133,7 @@ TEST_F(PluginTest, RefusalsAndMethods) {
     const CIMInstance values = instance({property<std::string>("CopyBack", "on")});
     EXPECT_EQ(failure([&] { facade.modifyInstance(view, values, {"Missing"}); }), 0u);
     EXPECT_EQ(failure([&] { facade.modifyInstance(whole, values, {}); }), 7u);
-    EXPECT_EQ(failure([&] { facade.modifyInstance(system, values, {"Missing"}); }), 7u);
+    EXPECT_EQ(failure([&] { facade.modifyInstance(system, values, {"Missing"}); }), 0u); // on neither side
     EXPECT_EQ(failure([&] { facade.modifyInstance({"h", "n", "QOR_System"}, values, {"CopyBack"}); }), 7u);
     EXPECT_EQ(failure([&] { facade.modifyInstance({"h", "n", "QOR_Systems", system.keys()}, values, {"CopyBack"}); }), 7u);
     EXPECT_EQ(message, " :: Not supported"); // a cached class does not name the operation

@@ -137,6 +137,66 @@ protected:
     CimAnswer answer;
 };
 
+// With arguments of the types that the schema declares and a target that does not exist: what is refused, it is not for its types.
+TEST_F(EveryMethod, TakesTheDeclaredTypes) {
+    const CimValues nothing = {{"CSName", "qorController_99"}, {"DDDeviceID", "99_0_1"}, {"SPInstanceID", "99_1"}, {"Name", "x_99"},
+                               {"InstanceID", "99_1"},         {"Tag", "99_0_1"}};
+    for (const CimClass* declared : program->host.classes().classes(smi)) {
+        const CimObject target = object(smi, declared->name.c_str(), nothing);
+        if (declared->name == "QOR_LogicalDriveView") continue; // has no instances of its own
+        for (const CimMethod& method : declared->methods) {
+            if (method.name == "VerifyUser") continue; // takes its time, and is called below
+            CimValues values;
+            for (const CimFeature& input : method.parameters) {
+                if (!input.in) continue;
+                const CMPIType element = input.type & ~CMPI_ARRAY;
+                const CimValue value = element == CMPI_ref       ? CimValue(element, target)
+                                       : element == CMPI_boolean ? CimValue(element, "true")
+                                                                 : CimValue(element, "1");
+                values.emplace_back(input.name, element == input.type ? value : CimValue::arrayOf(element, {value}));
+            }
+            EXPECT_NE(provider.call(target, method.name, values).message, " :: Not supported") << declared->name << "." << method.name;
+        }
+    }
+}
+
+// As stations change a setting: they get the instance and send all of it back.
+TEST_F(EveryMethod, SettingsInWholeViews) {
+    on(settings);
+    const auto sendsBack = [&](const string& target, const string& name, const char* value) {
+        CimObject view = provider.get(program->host.classes().path(target)).objects.at(0);
+        std::vector<string> names;
+        for (auto& [property, shown] : view.properties) {
+            if (property == name) shown = CimValue(shown.type, value);
+            names.push_back(property);
+        }
+        names.push_back("CSPirelReadCachePoolSize"); // has no value
+        return provider.modify(view, names).rc;
+    };
+    const string system = ofController("QOR_ControllerComputerSystem");
+    const struct {
+        string target;
+        const char *property, *value;
+        CMPIrc rc;
+    } cases[] = {
+        {view(), "CSCopyBack", "true", CMPI_RC_OK},
+        {view(), "CSCopyBack", "true", CMPI_RC_OK}, // as it is
+        {system, "NCQStatus", "false", CMPI_RC_OK},
+        {view(), "CSMaxArrays", "1", CMPI_RC_ERR_NOT_SUPPORTED},
+        {pool(1), "SPWriteCacheMode", "2", CMPI_RC_OK}, // off, which is shown as 1
+        {pool(1), "SPElementName", "renamed", CMPI_RC_OK},
+        {pool(1), "SPStripeSize", "16", CMPI_RC_ERR_NOT_SUPPORTED},
+        {disk(14), "DDWriteCacheMode", "1", CMPI_RC_ERR_NOT_SUPPORTED},
+        {path("QOR_AlarmDevice", key("DeviceID", "qorController_" + n)), "AlarmState", "2", CMPI_RC_ERR_NOT_SUPPORTED},
+    };
+    for (const auto& one : cases) {
+        EXPECT_EQ(sendsBack(one.target, one.property, one.value), one.rc) << one.property;
+        refresh();
+    }
+    EXPECT_EQ(shown(view(), "CSCopyBack") + shown(view(), "CSNCQStatus") + shown(pool(1), "SPElementName"), "truefalse\"renamed\"");
+    EXPECT_EQ(shown(pool(1), "SPWriteCacheSettings") + shown(pool(1), "SPReadCacheMode"), "20");
+}
+
 TEST_F(EveryMethod, OfAController) {
     on(settings);
     const struct {
@@ -147,7 +207,12 @@ TEST_F(EveryMethod, OfAController) {
         {"SetAlarmState", {"AlarmState=2"}, "ADAlarmState", "2"},
         {"SetDefLDTaskPriority", {"priority=0", "bApplyToRunningTasks=false"}, "CSDefLDTaskPriority", "0"},
         {"SetAdvStat", {"bEnable=0"}, "CSStatsDataCollectionEnabled", "false"},
-        {"SetTesselFetchRate", {"FetchRate=4294967396"}, "CSPirelCacheFetchRate", "100"},
+        {"SetTesselFetchRate", {"FetchRate=100"}, "CSPirelCacheFetchRate", "100"},
+        {"setGlobalMaxSASPhyLinkRate", {"GlobalMaxSASPhyLinkRate=6"}, "CSGlobalMaxSASPhyLinkRate", "6"},
+        {"setGlobalPhysicalDevicesWriteCachePolicy",
+         {"GlobalPhysicalDevicesWriteCachePolicy=0"},
+         "CSGlobalPhysicalDevicesWriteCachePolicy",
+         "0"},
         {"SetFunctionalMode", {"FunctionalModeType=5"}, "CSFuncMode", "5"},
     };
     for (const auto& one : changes) {
@@ -155,6 +220,7 @@ TEST_F(EveryMethod, OfAController) {
         works(view(), one.method, one.inputs);
         EXPECT_EQ(shown(view(), one.property), one.value) << one.method;
     }
+    EXPECT_EQ(call(view(), "SetTesselFetchRate", {"FetchRate=4294967396"}), "failed"); // 100 in 32 bits
     works(view(), "SetConnectorFunctionalMode", {"ConnectorFunctionalMode=15"});
     EXPECT_THAT(sent, HasSubstr("SetDynAdapProps"));
     works(view(), "ResetAdvStat");
@@ -372,6 +438,10 @@ TEST_F(EveryMethod, OfTheHostAndItsFiles) {
     EXPECT_THAT(out("xmlConfig"), HasSubstr("logicalName=\"BOOT\""));
     works(client, "SaveConfig");
     EXPECT_THAT(out("SavedConfiguration"), HasSubstr("<System"));
+    EXPECT_EQ(call(client, "RestoreConfig", {"Configuration=" + out("SavedConfiguration"), "ForceOption=0", "SlotIDFlag=true"}), "failed");
+    EXPECT_THAT(hostFolder.read("/var/log/RestoreConfig.log"), HasSubstr("Could not apply the new configuration.")); // without force
+    works(client, "IsUserRoleAdmin");
+    EXPECT_EQ(out("Role"), "Administrator");
     EXPECT_EQ(call(client, "VerifyUser", {"Username=33", "Password=33"}), "failed");
 }
 

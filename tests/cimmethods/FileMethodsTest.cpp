@@ -3,7 +3,9 @@
 #include <sys/stat.h>
 
 #include <filesystem>
+#include <thread>
 
+#include "CIM_Providers/monitor/StorlibGuard.h"
 #include "tests/cimmethods/LiveMethods.h"
 
 namespace fs = std::filesystem;
@@ -31,6 +33,15 @@ protected:
 
     const CIMObjectPath view = path("QOR_ControllerView", {{"CSName", "qorController_0"}});
 };
+
+// A wrong password takes seconds, and clients who look at drives must not wait for it.
+TEST_F(FileMethods, WhatIsAboutTheHostNeedsNoController) {
+    const std::scoped_lock guard(storlibGuard);
+    std::thread([&] {
+        EXPECT_EQ(run("createFile", view), FSAIF_SUCCESS);
+        EXPECT_EQ(run("VerifyUser", path("QOR_ClientService", {})), FSAIF_INVALID_PARAM);
+    }).join();
+}
 
 TEST_F(FileMethods, AFileIsBroughtInPiecesAndFetched) {
     ASSERT_EQ(run("createFile", view), FSAIF_SUCCESS);

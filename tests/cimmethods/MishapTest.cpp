@@ -136,7 +136,9 @@ protected:
                 after(more)();
             };
         };
-        Inputs joined = poolOn({}, "1_RAID_VOLUME", {in<Texts>("InPools", {"P.InstanceID=\"1_3\"", "P.InstanceID=\"1_4\""})});
+        Inputs joined =
+            poolOn({}, "1_RAID_VOLUME",
+                   {in<Texts>("InPools", {"QOR_ConcreteStoragePool.InstanceID=\"1_3\"", "QOR_ConcreteStoragePool.InstanceID=\"1_4\""})});
         joined.pop_back();
         const CIMObjectPath client = path("QOR_ClientService", {{"Name", "client"}});
         succeeds({client, "SaveConfig"});

@@ -33,7 +33,7 @@ protected:
         if (!available) return texts;
         for (const int target : targets)
             for (const CIMObjectPath& extent : available->getObjectPathValue().values) {
-                const string id = extent.getKey("DeviceID").text();
+                const string id = extent.getKey("DeviceID").value();
                 if (id.starts_with("0_0_" + std::to_string(target) + "_"))
                     texts.push_back("//my.host/root/wyx/qor/smi_15:" + extent.getClassName() +
                                     ".SystemCreationClassName=\"QOR_ControllerComputerSystem\",SystemName=\"qorController_0\"," +
@@ -125,6 +125,10 @@ TEST_F(PoolMethods, MigrationAndExpansionKeepTheData) {
     ASSERT_EQ(make("RAID_5", {8, 9, 10}, 1000), FSAIF_SUCCESS);
     refresh();
     EXPECT_EQ(change("0_0", "RAID_5", {}, 500), FSAIF_FAIL); // smaller than what it holds
+    Inputs tiny = request("RAID_5", freeExtents({11}), 0);
+    tiny[3] = in<uint64_t>("Size", 600000);
+    tiny.push_back(in<CIMObjectPath>("Pool", concrete("0_0")));
+    EXPECT_EQ(run("CreateOrModifyStoragePool", service(), tiny), FSAIF_FAIL);
     ASSERT_EQ(change("0_0", "RAID_5", {11}, 3000), FSAIF_SUCCESS);
     EXPECT_THAT(pools(), ElementsAre("0 new RAID 5 6144000"));
     ASSERT_EQ(change("0_0", "RAID_6", {12}, 3000), FSAIF_SUCCESS);
@@ -197,6 +201,7 @@ TEST_F(PoolsInUse, WrongRequestsChangeNothing) {
         {"empty path", with(2, texts("InPools", {""})), FSAIF_INVALID_PARAM},
         {"no size", with(3, in<std::uint32_t>("Size", 1)), FSAIF_INVALID_PARAM},
         {"too small", with(3, in<uint64_t>("Size", 10 << 20)), FSAIF_FAIL},
+        {"megabytes for bytes", with(3, in<uint64_t>("Size", 600000)), FSAIF_FAIL},
         {"too large", with(3, in<uint64_t>("Size", uint64_t{1} << 50)), FSAIF_FAIL},
         {"extent that is not free", with(4, texts("InExtents", {"QOR_RemainingStorageExtent.DeviceID=\"0_0_10_65536\""})),
          FSAIF_INVALID_PARAM},
@@ -211,6 +216,13 @@ TEST_F(PoolsInUse, WrongRequestsChangeNothing) {
 
     for (const char* id : {"1_1", "0", "0_", "qorController_0"})
         EXPECT_EQ(run("DeleteStoragePool", service(), {in<CIMObjectPath>("Pool", concrete(id))}), FSAIF_INVALID_PARAM) << id;
+    for (const char* cls : {"QOR_ConcreteJob", "QOR_ConcreteStoragePoolCapabilities", "CIM_StorageSetting"}) { // with the number of a pool
+        const auto other = in<CIMObjectPath>("Pool", path(cls, {{"InstanceID", "0_1"}}));
+        EXPECT_EQ(run("DeleteStoragePool", service(), {other}), FSAIF_INVALID_PARAM) << cls;
+        Inputs change = good;
+        change.push_back(other);
+        EXPECT_EQ(run("CreateOrModifyStoragePool", service(), change), FSAIF_INVALID_PARAM) << cls;
+    }
     EXPECT_EQ(run("DeleteStoragePool", service()), FSAIF_INVALID_PARAM);
     EXPECT_EQ(pools(), before);
     EXPECT_EQ(run("CreateOrModifyStoragePool", service(), good), FSAIF_SUCCESS); // as it should be
@@ -222,7 +234,7 @@ TEST_F(PoolsInUse, Settings) {
     EXPECT_EQ(run("CreateSetting", capabilities, {in<uint16_t>("SettingType", 4)}), FSAIF_FAIL);
     ASSERT_EQ(run("CreateSetting", capabilities, {in<uint16_t>("SettingType", 2)}), FSAIF_SUCCESS);
     const CIMObjectPath made = out.getArgumentByName("NewSetting")->getObjectPathValue().values.at(0);
-    EXPECT_EQ(made.getKey("InstanceID").text(), "StorageSetting_Generated_0");
+    EXPECT_EQ(made.getKey("InstanceID"), "StorageSetting_Generated_0");
     EXPECT_EQ(run("CreateSetting", capabilities, {in<uint16_t>("SettingType", 2)}), FSAIF_FAIL); // there already
     EXPECT_EQ(run("CreateSetting", path("QOR_ConcreteStoragePoolCapabilities", {{"InstanceID", "0_9"}}), {in<uint16_t>("SettingType", 2)}),
               FSAIF_FAIL);

@@ -44,7 +44,7 @@ TEST_F(SettingMethods, SparesComeAndGo) {
     ASSERT_EQ(run("AssignSpares", service, {extents({"0_0_14_65536"}), set("RedundancySet_0_1")}), FSAIF_SUCCESS);
     refresh();
     EXPECT_EQ(seen(QOR_PHYSICAL_DEVICE, "dedicatedVector", free), "{1}");
-    const CIMProperty pool = in<CIMObjectPath>("InPool", path("QOR_ConcreteStoragePool", {{"InstanceID", "0_1"}}));
+    const CIMProperty pool = in<CIMObjectPath>("InPool", path("QOR_ConcreteStoragePoolView", {{"SPInstanceID", "0_1"}}));
     const CIMProperty noPool = in<CIMObjectPath>("InPool", path("QOR_ConcreteStoragePool", {{"InstanceID", "0_65537"}}));
     EXPECT_EQ(run("UnassignSpares", service, {extents({"0_0_14"}), noPool}), FSAIF_FW_FAILURE);
     ASSERT_EQ(run("UnassignSpares", service, {extents({"0_0_14"}), pool}), FSAIF_SUCCESS);
@@ -70,10 +70,14 @@ TEST_F(SettingMethods, WrongSparesChangeNothing) {
         {"AssignSpares", {set("GlobalRedundancySet_0")}},
         {"AssignSpares", {extents({"0_0_14", "1_0_15"}), set("GlobalRedundancySet_0")}},
         {"AssignSpares", {extents({"0_0_14"}), set("RedundancySet_1_1")}},
+        {"AssignSpares", {extents({"0_0_14"}), set("GlobalRedundancySet_1")}},
         {"AssignSpares", {extents({"0_0_14"}), set("")}},
         {"AssignSpares", {in<std::vector<string>>("InExtents", {"0_0_14"}), set("GlobalRedundancySet_0")}},
         {"UnassignSpares", {extents({"0_0_13", "1_0_14"})}},
         {"UnassignSpares", {extents({"0_0_13"}), foreignPool}},
+        {"UnassignSpares", {extents({"0_0_13"}), in<CIMObjectPath>("InPool", path("QOR_ConcreteStoragePool", {{"Name", "0_1"}}))}},
+        {"UnassignSpares", {extents({"0_0_13"}), in<CIMObjectPath>("InPool", path("QOR_StorageVolume", {{"InstanceID", "0_1"}}))}},
+        {"UnassignSpares", {extents({"0_0_13"}), in<string>("InPool", "0_1")}},
     };
     for (const auto& one : cases) EXPECT_EQ(run(one.method, service, one.inputs), FSAIF_INVALID_PARAM) << one.method << &one - cases;
     EXPECT_THAT(log(), IsEmpty());
@@ -103,6 +107,8 @@ TEST_F(SettingMethods, TasksAreAbortedByTheirNumber) {
     EXPECT_EQ(run("RequestStateChange", job, {state(2)}), FSAIF_INVALID_PARAM);
     EXPECT_EQ(run("RequestStateChange", job, {state(4), in<string>("TimeoutPeriod", "")}), FSAIF_INVALID_PARAM);
     EXPECT_EQ(run("RequestStateChange", path("QOR_ConcreteJob", {}), {state(4)}), FSAIF_INVALID_PARAM);
+    for (const uint16_t unknown : {3, 32768}) // would be "High"
+        EXPECT_EQ(run("ChangeTaskPriority", job, {in<uint16_t>("PriorityLevel", unknown)}), FSAIF_INVALID_PARAM);
     EXPECT_EQ(run("ChangeTaskPriority", job, {in<uint16_t>("PriorityLevel", priorityLow)}), FSAIF_SUCCESS);
     EXPECT_EQ(run("RequestStateChange", job, {state(4)}), FSAIF_SUCCESS);
     refresh();
@@ -131,10 +137,10 @@ TEST_F(SettingMethods, OfAController) {
     EXPECT_EQ(run("getNumTesselAssignedDrives", view), FSAIF_FW_FAILURE);
 }
 
-// Without any number a path means the first controller, but a number that cannot be read does not.
+// Without a controller a path means the first one.
 TEST_F(SettingMethods, AMisspeltControllerIsNotTheFirst) {
     const Inputs alarm = {in<uint16_t>("AlarmState", alarmOff)};
-    for (const char* name : {"qorController_65536", "qorController_1 ", "Controller_1"}) {
+    for (const char* name : {"qorController_65536", "qorController_1 ", "Controller_1", "SIM12", ""}) {
         EXPECT_EQ(run("SetAlarmState", path("QOR_ControllerView", {{"CSName", name}}), alarm), FSAIF_CACHE_OBJECT_NOT_FOUND) << name;
         EXPECT_EQ(Routines::modifyInstance(QOR_CONTROLLER, {in<string>("CSName", name)}, {in<bool>("CSCopyBack", true)}),
                   FSAIF_CACHE_OBJECT_NOT_FOUND)
@@ -144,7 +150,6 @@ TEST_F(SettingMethods, AMisspeltControllerIsNotTheFirst) {
     EXPECT_EQ(run("SetAlarmState", path("QOR_ControllerView", {}), alarm), FSAIF_SUCCESS);
 }
 
-// No client can send these two methods their 8-bit input; the properties serve instead.
 TEST_F(SettingMethods, SettingsOfAllDrives) {
     const auto both = [&] {
         refresh();
@@ -210,10 +215,22 @@ TEST_F(SettingMethods, ModifiedProperties) {
     EXPECT_EQ(change(QOR_STORAGE_POOL, poolKey, {in<uint16_t>("SPPreferredTesselWriteCacheSetting", 2)}), FSAIF_INVALID_PARAM);
     EXPECT_EQ(change(QOR_STORAGE_POOL, controllerKey, {in<string>("SPElementName", "x")}), FSAIF_INVALID_OBJECT_REF);
     EXPECT_THAT(asked, SizeIs(12)); // a refused change may have been made in part
-    EXPECT_EQ(change(QOR_STORAGE_VOLUME, poolKey, {in<string>("SVElementName", "x")}), FSAIF_SUCCESS);
-    EXPECT_EQ(change(QOR_JOB, poolKey, {}), FSAIF_INVALID_PARAM);
+    EXPECT_EQ(change(QOR_STORAGE_VOLUME, poolKey, {in<string>("SVElementName", "x")}), FSAIF_NOT_SUPPORTED);
     EXPECT_THAT(asked, SizeIs(12));
     RirIfEventManager::getInstance().resetCallBack();
+}
+
+// Before any refresh another program's change stays, and one's own can be taken back.
+TEST_F(SettingMethods, OfAWholeViewOnlyWhatDiffersIsMeant) {
+    QorLib other;
+    other.getSystemConfig();
+    ASSERT_EQ(other.setCopyBack(Addr(0), true), Ret());
+    for (const bool queued : {false, true}) {
+        const Inputs view = {in<bool>("CSCopyBack", false), in<bool>("CSNCQStatus", queued), in<uint32_t>("CSMaxArrays", 1)};
+        EXPECT_EQ(Routines::modifyInstance(QOR_CONTROLLER, {controllerKey}, view), FSAIF_SUCCESS);
+    }
+    refresh();
+    EXPECT_EQ(seen(QOR_CONTROLLER, "CSCopyBack") + seen(QOR_CONTROLLER, "CSNCQStatus"), "11");
 }
 
 // One change follows the other before any cache or snapshot is renewed.

@@ -169,6 +169,7 @@ TEST_F(Monitor, RemindsOfWhatLasts) {
     EXPECT_EQ(cycle(), Texts());
     monitor->pass(1h);
     EXPECT_EQ(cycle(), (Texts{"One or more logical drives have bad stripes", "One or more logical drives are critical"}));
+    EXPECT_EQ(events[1].address.getLogicalDriveID(), 1U);
     monitor->pass(1h);
     EXPECT_EQ(cycle(), Texts());
     monitor->pass(15h);

@@ -180,6 +180,7 @@ TEST_F(FileProviderTest, MakesNumberedFiles) {
     const std::size_t files = temporaryFiles();
     for (const auto& [extension, format] : {std::pair{"", "%s"}, {"", "%12d"}, {"", "%d%n"}, {"/../x", "%d"}, {".toolongext", "%d"}})
         EXPECT_EQ(sequence("1", extension, format).rc, CMPI_RC_ERR_INVALID_PARAMETER) << format << extension;
+    EXPECT_EQ(sequence("4294967295", "", "").rc, CMPI_RC_ERR_INVALID_PARAMETER); // a client's -1
     EXPECT_EQ(temporaryFiles(), files);
 }
 
