@@ -3,10 +3,12 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <csignal>
 
 #include "RaidLib/QorLib.h"
 #include "cli/Engine.h"
 #include "cli/Failure.h"
+#include "cli/HeldSignals.h"
 #include "storlib/os/rir_status.h"
 
 namespace {
@@ -36,6 +38,11 @@ bool silencesLibrary(const std::vector<std::string>& words) {
     if (words.size() < 2 || !same(words[1], "IMAGEUPDATE")) return false;
     return words.size() < 9 || words.size() > 11 ||
            std::none_of(words.begin() + 8, words.end(), [](const std::string& word) { return same(word, "forcelog"); });
+}
+
+// An update goes on when nobody reads of it any more.
+bool writesFirmware(const std::vector<std::string>& words) {
+    return words.size() > 1 && (same(words[1], "ROMUPDATE") || same(words[1], "IMAGEUPDATE") || same(words[1], "EXPANDERUPGRADE"));
 }
 
 int closeConsole(Run& run, int code) {
@@ -74,7 +81,9 @@ int closeConsole(Run& run, int code) {
 
 int consoleMain(int count, char** words, Out& out, bool terminal) {
     if (!hasAdminAuthority()) return exitAborted;
+    HeldSignals signals; // until all is said
     Run run{.out = out, .words = std::vector<std::string>(words, words + count)};
+    run.signals = &signals;
     run.terminal = terminal;
     if (count > 0) {
         const auto marked = [&](const char* mark) { return run.words[0].find(mark) != std::string::npos; };
@@ -89,6 +98,7 @@ int consoleMain(int count, char** words, Out& out, bool terminal) {
     }
     run.log.event(echo);
 
+    if (writesFirmware(run.words)) std::signal(SIGPIPE, SIG_IGN);
     if (run.log.disableZentLog || silencesLibrary(run.words)) QorLib().disableDebugLogs();
     int value = exitFailed;
     if (prepare(run)) {

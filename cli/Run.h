@@ -13,6 +13,7 @@
 #include "cli/ZentLog.h"
 #include "storlib/util/Ret.h"
 
+class HeldSignals;
 struct CommandRow;
 
 struct Stop { // thrown by any check: the dispatch code that ends the line
@@ -29,6 +30,7 @@ struct Run {
     std::map<std::uint32_t, bool> busy = {}; // which of them have tasks, as far as somebody asked
     std::optional<Ret> returnCodes = {};     // of the library calls: the first failure, else the last result
     ZentLog log = {};
+    HeldSignals* signals = nullptr;        // of the program; an object manager looks after its own
     bool prompt = true;                    // cleared by "noprompt"
     bool inputWarningFlag = false;         // the caller takes part in the handshake
     int outputWarningFlag = warningNone;   // the kind of question that it gets back

@@ -3,7 +3,9 @@
 #include <strings.h>
 
 #include <algorithm>
+#include <span>
 
+#include "cli/Engine.h"
 #include "cli/TextTools.h"
 #include "cli/ZentFunction.h"
 
@@ -82,23 +84,44 @@ void Words::end() {
     if (run.debug) run.out.print("%s: arguments valid\n%s: EXECUTING\n", run.command->keyword, run.command->keyword);
 }
 
+namespace {
+
+bool isOneOf(const std::string& word, std::span<const char* const> list) {
+    return std::ranges::any_of(list, [&](const char* one) { return same(word, one); });
+}
+
+// Words of lines that may hold a password, which are none themselves.
+bool isHarmless(const std::string& word) {
+    static constexpr const char* own[] = {"SET",        "CLEAR",        "START",          "STOP",    "LOGICALDRIVE", "DEVICE",
+                                          "TESSEL",     "ALL",          "FORCE",          "VERIFY",  "VERIFY_FIX",   "SECUREERASE",
+                                          "INITIALIZE", "UNINITIALIZE", "COHERENCYCHECK", "ALWAYS",  "ONCE",         "NOPROMPT",
+                                          "NOLOGS",     "ECHO",         "EVENTLOG",       "ERRORLOG"};
+    return word.find_first_not_of("0123456789,") == std::string::npos || isOneOf(word, own);
+}
+
+} // namespace
+
 std::vector<std::string> maskedWords(std::vector<std::string> words) {
     const auto mask = [&](std::size_t i) {
         if (i < words.size()) words[i].assign(words[i].size(), '*');
     };
-    const auto maskBehind = [&](std::initializer_list<const char*> options) { // wherever it stands in a mistyped line
-        const auto isOption = [&](const std::string& word) {
-            return std::ranges::any_of(options, [&](const char* option) { return same(word, option); });
-        };
-        mask(static_cast<std::size_t>(std::ranges::find_if(words, isOption) - words.begin()) + 1);
+    const auto maskBehind = [&](std::initializer_list<const char*> options) {
+        const auto option = std::ranges::find_if(words, [&](const std::string& word) { return isOneOf(word, options); });
+        mask(static_cast<std::size_t>(option - words.begin()) + 1);
     };
     if (words.size() < 2) return words;
-    if (same(words[1], "ATAPASSWORD")) {
+    const std::string keyword = words[1];
+    const bool known = std::ranges::any_of(commandRows(), [&](const CommandRow& row) { return same(keyword, row.keyword); });
+    const bool maySetPassword = same(keyword, "ATAPASSWORD") || same(keyword, "TASK");
+    if (same(keyword, "ATAPASSWORD")) {
         mask(4); // its place, for the option may be the word that is mistyped
         maskBehind({"SET", "CLEAR"});
     }
-    if (same(words[1], "SETVMCREDENTIAL")) mask(5);
-    if (same(words[1], "TASK")) maskBehind({"SECUREERASE"});
+    if (same(keyword, "SETVMCREDENTIAL")) mask(5);
+    if (same(keyword, "TASK")) maskBehind({"SECUREERASE"});
+    // In a mistyped line a password may stand anywhere.
+    for (std::size_t i = 2; i < words.size(); ++i)
+        if (!known || (maySetPassword && !isHarmless(words[i]))) mask(i);
     return words;
 }
 

@@ -4,6 +4,7 @@
 
 #include "RaidLib/Targets.h"
 #include "RaidModel/Implementation/Qor/QorAdapter.h"
+#include "cli/HeldSignals.h"
 #include "cli/Questions.h"
 #include "storlib/util/StorTypes.h"
 
@@ -165,6 +166,10 @@ void ZentFunction::confirm(const char* question, std::size_t keep) {
         needSameArrangement();
     }
     run.out.cut(keep);
+}
+
+void ZentFunction::finishInAnyCase() {
+    if (run.signals) run.signals->hold();
 }
 
 void ZentFunction::needSameArrangement() {

@@ -66,6 +66,7 @@ protected:
     // taken back. After an answer there is a new snapshot: objects that the command holds show the controller as it was before, so it
     // looks up again what somebody else may have changed.
     void confirm(const char* question = "\nAre you sure you want to continue?\n", std::size_t keep = 0);
+    void finishInAnyCase();     // nothing ends the program any more before it has said how the command went
     void needSameArrangement(); // after any question: refuses when drives or logical devices are others than those it was about
     int done(const Ret& ret);   // notes the result for cmdLibraryResult
     int doneInPart() const;     // after a list that was not worked off: aborted without a call, else failed

@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "CIM_Providers/adapter/CMPIAdapter.h"
+#include "CIM_Providers/cache/QorCacheManager.h"
 #include "CIM_Providers/cache/QorRIRInterface.h"
 #include "CIM_Providers/events/EventDelivery.h"
 #include "CIM_Providers/events/QorRIRIfEventManager.h"
@@ -123,6 +124,9 @@ void Provider::close() {
     monitor.stop();
     PluginsManager::getInstance().publish(nullptr);
     QorRIRInterface::notInitialized = true;
+    // The object manager keeps the memory of a provider that it unloads.
+    events.indications.clear();
+    for (const bool current : {true, false}) QorCacheManager::getInstance(current).flushCache();
 }
 
 } // namespace qor::cim::adap::cmpi

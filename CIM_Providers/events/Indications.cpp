@@ -56,6 +56,11 @@ bool IndicationBuffer::isAccumulatedEventsReadyForDelivery() const {
     return !enableQorEventBuffer && !m_buffer.empty();
 }
 
+void IndicationBuffer::clear() {
+    const std::scoped_lock lock(m_mutex);
+    m_buffer.clear();
+}
+
 void IndicationBuffer::deliverAccumulatedEvents() {
     const WyxTraceScope trace("QorRIRIfEventManager::deliverAccumulatedEvents()");
     std::deque<Indication> taken;

@@ -22,6 +22,7 @@ public:
     void accumulateEvent(Indication indication); // at most 49 are kept
     bool isAccumulatedEventsReadyForDelivery() const;
     void deliverAccumulatedEvents();
+    void clear();
 
     // While set, indications are kept and sent once more when it is cleared: by the first client that lists jobs, for good.
     static inline std::atomic<bool> enableQorEventBuffer = true;

@@ -81,6 +81,7 @@ private:
     }
 
     int update(Adapter& adapter, HardDrive& drive) {
+        finishInAnyCase();
         Quiet quiet(adapter, drive);
         if (quiesce && quiet.begin().getReturn() != retSuccess) {
             print("Failed\n");
@@ -137,6 +138,7 @@ public:
             "Please make sure you have the correct image file.\n"
             "You must power cycle the system for firmware updates to take effect.\n");
         confirm();
+        finishInAnyCase();
 
         const Ret sent = type == cpld
                              ? enclosure.upgradeSASExpanderCPLDImage(file.c_str(), chunk)

@@ -10,6 +10,7 @@
 #include "RaidModel/Implementation/Qor/QorAdapter.h"
 #include "cli/Engine.h"
 #include "cli/Failure.h"
+#include "cli/HeldSignals.h"
 #include "cli/ZentFunction.h"
 #include "storlib/os/rir_status.h"
 #include "storlib/util/HostFile.h"
@@ -51,7 +52,12 @@ public:
         const std::string image = findUfiFile(baseName);
         print("\n");
         confirm();
+        finishInAnyCase();
         for (const std::uint32_t candidate : candidates) {
+            if (run.signals && run.signals->endIsDue()) {
+                print("Interrupted. Controller %u and those after it keep their firmware.\n", candidate + 1);
+                return cmdAborted;
+            }
             Adapter* adapter = find<Adapter>(Addr(candidate));
             adapter ? update(*adapter, image) : print("Controller %u does not answer any more.\n", candidate + 1);
             failed |= !adapter;

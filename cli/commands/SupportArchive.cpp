@@ -1,6 +1,5 @@
 // SAVESUPPORTARCHIVE collects the logs of controllers and tools for the support.
 #include <fcntl.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -46,15 +45,6 @@ const std::vector<Source>& sources() {
     return rows;
 }
 
-// False also for a link, and for a folder in which another user could put one: they could lead the files to another place.
-bool makeFolder(const std::string& folder) {
-    const std::string path = hostPath(folder);
-    struct stat state {};
-    mkdir(path.c_str(), 0755);
-    return lstat(path.c_str(), &state) == 0 && S_ISDIR(state.st_mode) && state.st_uid == geteuid() &&
-           !(state.st_mode & (S_IWGRP | S_IWOTH));
-}
-
 // What stands between the quotes after this text; empty without it.
 std::string quotedAfter(const std::string& text, std::size_t at) {
     const std::size_t open = text.find('"', at);
@@ -79,7 +69,8 @@ struct SaveSupportArchive : ZentFunction {
 
         std::error_code failure;
         fs::remove_all(hostPath(defaultArchive), failure);
-        if (!makeFolder(archive)) {
+        archiveFolder = HostFile::HeldFolder(archive);
+        if (!archiveFolder) {
             print("Cannot create/access the specified directory.\n");
             return cmdFailed;
         }
@@ -125,9 +116,9 @@ private:
     }
 
     void collect(const std::string& keyword, const std::vector<std::uint32_t>& controllers) {
-        folder = archive + "/" + keyword + "/";
         section = keyword;
-        if (!makeFolder(archive + "/" + keyword)) return tell("Cannot create/access the directory " + folder + "\n");
+        sectionFolder = HostFile::HeldFolder(archiveFolder.path() + "/" + keyword);
+        if (!sectionFolder) return tell("Cannot create/access the directory " + archive + "/" + keyword + "/\n");
         const auto source = std::ranges::find(sources(), keyword, &Source::keyword);
         if (source != sources().end()) return copySource(*source);
         for (const std::uint32_t id : controllers) {
@@ -174,8 +165,8 @@ private:
     // One that a full disk cuts is told as a failure.
     template <class Body>
     void save(const std::string& name, Body&& body) {
-        FileOut file(folder + name);
-        if (!file.isOpen()) return tell("File Pointer cannot be obtained for log File " + folder + name + ".\n");
+        FileOut file(sectionFolder.path() + "/" + name);
+        if (!file.isOpen()) return tell("File Pointer cannot be obtained for log File " + archive + "/" + section + "/" + name + ".\n");
         body(file);
         if (!file.close()) tellFailure(name);
     }
@@ -281,7 +272,7 @@ private:
         PERF_MODE_PARAMS parameters{};
         const EnumPerformanceMode mode = adapter.getPerformanceMode();
         if (handedOut(run.library->GetPerfModeParameters(adapter.getAddr(), mode, parameters), name) &&
-            !writePerformanceFile(run, mode, parameters, folder + name))
+            !writePerformanceFile(run, mode, parameters, sectionFolder.path() + "/" + name))
             tellFailure(name);
     }
 
@@ -292,9 +283,9 @@ private:
         for (const InternalLog& log : logs) saveText(title + safeName(log.name), log.data);
     }
 
-    std::string archive;
-    std::string section, folder; // of the source in work
-    std::string title;           // how the names of the files of the controller in work begin
+    std::string archive, section; // the folder, and the one in it of the source in work
+    HostFile::HeldFolder archiveFolder, sectionFolder;
+    std::string title; // how the names of the files of the controller in work begin
     bool isComplete = true;
 };
 

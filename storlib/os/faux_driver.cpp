@@ -9,6 +9,7 @@
 
 #include "storlib/os/faos.h"
 #include "storlib/os/uvo_driver.h"
+#include "storlib/util/HostFile.h"
 #include "storlib/util/HostPath.h"
 
 namespace {
@@ -49,7 +50,7 @@ bool faos_OpenChannelToAdapter(FAUX_COMM_CONTEXT& channel, std::wstring_view ada
     channel.adapterName = name;
     CAdapterLockHandler::TakeAdapter(name, access);
     channel.lockTaken = access == RIR_ACC_READ_WRITE;
-    const int descriptor = open(hostPath(path).c_str(), O_RDWR | O_CLOEXEC);
+    const int descriptor = HostFile::beyondStreams(open(hostPath(path).c_str(), O_RDWR | O_CLOEXEC));
     if (descriptor < 0) {
         if (errno == EACCES) throw RIR_STS_UX_AUTH_REQUIRED;
         return false;

@@ -1,7 +1,6 @@
 // Lock files tell that a controller is open for writing. They exclude nobody: several processes open a controller for each
 // change, and the driver keeps their commands apart. Only an update of the firmware, which takes many commands, is alone.
 #include <fcntl.h>
-#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -89,8 +88,12 @@ void CAdapterLockHandler::TakeAdapter(const std::string& adapterName, RIR_ACCESS
     const std::string file = lockFile(adapterName);
     Held& list = held();
     std::lock_guard lock(list.mutex);
-    if (!list.descriptors.contains(file)) list.descriptors[file] = openLock(file);
-    RirUxDbgFilePrintf(DebugModule::LOCK, 2, "<- TakeLock: (%d:%s), (AVL=%s)\n", list.descriptors[file], file.c_str(),
+    if (list.descriptors.contains(file)) return;
+    int descriptor = -1;
+    const RIR_STATUS status = attempt([&] { descriptor = openLock(file); });
+    if (status == RIR_STS_UX_AUTH_REQUIRED) throw status;
+    if (descriptor >= 0) list.descriptors[file] = descriptor; // else the change goes on without
+    RirUxDbgFilePrintf(DebugModule::LOCK, 2, "<- TakeLock: (%d:%s), (AVL=%s)\n", descriptor, file.c_str(),
                        fauxAscii_RIR_Avail(RIR_AVL_READ_WRITE));
 }
 
@@ -100,12 +103,15 @@ void CAdapterLockHandler::ReleaseAdapter(const std::string& adapterName) {
     if (const auto entry = list.descriptors.extract(lockFile(adapterName))) closeLock(entry.mapped());
 }
 
-CAdapterLockHandler::FirmwareUpdate::FirmwareUpdate(const std::string& adapterName) : descriptor_(openLock(lockFile(adapterName))) {
-    struct stat state {};
-    const bool own = fstat(descriptor_, &state) == 0 && state.st_uid == geteuid(); // another user could hold his file for ever
-    if (!own || flock(descriptor_, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK) return;
-    close(descriptor_);
-    throw RIR_STS_TASK_ALREADY_RUNNING;
+// Locks the controller's node: everybody may put something into the lock folder, but only the superuser opens the node.
+CAdapterLockHandler::FirmwareUpdate::FirmwareUpdate(const std::string& adapterName)
+    : descriptor_(open(hostPath(faux_mbFullAdapterName(adapterName)).c_str(), O_RDWR | O_CLOEXEC)) {
+    struct flock whole {};
+    whole.l_type = F_WRLCK;
+    if (descriptor_ >= 0 && fcntl(descriptor_, F_OFD_SETLK, &whole) == 0) return;
+    const int error = errno;
+    if (descriptor_ >= 0) close(descriptor_);
+    throw error == EAGAIN ? RIR_STS_TASK_ALREADY_RUNNING : RIR_STS_UX_LOCK_OPEN_FAILED;
 }
 
 CAdapterLockHandler::FirmwareUpdate::~FirmwareUpdate() { close(descriptor_); }

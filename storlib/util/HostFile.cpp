@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdlib>
 #include <filesystem>
 #include <system_error>
 #include <utility>
@@ -58,15 +59,12 @@ struct Place {
     int error = 0;
 };
 
-Place locate(const std::string& path, HostFile::Folders folders) {
-    const fs::path whole = resolved(path);
-    const auto beneath = [&](const char* folder) {
-        const fs::path permitted = resolvedFolder(folder);
-        return whole != permitted && liesIn(whole, permitted);
-    };
-    if (!folders.empty() && (!path.starts_with('/') || std::ranges::none_of(folders, beneath))) return {Descriptor(), "", outside};
-    Place place{Descriptor(::open("/", O_PATH | O_DIRECTORY | O_CLOEXEC)), whole.filename()};
-    for (const fs::path& component : whole.parent_path().relative_path()) {
+// The name that the system itself has for an open descriptor.
+constexpr std::string_view heldFolders = "/proc/self/fd/";
+
+// Goes down from the place's folder.
+Place descend(Place place, const fs::path& way) {
+    for (const fs::path& component : way) {
         place.folder = Descriptor(openat(place.folder, component.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
         if (place.folder >= 0) continue;
         place.error = errno;
@@ -75,9 +73,25 @@ Place locate(const std::string& path, HostFile::Folders folders) {
     return place;
 }
 
+Place locate(const std::string& path, HostFile::Folders folders) {
+    if (folders.empty() && path.starts_with(heldFolders)) {
+        const std::size_t end = std::min(path.find('/', heldFolders.size()), path.size());
+        const fs::path rest = path.substr(std::min(end + 1, path.size()));
+        const int held = std::atoi(path.c_str() + heldFolders.size());
+        return descend({Descriptor(fcntl(held, F_DUPFD_CLOEXEC, 0)), rest.filename()}, rest.parent_path());
+    }
+    const fs::path whole = resolved(path);
+    const auto beneath = [&](const char* folder) {
+        const fs::path permitted = resolvedFolder(folder);
+        return whole != permitted && liesIn(whole, permitted);
+    };
+    if (!folders.empty() && (!path.starts_with('/') || std::ranges::none_of(folders, beneath))) return {Descriptor(), "", outside};
+    return descend({Descriptor(::open("/", O_PATH | O_DIRECTORY | O_CLOEXEC)), whole.filename()}, whole.parent_path().relative_path());
+}
+
 // A device or pipe that stands in a file's place could block or do harm.
 Descriptor openRegular(const Place& place, int flags, mode_t mode = 0600) {
-    Descriptor file(openat(place.folder, place.name.c_str(), flags | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, mode));
+    Descriptor file(HostFile::beyondStreams(openat(place.folder, place.name.c_str(), flags | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, mode)));
     struct stat state {};
     if (file >= 0 && (fstat(file, &state) != 0 || !S_ISREG(state.st_mode))) {
         errno = EINVAL;
@@ -105,6 +119,12 @@ Place locateReplaceable(const std::string& path) {
     else if (faccessat(place.folder, ".", W_OK | X_OK, AT_EACCESS) != 0)
         place.error = errno;
     return place;
+}
+
+// The mode for the new content of an old file. What somebody else has put there could ask for a program that runs with our rights.
+mode_t keptMode(const struct stat& old, const Descriptor& file) {
+    struct stat own {};
+    return fstat(file, &own) == 0 && old.st_uid == own.st_uid ? old.st_mode & 0777 : (old.st_mode & 0444) | 0600;
 }
 
 // A rename is on the disk when its folder is; not every file system can tell.
@@ -172,7 +192,7 @@ int HostFile::replace(const std::string& path, std::string_view text) {
     unlinkat(place.folder, temporary.name.c_str(), 0); // left by a process that died and had the same number
     Descriptor file = openRegular(temporary, O_WRONLY | O_CREAT | O_EXCL);
     if (file < 0) return errno;
-    int error = exists && fchmod(file, old.st_mode & 07777) != 0 ? errno : 0;
+    int error = exists && fchmod(file, keptMode(old, file)) != 0 ? errno : 0;
     if (!error) error = writeAll(file, text);
     if (!error &&
         (fsync(file) != 0 || file.close() != 0 || renameat(place.folder, temporary.name.c_str(), place.folder, place.name.c_str()) != 0))
@@ -180,6 +200,13 @@ int HostFile::replace(const std::string& path, std::string_view text) {
     if (!error) return syncFolder(place);
     unlinkat(place.folder, temporary.name.c_str(), 0);
     return error;
+}
+
+int HostFile::beyondStreams(int descriptor) {
+    if (descriptor < 0 || descriptor > STDERR_FILENO) return descriptor;
+    const int moved = fcntl(descriptor, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
+    ::close(descriptor);
+    return moved;
 }
 
 int HostFile::open(const std::string& path, int flags) {
@@ -199,3 +226,19 @@ std::FILE* HostFile::stream(const std::string& path, const char* mode) {
     if (stream) file.release();
     return stream;
 }
+
+HostFile::HeldFolder::HeldFolder(const std::string& path) {
+    const Place place = locate(path, {});
+    if (place.error) return;
+    mkdirat(place.folder, place.name.c_str(), 0755);
+    Descriptor folder(openat(place.folder, place.name.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    struct stat state {};
+    const bool isOwn = folder >= 0 && fstat(folder, &state) == 0 && state.st_uid == geteuid() && !(state.st_mode & (S_IWGRP | S_IWOTH));
+    if (isOwn) descriptor = folder.release();
+}
+
+HostFile::HeldFolder::~HeldFolder() {
+    if (descriptor >= 0) ::close(descriptor);
+}
+
+std::string HostFile::HeldFolder::path() const { return std::string(heldFolders) + std::to_string(descriptor); }

@@ -84,11 +84,15 @@ TEST_F(FlashTest, OnlyFirmwareForThisBoard) {
     EXPECT_EQ(flashNew(other), 590U);
     EXPECT_EQ(flash(0), 587U); // comparing is allowed
 
-    context().info.rirOemId = 12;
+    answers("500/2/193", "w2=12");
     firmware.build = 4526;
     EXPECT_EQ(flashNew(firmware), 603U);
     firmware.build = 4527;
     EXPECT_EQ(flashNew(firmware), 1U);
+    answersAgain();
+    answers("500/2/193", "errno=5"); // whose board it is nobody knows then
+    EXPECT_EQ(flashNew(firmware), 479U);
+    answersAgain();
 
     // An image that nobody knows is left out where the board is of the older kind.
     firmware.images = {{3, bytes(10, 1)}, {8, bytes(10, 2)}};
@@ -96,6 +100,8 @@ TEST_F(FlashTest, OnlyFirmwareForThisBoard) {
     forget();
     EXPECT_EQ(flashNew(firmware), 1U);
     EXPECT_EQ(commands().size(), 5U);
+    firmware.images.pop_back();
+    EXPECT_EQ(flashNew(firmware), 745U);
 }
 
 TEST_F(FlashTest, FilesAreFoundByTheirBaseName) {
@@ -143,6 +149,7 @@ TEST_F(FlashTest, DamagedFilesAreRefused) {
                             {"size", 56, 900},
                             {"number of files", 64, 2},
                             {"number of images", 68, 33},
+                            {"no image", 68, 0},
                             {"offset of an image", 80, 0xFFFFFFF0},
                             {"length of an image", 84, 100000}}) {
         std::string changed = whole;
@@ -177,6 +184,8 @@ TEST_F(FlashTest, DirectoryNamesTheOem) {
     EXPECT_EQ(withOem(0x0102, 0), 590U);
     EXPECT_EQ(withOem(0x01FF, 0), 1U);
     EXPECT_EQ(withOem(0x0102, 0x7FFFFFFF), 1U); // points nowhere
+    answers("500/2/193", "errno=5");
+    EXPECT_EQ(withOem(0x0102, 0), 479U);
 }
 
 TEST_F(FlashTest, PciIds) {

@@ -165,6 +165,8 @@ TEST_F(PartitionsTest, ConditionsOfALogicalDrive) {
     }
     does({"fail", "10"});
     EXPECT_FALSE(PCK_ContainerIs(context(), 1, noDeadPartition));
+    does({"override", "500/2/178", "w2=5", "w143=1", "w144=2"}); // snapshots that are tied to each other
+    EXPECT_EQ(PCK_ContainerIsRet(context(), 1, notMirror), 1U);
 }
 
 TEST_F(PartitionsTest, StripeSizes) {

@@ -186,8 +186,8 @@ TEST_F(RefreshTest, ShutdownWhileEverybodyWorks) {
     clients.emplace_back([&] {
         while (!done) {
             std::vector<CIMInstance> drives;
-            EXPECT_EQ(QorCacheManager::getInstance(true).getRepositoryObject(QOR_PHYSICAL_DEVICE, "DD", {}, false, drives), 0);
-            EXPECT_EQ(drives.size(), 12U);
+            const int code = QorCacheManager::getInstance(true).getRepositoryObject(QOR_PHYSICAL_DEVICE, "DD", {}, false, drives);
+            EXPECT_EQ(drives.size(), code == 0 ? 12U : 0U); // all, or none after the end
             ++readings;
         }
     });

@@ -1,7 +1,12 @@
 // The tool as a program: the option words at the end of the line, its logs and its exit status.
+#include <sys/wait.h>
 #include <unistd.h>
 
+#include <csignal>
+
 #include "cli/Console.h"
+#include "tests/api/FirmwareImage.h"
+#include "tests/cimcache/FailingDriver.h"
 #include "tests/cli/CommandLine.h"
 
 namespace {
@@ -40,12 +45,13 @@ protected:
         std::vector<char*> pointers;
         for (std::string& word : arguments) pointers.push_back(word.data());
         out.text.clear();
-        return consoleMain(static_cast<int>(pointers.size()), pointers.data(), out, terminal);
+        return consoleMain(static_cast<int>(pointers.size()), pointers.data(), *shown, terminal);
     }
     bool logged(const std::string& text, const std::string& file = "/var/log/ZentEvt.log") {
         return read(file).find(text) != std::string::npos;
     }
     Asked out;
+    Out* shown = &out;
     std::vector<std::string> arguments; // as other users see them afterwards
 };
 
@@ -76,6 +82,10 @@ TEST_F(ConsoleTest, KeepsPasswordsOutOfTheLogs) {
     program({"ATAPASSWORD", "set", "sesame", "0", "10"}); // without the controller
     program({"ATAPASSWORD", "9", "sett", "sesame", "0", "10"});
     program({"TASK", "START", "9", "DEVICE", "0", "10", "SecureErase", "sesame"});
+    program({"atapasword", "9", "SET", "sesame", "0", "10"});
+    program({"9", "atapassword", "SET", "0", "10", "sesame"});
+    program({"ATAPASSWORD", "9", "SET", "0", "10", "sesame"});
+    program({"TASK", "START", "9", "DEVICE", "0", "10", "secureerasee", "sesame"});
     program({"SETVMCREDENTIAL", "ip", "5989", "root", "sesame"});
     EXPECT_TRUE(logged("qorconf ataPassword 9 SET *********** 0 10"));
     EXPECT_TRUE(logged("SecureErase ******"));
@@ -93,6 +103,45 @@ TEST_F(ConsoleTest, ActsOnWhatThePersonWasAskedAbout) {
     ASSERT_EQ(line("DELETE 1 LOGICALDRIVE 3").value, 0);
     out.meanwhile = [] {};
     EXPECT_EQ(program(clear, "qorconf", true), 0) << out.text;
+}
+
+// Somebody ends the program, again and again, each time some requests to the controller later.
+TEST_F(ConsoleTest, IsEndedOnlyBeforeOrAfterAnUpdate) {
+    write("/tmp/fw01.ufi", Firmware{.images = {{1, bytes(225, 3)}, {2, bytes(300, 50)}}}.assembled());
+    write("/tmp/image", bytes(4096, 1));
+    const std::vector<std::string> lines[] = {{"ROMUPDATE", "1", "/tmp/fw"},
+                                              {"IMAGEUPDATE", "1", "DEVICE", "0", "8", "1024", "/tmp/image"},
+                                              {"EXPANDERUPGRADE", "1", "ENCLOSURE", "0", "30", "1024", "mfg", "/tmp/image"}};
+    const auto fresh = std::make_unique<uvosim::State>(uvosim::controller());
+    for (const auto& words : lines) {
+        const auto requests = [&](const std::vector<std::string>& one) {
+            return FailingDriver::during(FailingDriver::none, [&] { program(one); });
+        };
+        const int snapshot = requests({"GETVERSION", "1"}), all = requests(words);
+        int finished = 0;
+        for (int k = snapshot; k < all && !HasFailure(); k += 7) {
+            uvosim::Controller& c = uvosim::controller();
+            static_cast<uvosim::State&>(c) = *fresh;
+            c.flash[0].update = c.flash[1].update = {};
+            const pid_t child = fork();
+            if (child == 0) {
+                FailingDriver::fails = [&, count = 0]() mutable { return count++ == k && kill(getpid(), SIGTERM) != 0; };
+                FileOut text(std::fopen((folder + "/tmp/text").c_str(), "w"));
+                shown = &text;
+                _exit(program(words));
+            }
+            int state = 0;
+            ASSERT_EQ(waitpid(child, &state, 0), child);
+            EXPECT_TRUE(WIFSIGNALED(state) && WTERMSIG(state) == SIGTERM) << words[0] << ", request " << k;
+            const std::uint32_t arrived = c.flash[0].update.arrived + c.flash[1].update.arrived + c.drive[0].update.arrived +
+                                          uvosim::driveByTarget(c, 30)->update.arrived;
+            EXPECT_TRUE(arrived == 0 || arrived == (words[0] == "ROMUPDATE" ? 525 : 4096)) << words[0] << ", request " << k;
+            EXPECT_EQ(read("/tmp/text").ends_with("Command completed successfully.\n"), arrived != 0) << words[0] << ", request " << k;
+            EXPECT_FALSE(c.drive[0].quiesced || c.flashArea);
+            finished += arrived != 0;
+        }
+        EXPECT_GT(finished, 0);
+    }
 }
 
 TEST_F(ConsoleTest, GoesOnAfterItsOwnChanges) {

@@ -1,6 +1,7 @@
 // The folder tree that a support engineer gets: which sources it holds, where it lies, and what it must not touch.
 #include <filesystem>
 
+#include "tests/cimcache/FailingDriver.h"
 #include "tests/cli/CommandLine.h"
 
 namespace {
@@ -90,6 +91,22 @@ TEST_F(SupportArchive, TakesSourcesAndAPath) {
         EXPECT_EQ(line(std::string("SAVESUPPORTARCHIVE ") + row.words).value, row.value) << row.words;
         EXPECT_EQ(collected(row.archive), row.collected) << row.words;
     }
+}
+
+TEST_F(SupportArchive, StaysInItsFolder) {
+    const std::string place = folder + "/data/Support";
+    FailingDriver::fails = [&] { // the owner of the folder above exchanges it for a link, once something is written
+        if (fs::exists(place + "/Firmware/Controller 1 Device_log.txt") && !fs::exists(folder + "/data/moved")) {
+            fs::rename(place, folder + "/data/moved");
+            fs::create_directory_symlink(folder + "/usr", place);
+        }
+        return false;
+    };
+    EXPECT_EQ(line("SAVESUPPORTARCHIVE /data Firmware Agent").value, 0);
+    FailingDriver::fails = nullptr;
+    EXPECT_EQ(collected("/data/moved"), "Agent Firmware ");
+    EXPECT_TRUE(exists("/data/moved/Firmware/Controller 1 PerformanceMode.cfg"));
+    EXPECT_FALSE(exists("/usr/Agent") || exists("/usr/Firmware"));
 }
 
 TEST_F(SupportArchive, GoesOnWithoutWhatCannotBeRead) {

@@ -220,6 +220,22 @@ TEST_F(Snapshot, AListThatCannotBeReadIsAFailure) {
     renew();
 }
 
+TEST_F(Snapshot, EndsWhereLogicalDrivesConsistOfThemselves) {
+    does({"override", "500/2/234", "skip=2", "times=2", "w20=1"}); // drive 2 and its first leg become volumes
+    does({"override", "500/2/249", "skip=3", "times=1", "w10=0xFFFFFFFF", "w18=0xFFFFFFFF", "w11=0x10004"}); // the leg lies on itself
+    EXPECT_NE(QorLib().getSystemConfig(), Ret());
+}
+
+struct SnapshotOfAnOlderController : LiveController {
+    SnapshotOfAnOlderController() : LiveController("classic") {}
+};
+
+TEST_F(SnapshotOfAnOlderController, HoldsADriveOnceThatIsToldTwice) {
+    answers("500/2/63", "w11=8"); // the drive of every slice
+    library.getSystemConfig();
+    EXPECT_EQ(controller().getNumHardDrives(), 1U);
+}
+
 class EverySnapshot : public LiveController, public testing::WithParamInterface<const char*> {
 protected:
     EverySnapshot() : LiveController(GetParam()) {}

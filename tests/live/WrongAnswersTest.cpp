@@ -327,9 +327,9 @@ constexpr LibraryCall operations[] = {
 
 // ---- Answers ----
 
-class WrongAnswers : public LiveController {
+class WrongAnswers : public LiveController, public testing::WithParamInterface<const char*> {
 protected:
-    WrongAnswers() : fresh(std::make_unique<uvosim::State>(uvosim::controller())) {
+    WrongAnswers() : LiveController(GetParam()), fresh(std::make_unique<uvosim::State>(uvosim::controller())) {
         write("/tmp/image", std::string(5000, 'x'));
         std::signal(SIGALRM, [](int) {
             std::fprintf(stderr, "No end: seed %u, %s\n", seed, running);
@@ -414,16 +414,18 @@ protected:
     const std::unique_ptr<uvosim::State> fresh;
 };
 
-TEST_F(WrongAnswers, EndEveryCallOfTheController) {
+TEST_P(WrongAnswers, EndEveryCallOfTheController) {
     tryAll(
         apiCalls, [&] { ASSERT_NO_FATAL_FAILURE(reopen()) << running; },
         [&](ApiCall call, Arguments& arguments) { call(arguments, handle); });
 }
 
-TEST_F(WrongAnswers, EndEveryOperationOfTheLibrary) {
+TEST_P(WrongAnswers, EndEveryOperationOfTheLibrary) {
     tryAll(
         operations, [&] { ASSERT_EQ(library.getSystemConfig(), Ret()) << running; },
         [&](LibraryCall call, Arguments& arguments) { call(arguments, library); });
 }
+
+INSTANTIATE_TEST_SUITE_P(, WrongAnswers, testing::Values("modern", "classic"));
 
 } // namespace

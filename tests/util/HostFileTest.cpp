@@ -100,6 +100,22 @@ TEST_F(HostFileTest, ReplacesAWholeFileAndKeepsItsMode) {
     EXPECT_EQ(HostFile::replace("/missing/folder/config", "new"), ENOENT);
 }
 
+TEST_F(HostFileTest, ANewFileGetsNoRightsFromTheOldOne) {
+    const std::string file = root + "/tmp/config";
+    const auto replaced = [&](mode_t mode, uid_t owner) {
+        std::ofstream(file) << "old";
+        if (owner != geteuid() && chown(file.c_str(), owner, -1) != 0) return mode_t{0};
+        chmod(file.c_str(), mode);
+        EXPECT_EQ(HostFile::replace("/tmp/config", "new"), 0);
+        struct stat state {};
+        EXPECT_EQ(stat(file.c_str(), &state), 0);
+        return state.st_mode & 07777;
+    };
+    EXPECT_EQ(replaced(06775, geteuid()), 0775U);
+    if (geteuid() != 0) GTEST_SKIP() << "only the superuser can make files of another user";
+    EXPECT_EQ(replaced(06777, 65534), 0644U);
+}
+
 TEST_F(HostFileTest, OpensRegularFilesOnly) {
     ASSERT_EQ(mkfifo((root + "/tmp/pipe").c_str(), 0600), 0);
     EXPECT_EQ(HostFile::open("/tmp/pipe", O_RDONLY), -1);

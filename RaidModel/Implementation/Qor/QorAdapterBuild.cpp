@@ -225,9 +225,11 @@ bool QorAdapter::buildDevices() {
     RIR_STATUS status = RIR_STS_SUCCESS;
     for (bool first = true;; first = false) {
         RIR_STORAGE_DEVICE_INFO info{};
+        info.deviceHandle = kUnset;
         status = RirGetStorageDeviceInfo(open, 1, first ? nullptr : &last, &info);
         const bool isWhole = ask("RirGetStorageDeviceInfo()", status, {RIR_STS_NO_MORE_DEVICES, RIR_STS_NOT_SUPPORTED});
-        if (!isWhole && status != RIR_STS_UX_IOCTL_FAILED) break; // that one still tells which device it is
+        const bool isTold = isWhole || (status == RIR_STS_UX_IOCTL_FAILED && info.deviceHandle != kUnset); // though not all of it
+        if (!isTold) break;
         last = info.device;
         const auto sameBus = std::ranges::find(channels, last.bus, &Channel::getChannelID);
         Channel* channel = sameBus == channels.end() ? nullptr : *sameBus;
@@ -344,9 +346,12 @@ void QorAdapter::buildLogicalDrives() {
     for (const auto& record : containerRecords) {
         const std::uint32_t number = record->getContainer()->number;
         if (members.contains(number)) continue;
+        record->claim();
         addChild(new QorBasicLogicalDrive(record.get(), this, number, getRaidLevelFromRir(record->getContainerInfo()),
                                           record->getCapacityBlocks(), 0, logicalOptimal, false));
     }
+    if (!std::ranges::all_of(containerRecords, [](const auto& record) { return record->isClaimedOnce(); }))
+        ask("the members of the logical drives", RIR_STS_CONTAINERS_INVALID, {}, Unread::logicalDrives);
 }
 
 void QorAdapter::assignSpares() {

@@ -111,8 +111,9 @@ QorBasicLogicalDrive::QorBasicLogicalDrive(QorAdapter* controller, QorBasicLogic
 
 QorBasicLogicalDrive::~QorBasicLogicalDrive() = default;
 
-QorLogicalDriveInfo* QorBasicLogicalDrive::memberOf(const QorLogicalDriveInfo& record, std::uint32_t i) const {
-    return qorAdapter->getLogicalInfoByContainerNum(record.getRirPartition(i)->container().number);
+QorLogicalDriveInfo* QorBasicLogicalDrive::claimMember(const QorLogicalDriveInfo& record, std::uint32_t i) const {
+    QorLogicalDriveInfo* const member = qorAdapter->getLogicalInfoByContainerNum(record.getRirPartition(i)->container().number);
+    return member && member->claim() ? member : nullptr;
 }
 
 // The drive is no more redundant than its least redundant member.
@@ -182,7 +183,7 @@ void QorBasicLogicalDrive::createChunks(QorLogicalDriveInfo* record, std::uint32
             return;
         }
         for (std::uint32_t i = 0; i < count; ++i) {
-            QorLogicalDriveInfo* member = memberOf(*record, i);
+            QorLogicalDriveInfo* member = claimMember(*record, i);
             if (!member) continue;
             adoptMember(member);
             createChunks(member, i, recursionLevel + 1);
@@ -207,7 +208,7 @@ void QorBasicLogicalDrive::addMembers() {
     std::uint32_t badBlocks = 0;
     badBlockCount = 0;
     for (std::uint32_t i = 0; i < own.memberCount; ++i) {
-        QorLogicalDriveInfo* member = memberOf(*containerRecord, i);
+        QorLogicalDriveInfo* member = claimMember(*containerRecord, i);
         if (!member) continue;
         const RIR_CONTAINER_INFO_EXTND& info = *member->getContainerInfo();
         if (raidLevel != raidLevelRaidVolume) {
@@ -218,7 +219,7 @@ void QorBasicLogicalDrive::addMembers() {
         }
         if (isVolumeOfOneMember(own)) {
             for (std::uint32_t j = 0; j < info.memberCount; ++j)
-                if (QorLogicalDriveInfo* inner = memberOf(*member, j)) addVolumeMember(inner, i, j, info.memberCount);
+                if (QorLogicalDriveInfo* inner = claimMember(*member, j)) addVolumeMember(inner, i, j, info.memberCount);
             std::copy(std::begin(info.name), std::end(info.name), own.name);
             own.stripeSize = info.stripeSize;
             hiddenRaidVolumeContainer = info.id.number;

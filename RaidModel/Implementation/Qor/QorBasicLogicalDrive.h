@@ -63,7 +63,7 @@ public:
 private:
     void createChunks(QorLogicalDriveInfo* record, std::uint32_t group, std::uint32_t recursionLevel);
     void addMembers();
-    QorLogicalDriveInfo* memberOf(const QorLogicalDriveInfo& record, std::uint32_t i) const; // null: the controller has none
+    QorLogicalDriveInfo* claimMember(const QorLogicalDriveInfo& record, std::uint32_t i) const; // null: there is none left
     void adoptMember(QorLogicalDriveInfo* member);
     void addVolumeMember(QorLogicalDriveInfo* record, std::uint32_t group, std::uint32_t position, std::uint32_t size);
     bool addSegment(QorLogicalDriveInfo& record, std::uint32_t i, std::uint32_t group, std::uint32_t dead);

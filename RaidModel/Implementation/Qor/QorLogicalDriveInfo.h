@@ -37,6 +37,9 @@ public:
     void setRirInfo(const RIR_CONTAINER_INFO_EXTND* info, const tag_RIR_CONTAINER_PARAMS* cacheParams,
                     const tag_RIR_CONTAINER_PARAMS* cacheMode);
     void setLogicalDrive(QorBasicLogicalDrive* drive);
+    // Each container belongs to one logical drive, which claims it; but a controller may say that containers consist of each other.
+    bool claim() { return ++claims == 1; }
+    bool isClaimedOnce() const { return claims == 1; }
     void UpdateLogicalDrive(); // takes over what record and host say of the logical drive
 
     QorBasicLogicalDrive* getLogicalDrive() const { return logicalDrive; }
@@ -67,6 +70,7 @@ public:
 
 private:
     QorBasicLogicalDrive* logicalDrive = nullptr;
+    std::uint32_t claims = 0;
     tag_RIR_CONTAINER_PARAMS cacheParameters{}, cacheModes{};
     std::unique_ptr<RIR_CONTAINER_INFO_EXTND> record;
 };

@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "Command/Qor/common/controller/pieces.h"
+#include "Command/Qor/common/link/commands.h"
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/link/fib.h"
 #include "Command/Qor/common/link/send.h"
@@ -65,7 +66,8 @@ struct AssembledImage {
 
     explicit AssembledImage(Bytes buffer) : header(take<FileHeader>(buffer)) {
         const std::size_t headSize = sizeof header + header.images * sizeof(ImageHeader);
-        if (header.images > mostImages || header.totalSize > buffer.size() || headSize > header.totalSize) throw RIR_STS_FLASH_FILE_CORRUPT;
+        if (header.images == 0 || header.images > mostImages || header.totalSize > buffer.size() || headSize > header.totalSize)
+            throw RIR_STS_FLASH_FILE_CORRUPT;
         bytes = buffer.first(header.totalSize);
         for (std::size_t i = 0; i < header.images; ++i) {
             const auto image = take<ImageHeader>(bytes, sizeof header + i * sizeof(ImageHeader));
@@ -232,11 +234,11 @@ int GetOemId(Bytes directory, Bytes data) {
     return oemId;
 }
 
-void checkOem(void* handle, const AssembledImage& assembled) {
+void checkOem(FSAAPI_CONTEXT& c, const AssembledImage& assembled) {
     constexpr int lowByte = 0xFF;
     const int oemId = GetOemId(locateFlashDirectory(assembled.bytes), assembled.data());
-    std::uint32_t ofController = 0;
-    if (oemId == -1 || (oemId & lowByte) == lowByte || RirGetAdapterOemId(handle, &ofController) != RIR_STS_SUCCESS) return;
+    if (oemId == -1 || (oemId & lowByte) == lowByte) return;
+    const std::uint32_t ofController = CT_GetOemId(c);
     RirDebugPrintf("RirCreateUFIfromFile: OemIdFromFile 0x%02X OemIdFromAdapter: 0x%02X\n", oemId, ofController);
     if (std::uint32_t(oemId & lowByte) != ofController) throw RIR_STS_FLASH_WRONG_CONTROLLER;
 }
@@ -320,8 +322,8 @@ bool areaOf(const FSAAPI_CONTEXT& c, std::uint32_t id, bool startFlag, FlashArea
 }
 
 // Some boards take firmware from a certain build on, or with a certain layout only.
-void checkAge(const FSAAPI_CONTEXT& c, const AssembledImage& assembled) {
-    const std::uint32_t newestRefused = lookUp(c.info.rirOemId, {{12, 4526}, {8, 3060}, {10, 3060}, {9, 2971}, {13, 2971}, {14, 2971}}, 0);
+void checkAge(FSAAPI_CONTEXT& c, const AssembledImage& assembled) {
+    const std::uint32_t newestRefused = lookUp(CT_GetOemId(c), {{12, 4526}, {8, 3060}, {10, 3060}, {9, 2971}, {13, 2971}, {14, 2971}}, 0);
     if (newestRefused != 0 && assembled.header.build <= newestRefused) throw RIR_STS_FLASH_VERSION_TOO_OLD;
 }
 
@@ -354,13 +356,13 @@ RIR_STATUS RirGetPCIIds(void* handle, RIR_PCI_IDS* ids) {
 }
 
 RIR_STATUS RirCreateUFIfromFile(void* handle, const char* baseName, void* buffer) {
-    return entry<Gate::Read>("RirCreateUFIfromFile", handle, [&](FSAAPI_CONTEXT&) {
+    return entry<Gate::Read>("RirCreateUFIfromFile", handle, [&](FSAAPI_CONTEXT& c) {
         if (!baseName || !buffer) throw RIR_STS_BAD_PARAMETER;
         const std::span<std::uint8_t> room(static_cast<std::uint8_t*>(buffer), flashBufferSize);
         FileSet(baseName, room).assemble();
         const AssembledImage assembled(room);
         checkSums(assembled);
-        checkOem(handle, assembled);
+        checkOem(c, assembled);
     });
 }
 
@@ -384,10 +386,12 @@ RIR_STATUS RirUpdateFlashImages(void* buffer, std::uint32_t mode, void* handle, 
         std::optional<CAdapterLockHandler::FirmwareUpdate> alone; // the pieces of two images would mix in the flash
         if (mode & writes) alone.emplace(c.channel.adapterName);
 
+        bool any = false;
         for (const ImageHeader& image : assembled.images) {
             FlashArea area;
             if (mode & writes) RirDebugPrintf("Writing image %d\n", image.id);
             if (!areaOf(c, image.id, startOnRequest != 0, area)) continue;
+            any = true;
             if (mode & writes) {
                 FlashBlock begin{0, image.length, area.start};
                 sendFlash(c, begin);
@@ -397,6 +401,7 @@ RIR_STATUS RirUpdateFlashImages(void* buffer, std::uint32_t mode, void* handle, 
             if (!isSame && mode == update) throw RIR_STS_FLASH_VERIFY_FAILED;
             if (!isSame && mode == onlyVerify) throw RIR_STS_FLASH_DIFFERS;
         }
+        if (!any) throw RIR_STS_FLASH_IMAGE_NOT_SUPPORTED;
         if (mode == update && c.option(OPT_SUPPLEMENT)) refreshSupplement(c);
     });
 }

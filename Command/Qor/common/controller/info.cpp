@@ -90,7 +90,7 @@ RIR_STATUS RirGetGeneralInformation2Ex(void* handle, std::uint32_t index, RIR_GE
 
 RIR_STATUS RirStartGetConfig(void* handle) {
     return entry<Gate::Read>("RirStartGetConfig", handle, [](FSAAPI_CONTEXT& c) {
-        c.connectorMap.reset();
+        c.connectorMap.set(nullptr);
         const RIR_STATUS changed = attempt([&] { RirReadWhatCanChange(c); });
         const RIR_STATUS status = GetQorIoConfig(c);
         CT_InvalidateCache(c);
@@ -145,14 +145,16 @@ RIR_STATUS RirGetChannelEnumInfo(void* handle, std::uint32_t channel, _tagRIR_CH
 RIR_STATUS RirGetConnectorMapSize(void* handle, std::uint32_t* size) {
     return entry<Gate::Read>("RirGetConnectorMapSize", handle, [&](FSAAPI_CONTEXT& c) {
         if (!size) throw RIR_STS_BAD_PARAMETER;
-        if (!c.connectorMap) c.connectorMap = readConnectorMap(c);
-        *size = static_cast<std::uint32_t>(c.connectorMap->size());
+        auto map = c.connectorMap.get();
+        if (!map) c.connectorMap.set(map = std::make_shared<const std::vector<std::uint8_t>>(readConnectorMap(c)));
+        *size = static_cast<std::uint32_t>(map->size());
     });
 }
 
 RIR_STATUS RirGetConnectorMap(void* handle, void* buffer) {
     return entry<Gate::Read>("RirGetConnectorMap", handle, [&](FSAAPI_CONTEXT& c) {
-        if (!buffer || !c.connectorMap || c.connectorMap->empty()) throw RIR_STS_GENERAL_FAILURE;
-        std::ranges::copy(*c.connectorMap, static_cast<std::uint8_t*>(buffer));
+        const auto map = c.connectorMap.get();
+        if (!buffer || !map || map->empty()) throw RIR_STS_GENERAL_FAILURE;
+        std::ranges::copy(*map, static_cast<std::uint8_t*>(buffer));
     });
 }

@@ -6,7 +6,6 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
-#include <optional>
 #include <string>
 #include <vector>
 
@@ -84,8 +83,8 @@ struct FSAAPI_CONTEXT : std::enable_shared_from_this<FSAAPI_CONTEXT>, Controller
     std::atomic<bool> paused = false;
     std::atomic<bool> announced = false; // the firmware knows that a client may write
 
-    Snapshot<ControllerFacts> asOpened; // what further handles take over; nothing when the driver failed to read some of it
-    std::optional<std::vector<std::uint8_t>> connectorMap; // read by the first who asks for it after a refresh
+    Snapshot<ControllerFacts> asOpened;               // what further handles take over; nothing when the driver failed to read some of it
+    Snapshot<std::vector<std::uint8_t>> connectorMap; // read by the first who asks for it after a refresh
     QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE properties{};
     LogRing logRing;
 

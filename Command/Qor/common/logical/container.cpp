@@ -239,8 +239,9 @@ std::vector<std::uint32_t> hiddenDrives(FSAAPI_CONTEXT& c, std::span<const tag_R
     return numbers;
 }
 
-// The largest piece of a drive that the logical drive, or one below it, has.
-std::uint64_t PCK_GetContainersMaxPartitionSize(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& container) {
+// The largest piece of a drive that the logical drive, or one below it, has. `levels` ends it for drives that consist of each other.
+std::uint64_t PCK_GetContainersMaxPartitionSize(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& container, int levels = 3) {
+    if (levels == 0) throw RIR_STS_CONTAINERS_INVALID;
     const RIR_CONTAINER_INFO_EXTND info = infoOf(c, container);
     std::uint64_t largest = 0;
     for (std::uint32_t i = 0; i < std::min(info.memberCount, mostMembers); ++i) {
@@ -248,7 +249,7 @@ std::uint64_t PCK_GetContainersMaxPartitionSize(FSAAPI_CONTEXT& c, const tag_RIR
         if (info.membersAreDrives != 0) {
             largest = std::max(largest, std::uint64_t{member.size});
         } else if (member.container().number != 0xFFFFFFFF) {
-            largest = std::max(largest, PCK_GetContainersMaxPartitionSize(c, member.container()));
+            largest = std::max(largest, PCK_GetContainersMaxPartitionSize(c, member.container(), levels - 1));
         }
     }
     return largest;

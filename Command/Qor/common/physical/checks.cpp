@@ -2,11 +2,13 @@
 #include "Command/Qor/common/physical/checks.h"
 
 #include <algorithm>
+#include <bitset>
 #include <optional>
 
 #include "Command/Qor/common/link/commands.h"
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/link/events.h"
+#include "Command/Qor/common/link/lists.h"
 #include "Command/Qor/common/physical/inuse.h"
 #include "Command/Qor/common/physical/partitions.h"
 #include "Command/Qor/common/physical/partitiontable.h"
@@ -141,25 +143,32 @@ cttype walkPartitions(DriveFacts& facts, std::uint64_t mask) {
     return kept;
 }
 
+// The drives that were tested on the way: snapshots may be tied to each other. What comes first is asked for the most conditions.
+using Tested = std::bitset<mostContainers>;
+
+RIR_STATUS test(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint64_t mask, bool& examined, Tested& tested);
+
 // A snapshot is in the condition of the two drives that it is tied to.
-void testSnapshot(const DriveFacts& facts, std::uint64_t mask) {
+void testSnapshot(const DriveFacts& facts, std::uint64_t mask, Tested& tested) {
     if ((mask & refuse::multilevel) != 0) throw Refusal{RIR_STS_IS_MULTILEVEL};
     const bool standsAlone = (facts.record.word(139) >> 8 & 0xFF) != 0; // byte 557
     if (standsAlone) return;
     const bool swapped = facts.number != facts.record.word(cttype::readWriteView);
-    const auto test = [&](unsigned word, std::uint64_t conditions) {
-        if (facts.record.word(word) == facts.number) return;
+    const auto testTied = [&](unsigned word, std::uint64_t conditions) {
+        const std::uint32_t tied = facts.record.word(word);
+        if (tied < tested.size() && tested[tied]) return;
         bool examined;
-        const RIR_STATUS status = PCK_ContainerIsRet(facts.c, facts.record.word(word), mask & conditions, &examined);
+        const RIR_STATUS status = test(facts.c, tied, mask & conditions, examined, tested);
         if (status != RIR_STS_SUCCESS && status != RIR_STS_CONTAINER_NOT_FOUND) throw Refusal{status, examined};
     };
-    test(swapped ? cttype::partner : cttype::original,
-         refuse::clearing | refuse::notRedundant | refuse::notMirror | refuse::brokenMirrorHalf | refuse::taskRunning);
-    test(swapped ? cttype::original : cttype::partner, refuse::clearing | refuse::taskRunning);
+    testTied(swapped ? cttype::partner : cttype::original,
+             refuse::clearing | refuse::notRedundant | refuse::notMirror | refuse::brokenMirrorHalf | refuse::taskRunning);
+    testTied(swapped ? cttype::original : cttype::partner, refuse::clearing | refuse::taskRunning);
 }
 
-void testContainer(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint64_t mask) {
+void testContainer(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint64_t mask, Tested& tested) {
     if (number > c.info.highestContainerNumber) throw Refusal{RIR_STS_INVALID_CONTAINER};
+    tested.set(number);
     if ((mask & refuse::hiddenFromHost) != 0 && number >= hostLimit(c)) throw Refusal{RIR_STS_NUMBER_TOO_HIGH, false};
     if ((mask & refuse::nothingMore) != 0) return;
 
@@ -167,7 +176,7 @@ void testContainer(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint64_t mask) 
     check(ofNumber, mask, facts);
     if (!CT_GetContainer(c, number, facts.record, facts.type)) throw Refusal{RIR_STS_CONTAINER_NOT_FOUND, false};
     check(ofRecord, mask, facts);
-    if (facts.type == FW_TYPE_SNAPSHOT_RW || facts.type == FW_TYPE_SNAPSHOT_RO) return testSnapshot(facts, mask);
+    if (facts.type == FW_TYPE_SNAPSHOT_RW || facts.type == FW_TYPE_SNAPSHOT_RO) return testSnapshot(facts, mask, tested);
     if (facts.type == FW_TYPE_MORPH) return;
 
     const cttype member = walkPartitions(facts, mask);
@@ -181,6 +190,17 @@ void testContainer(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint64_t mask) 
         facts.keptType = facts.type;
     }
     check(ofMember, mask, facts);
+}
+
+RIR_STATUS test(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint64_t mask, bool& examined, Tested& tested) {
+    examined = true;
+    try {
+        testContainer(c, number, mask, tested);
+    } catch (const Refusal& refusal) {
+        examined = refusal.examined;
+        return refusal.status;
+    }
+    return RIR_STS_SUCCESS;
 }
 
 // Whether two pieces lie on each other.
@@ -214,14 +234,9 @@ RIR_CONTAINER_USAGE CT_GetContainerUsage(FSAAPI_CONTEXT& c, std::uint32_t number
 
 RIR_STATUS PCK_ContainerIsRet(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint64_t mask, bool* examined) {
     const RirApiEntryExit trace("PCK_ContainerIsRet");
-    if (examined) *examined = true;
-    try {
-        testContainer(c, number, mask);
-    } catch (const Refusal& refusal) {
-        if (examined) *examined = refusal.examined;
-        return refusal.status;
-    }
-    return RIR_STS_SUCCESS;
+    bool unused;
+    Tested tested;
+    return test(c, number, mask, examined ? *examined : unused, tested);
 }
 
 bool PCK_ContainerIs(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint64_t mask) {

@@ -128,11 +128,15 @@ void readRecord(const Record& record, RIR_STORAGE_DEVICE_INFO& info) {
     if (record.connector < std::size(info.connector)) info.connector[record.connector] = 1;
 }
 
-// The position of the device in the snapshot. No two have one address.
-std::size_t positionOf(const RirQorIoAdapterConfig& config, const RIR_STORAGE_DEVICE& device) {
-    const auto found = std::ranges::find_if(config.phyDevs, [&](const RirQorIoPhyDevInfo& one) {
-        return one.record.bus == device.bus && one.record.target == device.target && (one.record.lun & 0xFF) == device.lun;
+// No two devices of a list have one address: a walk by addresses would go in a circle.
+auto findAt(const RirQorIoAdapterConfig& config, const auto& address) {
+    return std::ranges::find_if(config.phyDevs, [&](const RirQorIoPhyDevInfo& one) {
+        return one.record.bus == address.bus && one.record.target == address.target && (one.record.lun & 0xFF) == address.lun;
     });
+}
+
+std::size_t positionOf(const RirQorIoAdapterConfig& config, const RIR_STORAGE_DEVICE& device) {
+    const auto found = findAt(config, device);
     if (found == config.phyDevs.end()) throw RIR_STS_DEVICE_NOT_FOUND;
     return std::size_t(found - config.phyDevs.begin());
 }
@@ -144,6 +148,7 @@ std::shared_ptr<const RirQorIoAdapterConfig> readSlices(FSAAPI_CONTEXT& c) {
         const SliceDetails details = CT_GetSliceInfo(c, slice);
         if (details.size == 0) continue; // its drive is gone
         const DeviceAddress address = RirApiGetBLTFromDeviceHandle(c, details.handle);
+        if (findAt(*config, address) != config->phyDevs.end()) continue;
         Record record{};
         record.handle = details.handle;
         record.bus = address.bus;
