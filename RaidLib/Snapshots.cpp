@@ -25,7 +25,7 @@ namespace {
 Facts outline(QorAdapter& controller) {
     Facts facts;
     for (const HardDrive* drive : each<HardDrive>(&controller, false))
-        if (!isUnread(*drive))
+        if (!drive->unread && !drive->isMissing())
             facts.add("hard drive", drive->getChannelID(), drive->getDeviceID(), drive->getSerialNumber(), drive->getState());
     for (const LogicalDrive* drive : each<LogicalDrive>(&controller, false))
         facts.add("logical drive", drive->getLogicalDriveID(), drive->getUniqueID(), drive->getState());
@@ -55,6 +55,24 @@ QorAdapter* twinIn(System* snapshot, const QorAdapter& controller) {
     return nullptr;
 }
 
+// The state of a drive rests on several lists. Where one of them was not read, the state stays as it was known, with the bad news of the
+// others on top.
+void keepKnownStates(Adapter& read, Adapter& known) {
+    for (LogicalDrive* drive : each<LogicalDrive>(&read, false)) {
+        if (!drive->stateUnread) continue;
+        const std::vector<LogicalDrive*> all = each<LogicalDrive>(&known, false);
+        const auto last = std::ranges::find_if(all, [&](const LogicalDrive* one) { return isSame(*one, *drive); });
+        if (last == all.end()) continue;
+        const EnumLogicalDeviceState news = drive->getState();
+        drive->state = (*last)->getState();
+        if (news != logicalOptimal) drive->mergeStateProperty(news);
+        drive->stateUnread = (*last)->stateUnread;
+    }
+    for (HardDrive* drive : each<HardDrive>(&read, false))
+        if (drive->unread && drive->isMissing())
+            for (const HardDrive* last : known.drivesAt(drive->getChannelID(), drive->getDeviceID())) drive->state = last->getState();
+}
+
 // Shows a controller of another snapshot in the place of one of this. It stays a part of the other, which lives as long as this one.
 QorAdapter* show(System& snapshot, QorAdapter& known, QorAdapter& replaced) {
     const std::vector<RaidObject*> children = snapshot.getChildren();
@@ -75,9 +93,6 @@ QorAdapter* lookAgain(StorLib& library, SnapshotTrial& trial, const QorAdapter& 
     return again && answers(*again) ? again : nullptr;
 }
 
-// Driver names and serial numbers; a controller that does not answer has no number.
-using Host = std::set<std::tuple<std::string, std::uint32_t, std::uint32_t>>;
-
 } // namespace
 
 bool answers(const Adapter& controller) { return controller.getAdapterStatus() == controllerOptimal; }
@@ -87,8 +102,6 @@ Ret readResult(const Adapter& controller) {
     return live ? live->getReadResult() : Ret();
 }
 
-bool isUnread(const HardDrive& drive) { return drive.isMissing() && drive.getState() != driveFailed; }
-
 Ret logicalDrivesReadResult(const Adapter& controller) {
     const auto* live = dynamic_cast<const QorAdapter*>(&controller);
     return live ? live->getLogicalDrivesReadResult() : Ret();
@@ -96,11 +109,16 @@ Ret logicalDrivesReadResult(const Adapter& controller) {
 
 bool isReadWhole(const Adapter& controller) { return answers(controller) && readResult(controller).getReturn() == retSuccess; }
 
+bool showsAllDrives(const Adapter& controller) {
+    const auto* live = dynamic_cast<const QorAdapter*>(&controller);
+    return answers(controller) && !(live && live->lacksDrives());
+}
+
 bool hasAllLogicalDrives(const Adapter& controller) {
     return answers(controller) && logicalDrivesReadResult(controller).getReturn() == retSuccess;
 }
 
-Renewal renewSnapshot(StorLib& library) {
+Renewal renewSnapshot(StorLib& library, System* stored) {
     const RefSystem earlier(library.getSystem());
     const Ret result = library.getSystemConfig();
     System* const present = library.getSystem();
@@ -110,13 +128,24 @@ Renewal renewSnapshot(StorLib& library) {
         return Renewal::failed;
     }
 
+    const auto complete = [&](QorAdapter& controller) {
+        Adapter* known = twinIn(earlier, controller);
+        for (Adapter* one : stored ? stored->getAdapters() : std::vector<Adapter*>())
+            if (!known && isSame(*one, controller)) known = one;
+        if (known) keepKnownStates(controller, *known);
+    };
+
     Renewal renewal = Renewal::settled;
     for (QorAdapter* controller : each<QorAdapter>(present, false)) {
         if (isReadWhole(*controller)) continue;
+        complete(*controller);
         QorAdapter* known = twinIn(earlier, *controller);
         if (!known || isReadWhole(*known)) { // a single request that fails is no news
             SnapshotTrial trial(library);
-            if (QorAdapter* const again = lookAgain(library, trial, *controller)) controller = show(*present, *again, *controller);
+            if (QorAdapter* const again = lookAgain(library, trial, *controller)) {
+                complete(*again);
+                controller = show(*present, *again, *controller);
+            }
         }
         if (!answers(*controller) || isReadWhole(*controller)) continue;
 
@@ -125,7 +154,10 @@ Renewal renewSnapshot(StorLib& library) {
         Facts shown = outline(*controller);
         const bool isNew = !last || last->shown != shown;
         if (isNew) renewal = Renewal::unsettled;
-        const auto tellsNothing = [&] { return isReadWhole(*known) && std::ranges::includes(outline(*known), shown); };
+        const auto tellsNothing = [&] {
+            const Facts before = outline(*known);
+            return isReadWhole(*known) && (showsAllDrives(*controller) ? before == shown : std::ranges::includes(before, shown));
+        };
         if (known && (isNew || tellsNothing())) controller = show(*present, *known, *controller);
         controller->attach(new PartialView(std::move(shown)));
     }
@@ -133,21 +165,21 @@ Renewal renewSnapshot(StorLib& library) {
 }
 
 bool isHostAsBefore(StorLib& library, System* snapshot) {
+    using Host = std::set<QorAdapter::Announcement>;
     Host before, now;
     const auto add = [](RIR_STATUS status, _tagRIR_ADAPTER_ENUM_INFO* info, void* host) {
-        if (status == RIR_STS_SUCCESS && info)
-            static_cast<Host*>(host)->emplace(narrow(info->adapterName), info->serialNumber[0], info->serialNumber[1]);
+        if (status == RIR_STS_SUCCESS && info) static_cast<Host*>(host)->insert(QorAdapter::announcementOf(*info));
         return RIR_STS_SUCCESS;
     };
     const RIR_STATUS status = RirEnumAdaptersA("", "", &now, add);
     const std::vector<QorAdapter*> controllers = each<QorAdapter>(snapshot, false);
-    for (const QorAdapter* known : controllers) before.emplace(known->getAdapterName(), known->getSerialNum0(), known->getSerialNum1());
+    for (const QorAdapter* known : controllers) before.insert(known->announced);
     if (now != before) return status != RIR_STS_SUCCESS && status != RIR_STS_NO_SUCH_ADAPTER;
     return std::ranges::none_of(controllers, [&](const QorAdapter* known) {
-        const bool isSilent = !answers(*known), hasGaps = known->getAttachment();
-        if (isSilent ? !known->getSerialNum0() : !hasGaps) return false;
+        const bool isSilent = !answers(*known), hasGaps = known->getAttachment(), isAnnounced = std::get<bool>(known->announced);
+        if (isSilent ? !isAnnounced : !hasGaps) return false;
         SnapshotTrial trial(library);
-        const QorAdapter* again = lookAgain(library, trial, *known); // one may tell its number and still not open
+        const QorAdapter* again = lookAgain(library, trial, *known); // one may answer the enumeration and still not open
         return again && (isSilent || isReadWhole(*again));
     });
 }

@@ -1,5 +1,6 @@
-// The snapshot that counts. The library makes each new one its current one, however little the controllers answered, and what it could
-// not read then looks as if it were gone. Here each controller is judged by itself, so that none is doubted for the sake of another:
+// The snapshot that counts. The library makes each new one its current one, however little the controllers answered. What one did not tell
+// is shown as the last read of its handle had it; what that did not have either looks as if it were gone, and states that rest on it are
+// guesses. Here each controller is judged by itself, so that none is doubted for the sake of another:
 //   one that was read whole counts as it is now;
 //   one that does not answer counts at once, and shows its state;
 //   of one that was read with gaps counts what was known before, until a second look shows the same news again.
@@ -11,7 +12,6 @@
 #include "RaidLib/StorLib.h"
 
 class Adapter;
-class HardDrive;
 
 // Why the snapshot lacks something of the controller, or of its logical drives.
 Ret readResult(const Adapter& controller);
@@ -19,7 +19,7 @@ Ret logicalDrivesReadResult(const Adapter& controller);
 
 bool answers(const Adapter& controller);             // else its state is all that is known of it
 bool isReadWhole(const Adapter& controller);         // it answers, and the snapshot has all of it
-bool isUnread(const HardDrive& drive);               // it is there, but did not tell of itself
+bool showsAllDrives(const Adapter& controller);      // it answers, and what the snapshot does not have is gone
 bool hasAllLogicalDrives(const Adapter& controller); // it answers, and no space is in use that looks free
 
 enum class Renewal {
@@ -27,7 +27,8 @@ enum class Renewal {
     unsettled, // there is one, but a controller should be read again soon
     settled,
 };
-Renewal renewSnapshot(StorLib& library); // of all controllers
+// Of all controllers. What is known from before the first snapshot may come from a stored one.
+Renewal renewSnapshot(StorLib& library, System* stored = nullptr);
 
 // Whether controllers have come, gone, fallen silent or begun to answer since the snapshot was taken, or can be read whole again. Those
 // that were are sent three requests at most.

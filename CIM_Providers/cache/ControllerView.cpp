@@ -194,8 +194,8 @@ void readRirGeneralInfo(QorAdapter& a, View& v) {
     v.add<u32>("CSSuppPerfMode", a.supportedPerformanceModes);
     v.add<u16>("CSSASWriteCacheMode", a.sasHDCacheMode);
     v.add<u16>("CSSATAWriteCacheMode", a.sataHDCacheMode);
-    v.add<bool>("CSAutomaticFailOver", a.IsAutoFailoverEnabled());
-    if (has(featCopyBack)) v.add<bool>("CSCopyBack", a.IsCopyBackEnabled());
+    if (a.knows(untoldFailover)) v.add<bool>("CSAutomaticFailOver", a.IsAutoFailoverEnabled());
+    if (has(featCopyBack) && a.knows(untoldCopyBack)) v.add<bool>("CSCopyBack", a.IsCopyBackEnabled());
     v.add<bool>("CSStatsDataCollectionEnabled", a.isStatisticDataCollectionEnabled());
     v.add<string>("CSControllerWWN", a.getControllerWWN());
     if (has(featGlobalPhysicalDevicesWriteCachePolicy))
@@ -307,8 +307,8 @@ void readAdapterOptions(const QorAdapter& a, View& v) {
     for (const char* name : {"CSMaxRAID10Members", "CSMaxRAID50Members", "CSMaxRAID60Members"}) v.add<u16>(name, a.maxRaid10Members);
     if (reedSolomon) v.add<vector<string>>("CSraid6RSDriveCounts", driveCounts(raid6, raid6.second));
     if (either) v.add<vector<string>>("CSraid6DriveCounts", driveCounts(raid6, raid6.first));
-    v.add<u16>("CSBackgroundConsistencyCheckPeriod", a.getDataScrubRate());
-    v.add<bool>("CSBackgroundConsistencyCheck", a.IsDataScrubbingActive());
+    if (a.knows(untoldScrubRate)) v.add<u16>("CSBackgroundConsistencyCheckPeriod", a.getDataScrubRate());
+    if (a.knows(untoldScrub)) v.add<bool>("CSBackgroundConsistencyCheck", a.IsDataScrubbingActive());
 }
 
 // Driver, firmware and BIOS side by side, in this order in each array.

@@ -30,8 +30,9 @@ struct LogicalState {
     CimState cim;
     const char* text;
 };
-LogicalState getLogicalOperationalHealthState(EnumLogicalDeviceState state) {
-    switch (state) {
+LogicalState getLogicalOperationalHealthState(const LogicalDrive& d) {
+    const EnumLogicalDeviceState state = d.getState();
+    switch (d.stateUnread && state == logicalOptimal ? logicalDoesNotExist : state) {
         case logicalFailed:
             return {{6, 25}, "Failed"};
         case logicalOptimal:
@@ -77,7 +78,7 @@ void insertDirtyStatus(LogicalDrive& d, View& v) {
 void readPool(LogicalDrive& d, View& v) {
     const string id = _vdiskIdf{d.getAdapterID(), d.getLogicalDriveID()}.text();
     const EnumRaidLevel level = d.getRaidLevel();
-    const LogicalState state = getLogicalOperationalHealthState(d.getState());
+    const LogicalState state = getLogicalOperationalHealthState(d);
     const auto* const own = dynamic_cast<const QorBasicLogicalDrive*>(&d);
     QorLogicalDriveInfo* const record = own ? own->getLogicalInfo() : nullptr;
     const tag_RIR_CONTAINER_PARAMS cache = record ? *record->getCacheMode() : tag_RIR_CONTAINER_PARAMS();

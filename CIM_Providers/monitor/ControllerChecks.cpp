@@ -62,6 +62,8 @@ bool checkBadStripes(Adapter* adapter) {
                                [](const LogicalDrive* drive) { return static_cast<std::int32_t>(drive->getBadBlockCount()) > 0; });
 }
 
+bool areKnown(UntoldSetting setting, const Adapter* now, const Adapter* old) { return now->knows(setting) && old->knows(setting); }
+
 void compareModes(Reporter& events, Adapter* now, Adapter* old) {
     const auto report = [&](Event event) { events.raiseOnController(event, now); };
 
@@ -113,9 +115,12 @@ void compareSettings(Reporter& events, Adapter* now, Adapter* old) {
         report("agentEventInfPMStayAwakeValuesChange");
     compareNumber(&AdapterData::pmSpinupLimitInternal, "agentEventInfPMSpinupLimitInternalValueChanged");
     compareNumber(&AdapterData::pmSpinupLimitExternal, "agentEventInfPMSpinupLimitExternalValueChanged");
-    compareFlag({&AdapterData::dataScrubbingActive, "agentEventInfDataScrubEnabled", "agentEventInfDataScrubDisabled"});
-    if (now->dataScrubbingActive) compareNumber(&AdapterData::dataScrubRate, "agentEventInfDataScrubRateChanged");
-    compareFlag({&AdapterData::autoFailoverEnabled, "agentEventInfFailoverSettingEnabled", "agentEventInfFailoverSettingDisabled"});
+    if (areKnown(untoldScrub, now, old))
+        compareFlag({&AdapterData::dataScrubbingActive, "agentEventInfDataScrubEnabled", "agentEventInfDataScrubDisabled"});
+    if (now->dataScrubbingActive && areKnown(untoldScrubRate, now, old))
+        compareNumber(&AdapterData::dataScrubRate, "agentEventInfDataScrubRateChanged");
+    if (areKnown(untoldFailover, now, old))
+        compareFlag({&AdapterData::autoFailoverEnabled, "agentEventInfFailoverSettingEnabled", "agentEventInfFailoverSettingDisabled"});
 
     static constexpr Choice kPriorities[] = {{priorityLow, "agentEventInfGlobalPriorityLow"},
                                              {priorityMedium, "agentEventInfGlobalPriorityMedium"},
@@ -192,14 +197,16 @@ void compareTesselCache(Reporter& events, Adapter* now, Adapter* old) {
 void compareReadings(Reporter& events, Adapter* now, Adapter* old) {
     if (now->rescanMarker != old->rescanMarker && now->rescanMarker) // it goes back to 0 when the rescan has ended
         events.raise("agentEventInfRescanStarted", sourceOnly(now), {events.getEventID(now)});
-    if (now->heatSensorTemperature != old->heatSensorTemperature)
+    const bool haveSensor = now->getFeature(featHeatSensor) && old->getFeature(featHeatSensor);
+    if (haveSensor && now->heatSensorTemperature != old->heatSensorTemperature)
         events.raise("agentEventInfTemperature", sourceOnly(now),
                      {number(old->heatSensorTemperature), number(now->heatSensorTemperature), events.getEventID(now)});
 }
 
 void compareDevicePolicies(Reporter& events, Adapter* now, Adapter* old) {
     if (now->getFeature(featGlobalPhysicalDevicesWriteCachePolicy) &&
-        now->globalPhysicalDevicesWriteCachePolicy != old->globalPhysicalDevicesWriteCachePolicy)
+        now->globalPhysicalDevicesWriteCachePolicy != old->globalPhysicalDevicesWriteCachePolicy &&
+        old->globalPhysicalDevicesWriteCachePolicy != globalWriteCacheUnknown)
         events.raise("agentEventInfControllerPhysicalDevicesWriteCachePolicyChanged", onController(now),
                      {events.getEventID(now), getWriteCachePolicyString(old->globalPhysicalDevicesWriteCachePolicy),
                       getWriteCachePolicyString(now->globalPhysicalDevicesWriteCachePolicy)});
@@ -211,6 +218,10 @@ void compareDevicePolicies(Reporter& events, Adapter* now, Adapter* old) {
 } // namespace
 
 bool areWhole(const Adapter* newAdapter, const Adapter* oldAdapter) { return isReadWhole(*newAdapter) && isReadWhole(*oldAdapter); }
+
+bool haveAllDrives(const Adapter* newAdapter, const Adapter* oldAdapter) {
+    return showsAllDrives(*newAdapter) && showsAllDrives(*oldAdapter);
+}
 
 void checkAdapter(Reporter& events, Adapter* adapter, bool isFirstStart) {
     events.logDebugMsg(debugTrace, "\tEntering checkAdapter(&ecIN, %d)\n", adapter->getAdapterID());
@@ -245,7 +256,9 @@ bool compareAdapter(Reporter& events, Adapter* newAdapter, Adapter* oldAdapter, 
     const auto report = [&](Event event) { events.raiseOnController(event, newAdapter); };
     const int status = newAdapter->getAdapterStatus(), oldStatus = oldAdapter->getAdapterStatus();
     if (status != oldStatus) {
-        report(Event("agentEventInfControllerStateChange").withType(status == controllerFailed ? eventError : eventInformation));
+        const bool isOptimal = status == controllerOptimal, fell = oldStatus == controllerOptimal || status == controllerFailed;
+        const Event change = Event("agentEventInfControllerStateChange").withType(fell ? eventError : eventInformation);
+        report(isOptimal ? change.withAction("") : change);
         if (oldStatus == controllerOptimal && status == controllerFailed) {
             report(Event("agentEventErrController").withAction("raErrController"));
             return true;
@@ -265,7 +278,7 @@ bool compareAdapter(Reporter& events, Adapter* newAdapter, Adapter* oldAdapter, 
     compareTesselCache(events, newAdapter, oldAdapter);
     compareReadings(events, newAdapter, oldAdapter);
     compareDevicePolicies(events, newAdapter, oldAdapter);
-    if (newAdapter->IsCopyBackEnabled() != oldAdapter->IsCopyBackEnabled())
+    if (areKnown(untoldCopyBack, newAdapter, oldAdapter) && newAdapter->IsCopyBackEnabled() != oldAdapter->IsCopyBackEnabled())
         report(newAdapter->IsCopyBackEnabled() ? Event("agentEventInfEnCopyBackMode") : Event("agentEventInfDisCopyBackMode"));
     return true;
 }

@@ -232,7 +232,7 @@ void checkLogicalDrives(Reporter& events, Adapter* adapter) {
 void compareLogicalDrives(Reporter& events, Adapter* newAdapter, Adapter* oldAdapter, bool remind) {
     events.logDebugMsg(debugTrace, "\tEntering compareLogicalDrives(&ecIN, %d)\n", newAdapter->getAdapterID());
 
-    const bool whole = areWhole(newAdapter, oldAdapter);
+    const bool whole = haveAllDrives(newAdapter, oldAdapter);
     for (LogicalDrive* old : each<LogicalDrive>(oldAdapter, false)) {
         if (!isValidLogicalDrive(events, oldAdapter, old)) continue;
         if (LogicalDrive* drive = findLD(old, newAdapter))

@@ -94,7 +94,7 @@ void compareDrive(Reporter& events, Adapter* adapter, Adapter* oldAdapter, HardD
     const auto raiseWith = [&](Event event, const Args& arguments) { events.raise(event, onDrive(adapter, drive), arguments); };
     const auto report = [&](Event event) { raiseWith(event, {events.getEventID(drive)}); };
     const int state = drive->getState(), oldState = old->getState();
-    if (isUnread(*drive) || isUnread(*old)) return;
+    if (drive->unread) return;
 
     if (state != oldState) reportDriveState(events, adapter, oldAdapter, drive, old);
     if (adapter->getFeature(featAifNotificationGrouping) != 1) { // else the controller reports the roles itself
@@ -127,7 +127,7 @@ void checkPhysicalDrives(Reporter& events, Adapter* adapter) {
 
 void comparePhysicalDrives(Reporter& events, Adapter* newAdapter, Adapter* oldAdapter) {
     events.logDebugMsg(debugTrace, "\tEntering comparePhysicalDrives(&ecIN, %d)\n", newAdapter->getAdapterID());
-    const bool tessel3 = oldAdapter->getFeature(featTessel3Supported), whole = areWhole(newAdapter, oldAdapter);
+    const bool tessel3 = oldAdapter->getFeature(featTessel3Supported), whole = haveAllDrives(newAdapter, oldAdapter);
 
     const auto report = [&](Event event, HardDrive* drive) {
         events.raise(event, onDrive(newAdapter, drive), {events.getFullDeviceInfo(newAdapter, drive)});

@@ -67,10 +67,10 @@ RirRaidMonitor::RirRaidMonitor(std::shared_ptr<StorLibPlugin> library)
     events.logDebugMsg(debugBanner, "%s\n\n", stars().c_str());
     events.logDebugMsg(debugBanner, "Constructing RirRaidMonitor(StorLib).\n\n");
     const std::scoped_lock guard(storlibGuard);
-    refreshConfig();
     events.logDebugMsg(debugTrace, "Reading the stored system config...\n");
     if (!configBuilder.readXML() && !storedConfigMissing)
         events.logDebugMsg(debugError, "ERROR: RirRaidMonitor::RirRaidMonitor() stored config (%s) is malformed\n", configPath.c_str());
+    refreshConfig();
     for (const Adapter* adapter : adapters)
         events.logDebugMsg(debugTrace, "Adapter ID: %d, Status: %d, Serial: %s\n", adapter->getAdapterID(), adapter->getAdapterStatus(),
                            adapter->getSerialNumString());
@@ -221,7 +221,7 @@ bool RirRaidMonitor::refreshConfig() {
         return false;
     }
     events.logDebugMsg(debugControllerEvents, "Refreshing the cached system config.\n");
-    const Renewal renewal = renewSnapshot(*storLibHandle);
+    const Renewal renewal = renewSnapshot(*storLibHandle, configBuilder.getSystem());
     if (renewal == Renewal::failed) {
         events.logDebugMsg(debugError, "ERROR: RirRaidMonitor::refreshConfig() the controllers could not be read.\n");
         return false;

@@ -134,6 +134,7 @@ void Adapter::describe(Attributes& visit) {
     const auto live = [&](unsigned forms, auto... features) {
         return (sizeof...(features) == 0 || (getFeature(features) || ...)) ? forms | Read | ExactFlag : Read | ExactFlag;
     };
+    const auto told = [&](UntoldSetting setting, unsigned forms) { return knows(setting) ? forms : forms & (Read | ExactFlag); };
 
     visit("controllerType", controllerType, both);
     visit("controllerStatus", controllerStatus, Full | Read);
@@ -157,7 +158,7 @@ void Adapter::describe(Attributes& visit) {
     visit("biosBuildNum", biosBuildNum, both);
     visit("driverBuildNum", driverBuildNum, both);
     visit("alarmState", alarmState, both);
-    visit("autoFailoverEnabled", autoFailoverEnabled, Full | Read | ExactFlag);
+    visit("autoFailoverEnabled", autoFailoverEnabled, told(untoldFailover, Full | Read | ExactFlag));
     visit("sasHDCacheMode", sasHDCacheMode, Full);
     visit("sataHDCacheMode", sataHDCacheMode, Full);
     visit("defaultLDTaskPriority", defaultLDTaskPriority, (live(User, featDefaultLDTaskPriority) & ~Read) | Full);
@@ -200,7 +201,7 @@ void Adapter::describe(Attributes& visit) {
     visit("deviceName", deviceName, Live | Read);
     visit("serialNumber", serialNumber, Live | Read);
     visit("isClustered", isClustered, live(Live));
-    visit("automaticFailOver", autoFailoverEnabled, live(Live | LiveUser));
+    visit("automaticFailOver", autoFailoverEnabled, told(untoldFailover, live(Live | LiveUser)));
     visit("batStatus", batStatus, Live | Read);
     visit("batTempWarning", batTempWarning, live(Live));
     visit("batReconditionRequired", batReconditionRequired, live(Live));
@@ -210,9 +211,9 @@ void Adapter::describe(Attributes& visit) {
     visit("blbuPresent", blbuPresent, live(Live));
     visit("blbuStatus", blbuStatus, Live | Read);
     visit("asyncRescanActive", asyncRescanActive, live(Live));
-    visit("dataScrubbingActive", dataScrubbingActive, live(Live | LiveUser));
-    visit("dataScrubRate", dataScrubRate, Live | LiveUser | Read);
-    visit("copyBackEnabled", copyBackEnabled, live(LiveUser, featCopyBack) | Live);
+    visit("dataScrubbingActive", dataScrubbingActive, told(untoldScrub, live(Live | LiveUser)));
+    visit("dataScrubRate", dataScrubRate, told(untoldScrubRate, Live | LiveUser | Read));
+    visit("copyBackEnabled", copyBackEnabled, told(untoldCopyBack, live(LiveUser, featCopyBack) | Live));
     visit("tesselDirty", tesselDirty, live(Live));
     visit("isTesselDirtyStatus", tesselDirty, Live);
     visit("tesselFlushAndFetchRate", tesselFlushAndFetchRate, live(LiveUser, featTesselFlushAndFetchRate, featTessel3Supported) | Live);
@@ -244,8 +245,9 @@ void Adapter::describe(Attributes& visit) {
     visit("heatSensorTemperature", heatSensorTemperature, live(Live, featHeatSensor));
     visit("heatSensorThresholdLo", heatSensorThresholdLo, live(Live, featHeatSensor));
     visit("heatSensorThresholdHi", heatSensorThresholdHi, live(Live, featHeatSensor));
+    const bool hasPolicy = globalPhysicalDevicesWriteCachePolicy != globalWriteCacheUnknown;
     visit("globalPhysicalDevicesWriteCachePolicy", globalPhysicalDevicesWriteCachePolicy,
-          live(Live | LiveUser, featGlobalPhysicalDevicesWriteCachePolicy));
+          live(hasPolicy ? Live | LiveUser : 0, featGlobalPhysicalDevicesWriteCachePolicy));
     visit("globalMaxSASPhyLinkRate", globalMaxSASPhyLinkRate, live(Live | LiveUser, featGlobalMaxSASPhyLinkRate));
     visit("ddrCachePreservationEnabled", ddrCachePreservationEnabled ? "Enabled" : "Disabled", live(LiveUser, featDDRCachePreservation));
     if (getFeature(featFairnessParamSupport)) visit("fairnessMode", fairnessMode, Live);

@@ -58,6 +58,9 @@ struct _Expander_Info {
     char vendorID[9] = {}, productID[17] = {}, productRevisionLevel[5] = {};
 };
 
+// Settings that a controller may refuse to tell.
+enum UntoldSetting : std::uint32_t { untoldFailover = 1, untoldCopyBack = 2, untoldScrub = 4, untoldScrubRate = 8 };
+
 struct AdapterData {
     std::vector<SASPhy*> controllerSASPhyInfo;
     EnumAdapterType controllerType{};
@@ -77,6 +80,7 @@ struct AdapterData {
     bool batTempWarning = false, batReconditionRequired = true;
     std::int32_t batFullCapacity = 0, batRemainingCapacity = 0, batCurrentDraw = 0;
     std::uint32_t dataScrubRate = 0;
+    std::uint32_t untold = 0; // settings that nobody knows: their fields have defaults
     bool blbuPresent = false;
     std::int32_t blbuStatus = 0;
     std::uint32_t buildNum = 0, firmwareBuildNum = 0, biosBuildNum = 0, driverBuildNum = 0;
@@ -320,6 +324,7 @@ public:
     std::int32_t getMaxStripeSize() const { return maxStripeSize; }
     std::int32_t getMinStripeSize() const { return minStripeSize; }
     std::int32_t getMaxJBODs() const { return maxJBODs; }
+    bool knows(UntoldSetting setting) const { return !(untold & setting); }
     bool IsAutoFailoverEnabled() const { return autoFailoverEnabled; }
     EnumAlarmState getAlarmState() const { return alarmState; }
     std::int32_t getBatStatus() const { return batStatus; }

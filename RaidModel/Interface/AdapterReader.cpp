@@ -127,6 +127,11 @@ void Adapter::build() {
     if (preservation == "Enabled" || preservation == "true") ddrCachePreservationEnabled = true;
     if (preservation == "Disabled" || preservation == "false") ddrCachePreservationEnabled = false;
     readExpanders(text("onBoardExpanders"), onBoardExpanders);
+    untold = 0;
+    if (!attributes.Exists("automaticFailOver") && !attributes.Exists("autoFailoverEnabled")) untold |= untoldFailover;
+    if (!attributes.Exists("copyBackEnabled")) untold |= untoldCopyBack;
+    if (!attributes.Exists("dataScrubbingActive")) untold |= untoldScrub;
+    if (!attributes.Exists("dataScrubRate")) untold |= untoldScrubRate;
 
     raidSupportList.clear();
     const auto spares = static_cast<std::int32_t>(attributes.GetULong("maxDedicatedSparesPerLogicalDrive"));

@@ -33,6 +33,7 @@ struct PhysicalDeviceData {
     bool nexusLossTimeChangeable = false;
     std::int32_t interfaceType = 0, sataPort = kUnset, sataMultiplierPort = kUnset;
     bool missing = false;
+    bool unread = false; // the controller has it, but did not tell of it: it is shown as it was known, if at all
 };
 
 class PhysicalDevice : public RaidObject, public PhysicalDeviceData {

@@ -24,13 +24,15 @@ struct DataScrub : ZentFunction {
         notPreserved(adapter, "Consistency check is not allowed because the controller is in the preserved state.\n");
         if (days) return setPeriod(adapter, *days);
         const bool on = what == switchOn;
-        if (adapter.IsDataScrubbingActive() == on) already("The consistency check is already in %s state.\n", on ? "On" : "Off");
+        if (adapter.knows(untoldScrub) && adapter.IsDataScrubbingActive() == on)
+            already("The consistency check is already in %s state.\n", on ? "On" : "Off");
         return done(run.library->setDataScrubActive(adapter.getAddr(), on));
     }
 
 private:
     int setPeriod(Adapter& adapter, std::uint32_t days) {
-        if (adapter.getDataScrubRate() == days) already("Consistency check period already set to %d days.", days);
+        if (adapter.knows(untoldScrubRate) && adapter.getDataScrubRate() == days)
+            already("Consistency check period already set to %d days.", days);
         print("Setting the period will automatically turn on background consistency check.\n");
         confirm();
         const Ret ret = run.library->setDataScrubActive(adapter.getAddr(), true);

@@ -13,7 +13,8 @@ struct Copyback : ZentFunction {
         Adapter& adapter = controller();
         if (adapter.getFeature(featCopyBack) != 1) refuse("Command not supported for this controller\n");
         needRaidConnector(adapter);
-        if (adapter.IsCopyBackEnabled() == on) already("Copy back is already turned %s.\n", on ? "On" : "Off");
+        if (adapter.knows(untoldCopyBack) && adapter.IsCopyBackEnabled() == on)
+            already("Copy back is already turned %s.\n", on ? "On" : "Off");
         return done(run.library->setCopyBack(adapter.getAddr(), on));
     }
 };

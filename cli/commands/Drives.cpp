@@ -110,7 +110,7 @@ private:
     void add(const HardDrive* drive) {
         if (drive && !drive->isMissing())
             drives.addAddr(drive->getAddr());
-        else if (!drive || isUnread(*drive))
+        else if (!drive || drive->unread)
             done(run.unread);
     }
 

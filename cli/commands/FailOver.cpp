@@ -11,7 +11,8 @@ struct FailOver : ZentFunction {
         words.end();
 
         Adapter& adapter = controller();
-        if (adapter.IsAutoFailoverEnabled() == on) already("Automatic Failover is already turned %s.\n", on ? "On" : "Off");
+        if (adapter.knows(untoldFailover) && adapter.IsAutoFailoverEnabled() == on)
+            already("Automatic Failover is already turned %s.\n", on ? "On" : "Off");
         return done(run.library->setAutoFailover(adapter.getAddr(), on));
     }
 };

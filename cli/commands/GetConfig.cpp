@@ -66,10 +66,7 @@ struct GetXML : ZentFunction {
 
         char* buffer = nullptr;
         const Ret result = run.library->getSystemConfig(&buffer);
-        if (result.getReturn() != retSuccess) {
-            run.library->freeBuffer(buffer);
-            return done(result);
-        }
+        if (!buffer) return done(result);
         const std::string text = buffer;
         run.library->freeBuffer(buffer);
         if (tabular) {
@@ -77,7 +74,8 @@ struct GetXML : ZentFunction {
         } else {
             run.out.write(text + "\n");
         }
-        return cmdCompleted;
+        for (std::uint32_t i = 1; i <= run.library->getNumAdapters(); ++i) controller(i); // what was not read of them makes it fail
+        return result.getReturn() == retSuccess ? cmdCompleted : done(result);
     }
 };
 
@@ -156,5 +154,5 @@ extern const CommandRow getXMLRow{
     " Displays current system configuration.\n"
     "\n"
     "    tabular: Displays the configuration in tabular (vs XML) format.\n",
-    Hidden | RunsAlone | ReadsAnew,
+    Hidden | RunsAlone | ReadsAnew | Reports | NeedsLogicalDrives,
 };

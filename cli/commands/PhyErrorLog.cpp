@@ -213,4 +213,5 @@ extern const CommandRow expanderListRow{
     " EXPANDERLIST            | Lists the Expanders Connected to the Controller\n",
     " Usage: EXPANDERLIST <Controller#>\n"
     " ========================================================\n",
+    Reports,
 };

@@ -112,7 +112,8 @@ private:
     void needDriveSpecific(Adapter& adapter) {
         needDriveCache(adapter);
         if (adapter.getFeature(featGlobalPhysicalDevicesWriteCachePolicy) &&
-            adapter.getGlobalPhysicalDevicesWriteCachePolicy() != globalWriteCacheDriveSpecific)
+            adapter.getGlobalPhysicalDevicesWriteCachePolicy() != globalWriteCacheDriveSpecific &&
+            adapter.getGlobalPhysicalDevicesWriteCachePolicy() != globalWriteCacheUnknown)
             refuse(
                 "Please modify the controller Global Physical Devices Cache policy to Drivespecific for updating the write cache on a "
                 "specific drive\n");

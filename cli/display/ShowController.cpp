@@ -75,7 +75,8 @@ void printSettings(const Fields& line, Adapter& adapter, bool hba) {
     if (adapter.isSataNCQSupported()) line("NCQ status", "%s", hba ? "NA" : enabled(adapter.isSataNCQEnabled()));
     if (adapter.getFeature(featAdapterStatsDataCollectionMode))
         line("Statistics data collection mode", "%s", enabled(adapter.isStatisticDataCollectionEnabled()));
-    if (adapter.getFeature(featGlobalPhysicalDevicesWriteCachePolicy))
+    if (adapter.getFeature(featGlobalPhysicalDevicesWriteCachePolicy) &&
+        adapter.getGlobalPhysicalDevicesWriteCachePolicy() != globalWriteCacheUnknown)
         line("Global Physical Device Write Cache Policy", "%s",
              getStringForGlobalPhysicalDevicesWriteCachePolicy(adapter.getGlobalPhysicalDevicesWriteCachePolicy()));
     if (adapter.getFeature(featSmartHistoryLog) && adapter.getMonitorLogSeverityLevel() < historyLogLevelUnset)
@@ -104,10 +105,13 @@ void printTesselProperties(const Fields& line, const Adapter& adapter) {
 
 void printRaidProperties(const Fields& line, const Adapter& adapter, bool hba) {
     printSubsection(line.out, "RAID Properties");
-    if (hba || adapter.getFeature(featCopyBack) == 1) line("Copyback", "%s", hba ? "NA" : enabled(adapter.IsCopyBackEnabled()));
-    line("Background consistency check", "%s", hba ? "NA" : enabled(adapter.IsDataScrubbingActive()));
-    line("Background consistency check period", "%s", hba ? "NA" : std::to_string(adapter.getDataScrubRate()).c_str());
-    line("Automatic Failover", "%s", hba ? "NA" : enabled(adapter.IsAutoFailoverEnabled()));
+    const auto show = [&](UntoldSetting setting, const char* label, const std::string& value) {
+        if (hba || adapter.knows(setting)) line(label, "%s", hba ? "NA" : value.c_str());
+    };
+    if (hba || adapter.getFeature(featCopyBack) == 1) show(untoldCopyBack, "Copyback", enabled(adapter.IsCopyBackEnabled()));
+    show(untoldScrub, "Background consistency check", enabled(adapter.IsDataScrubbingActive()));
+    show(untoldScrubRate, "Background consistency check period", std::to_string(adapter.getDataScrubRate()));
+    show(untoldFailover, "Automatic Failover", enabled(adapter.IsAutoFailoverEnabled()));
     if (adapter.getFeature(featErrorTunable) == 1)
         line("Error Tunable Profile", "%s", getErrorTunableProfileString(adapter.getErrorTunableProfileID()));
     printTesselProperties(line, adapter);

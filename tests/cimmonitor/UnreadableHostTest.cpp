@@ -1,6 +1,7 @@
 // What the monitor and the cache make of a host whose controllers cannot be read for a while.
 #include <gmock/gmock.h>
 
+#include <set>
 #include <thread>
 
 #include "CIM_Providers/cache/QorCacheManager.h"
@@ -15,6 +16,7 @@ using testing::Contains;
 using testing::ContainsRegex;
 using testing::Each;
 using testing::Not;
+using testing::UnorderedElementsAre;
 
 namespace {
 
@@ -129,6 +131,40 @@ TEST_P(OneOfFour, CostsTheOthersNothing) {
 }
 INSTANTIATE_TEST_SUITE_P(, OneOfFour, testing::Bool());
 
+// Neither the enumeration nor the controller itself tells a number.
+TEST_F(UnreadableHost, AControllerWithoutANumberThatDiesAloneIsNoticed) {
+    const auto second = [&](std::vector<std::string> words) {
+        words.insert(words.begin(), {"override", folder + "/dev/uvo1"});
+        uvosim::control(words);
+    };
+    const auto livesWithoutANumber = [&] {
+        second({"clear"});
+        second({"703", "w17=0", "w18=0"});
+        second({"500/2/87", "w14=0", "w15=0"});
+    };
+    livesWithoutANumber();
+    restart();
+    cycle();
+    const auto requests = [&] { return uvosim::controller(1).requests; };
+    const auto before = requests();
+    monitor->pass(20s);
+    EXPECT_EQ(cycle(), Texts());
+    EXPECT_LT(requests() - before, 10U);
+
+    second({"clear"});
+    for (const char* request : {"500", "703"}) second({request, "errno=5"});
+    monitor->pass(20s);
+    ASSERT_EQ(cycle(), Texts{"The state of a controller has changed"});
+    EXPECT_EQ(events[0].type, eventError);
+    EXPECT_NE(events[0].recommendedAction, "");
+
+    livesWithoutANumber();
+    monitor->pass(20s);
+    ASSERT_THAT(cycle(), Contains("The state of a controller has changed"));
+    EXPECT_EQ(events[0].type, eventInformation);
+    EXPECT_EQ(events[0].recommendedAction, "");
+}
+
 // Its enclosures cannot be read any more.
 TEST_F(UnreadableHost, WhatWasKnownOfAControllerCountsOn) {
     answers("500/12", "errno=5");
@@ -171,6 +207,120 @@ TEST_F(UnreadableHost, ARefreshWithGapsIsTriedAgain) {
     for (int i = 0; i < 200 && cached()[1] != 23; ++i) std::this_thread::sleep_for(50ms);
     manager.terminateEventProcessThread();
     EXPECT_EQ(cached()[1], 23U);
+}
+
+// With a degraded logical drive, healthy ones, and settings that differ from their defaults.
+class PartlyReadable : public MonitoredHost {
+protected:
+    PartlyReadable() {
+        does({"fail", "10"});
+        EXPECT_EQ(library->setDataScrubActive(Addr(0), true), Ret());
+        EXPECT_EQ(library->setDataScrubRate(Addr(0), 77), Ret());
+        EXPECT_EQ(library->setCopyBack(Addr(0), true), Ret());
+        interface.attach(library);
+        interface.refreshSmartProperties();
+        refresh();
+    }
+    ~PartlyReadable() override { interface.attach(nullptr); }
+
+    Texts refresh(int times = 1) {
+        Texts all;
+        for (int i = 0; i < times; ++i) {
+            monitor->forceCacheUpdate();
+            const Texts texts = cycle();
+            all.insert(all.end(), texts.begin(), texts.end());
+            interface.initialize(true);
+        }
+        return all;
+    }
+
+    // Each kind of request that a refresh sends, as an override names it.
+    std::set<std::string> kinds() {
+        refresh();
+        forget();
+        refresh();
+        std::set<std::string> names;
+        for (const uvosim::Sent& one : log()) {
+            const bool isFib = one.request == FSACTL_SENDFIB || one.request == FSACTL_SEND_LARGE_FIB;
+            const std::string name = std::to_string(isFib ? one.fib.command : one.request);
+            const bool isContainer = isFib && one.fib.command == FIB_CONTAINER;
+            names.insert(isContainer ? name + "/" + std::to_string(one.fib.word(0)) + "/" + std::to_string(one.fib.word(1)) : name);
+        }
+        return names;
+    }
+
+    using Views = std::vector<QorCacheManager::Instances>;
+    static Views shown() {
+        Views all;
+        for (const auto type : {QOR_CONTROLLER, QOR_PHYSICAL_DEVICE, QOR_STORAGE_POOL, QOR_STORAGE_VOLUME, QOR_ENCLOSURE})
+            all.push_back(QorCacheManager::published().instances(type));
+        return all;
+    }
+    // The first property that differs.
+    static std::string difference(const Views& before, const Views& now) {
+        for (std::size_t type = 0; type < before.size(); ++type) {
+            if (before[type].size() != now[type].size()) return "views of kind " + std::to_string(type);
+            for (std::size_t i = 0; i < before[type].size(); ++i)
+                for (const auto& property : before[type][i]->properties()) {
+                    if (property.name() == "CSfeatPropValues") continue; // who refuses a query lacks the capability
+                    const auto* present = now[type][i]->getPropertyByName(property.name());
+                    if (!present || !present->equals(property)) return property.name();
+                }
+        }
+        return "";
+    }
+
+    QorRIRInterface& interface = QorRIRInterface::getInstance();
+};
+
+// A new process knows only what was stored.
+TEST_F(PartlyReadable, StartsWithoutFalseNews) {
+    for (const std::string& kind : kinds()) {
+        SCOPED_TRACE(kind);
+        answers(kind, "errno=5");
+        interface.attach(nullptr);
+        library = std::make_shared<ChangeableLib>();
+        const Texts told = restart();
+        if (library->getAdapter(0)->getAdapterStatus() == controllerOptimal) {
+            EXPECT_EQ(told, Texts());
+            interface.attach(library);
+            EXPECT_EQ(refresh(2), Texts());
+            answersAgain();
+            EXPECT_EQ(refresh(2), Texts());
+        }
+        answersAgain();
+        interface.attach(library);
+        refresh(2);
+    }
+}
+
+// Whatever the controller does not tell any more stays as it was known, and what happens to other drives is told, once.
+TEST_F(PartlyReadable, TellsNoNewsThatIsNone) {
+    const std::set<std::string> all = kinds();
+    const auto start = std::make_unique<uvosim::State>(uvosim::controller());
+    const Views known = shown();
+    for (const std::string& kind : all)
+        for (const char* failure : {"errno=5", "w0=5"}) { // by the driver, by the firmware
+            if (!kind.starts_with("500/") && failure[0] == 'w') continue;
+            SCOPED_TRACE(kind + " " + failure);
+            answers(kind, failure);
+            const Texts falseNews = refresh(2);
+            const bool isSilent = library->getAdapter(0)->getAdapterStatus() != controllerOptimal; // then that is all it shows
+            if (!isSilent) {
+                EXPECT_EQ(falseNews, Texts());
+                EXPECT_EQ(difference(known, shown()), "");
+                does({"fail", "8"});
+                does({"pull", "15"});
+                Texts news = refresh(2);
+                answersAgain();
+                const Texts late = refresh(2);
+                news.insert(news.end(), late.begin(), late.end());
+                EXPECT_THAT(news, UnorderedElementsAre("A drive has failed", "A logical drive is critical", "A drive was removed"));
+            }
+            answersAgain();
+            static_cast<uvosim::State&>(uvosim::controller()) = *start;
+            refresh(2);
+        }
 }
 
 } // namespace

@@ -209,7 +209,6 @@ TEST_F(SickController, IsNotToldToHaveASettingThatWasNotRead) {
     const struct {
         const char *request, *line;
     } cases[] = {
-        {"500/2/169", "FAILOVER 1 ON"}, // off until now
         {"500/2/239", "SETCACHE 1 DEVICEALL disable"},
         {"704", "FAILOVER 1 off"}, // the controller cannot be opened
         {"704", "SETNCQ 1 disable"},
@@ -230,6 +229,8 @@ TEST_F(SickController, IsNotToldToHaveASettingThatWasNotRead) {
         {"500/2/234", "SETPRIORITY 1 low current"},
         {"500/2/248", "IDENTIFY 1 LOGICALDRIVE 1 START"},
         {"500/2/247", "IDENTIFY 1 ALL START"},
+        {"500/2/248", "EXPANDERLIST 1"},
+        {"704", "GETXML"},
     };
     for (const auto& row : cases) {
         does({"override", row.request, "times=1000", row.request[0] == '7' ? "w0=1" : "errno=5"});
@@ -241,17 +242,43 @@ TEST_F(SickController, IsNotToldToHaveASettingThatWasNotRead) {
     }
 }
 
+// Neither a report nor a saved file has a value for it then, and the command sets it whatever it is.
+TEST_F(SickController, ShowsNoSettingThatItRefusesToTell) {
+    const struct {
+        const char *request, *label, *attribute, *line;
+    } cases[] = {
+        {"500/2/169", "Automatic Failover", " automaticFailOver=", "FAILOVER 1 ON"},
+        {"500/2/206", "Background consistency check period", " dataScrubRate=", "CONSISTENCYCHECK 1 PERIOD 10 NOPROMPT"},
+        {"500/2/239", "Write Cache Policy", " globalPhysicalDevicesWriteCachePolicy=", "SETCACHE 1 DEVICEALL DISABLE NOPROMPT"},
+    };
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.label);
+        EXPECT_NE(line("GETCONFIG 1").text.find(row.label), std::string::npos);
+        answers(row.request, "w0=5");
+        const Answer report = line("GETCONFIG 1");
+        EXPECT_EQ(report.value, 0);
+        EXPECT_EQ(report.text.find(row.label), std::string::npos);
+        EXPECT_EQ(line("SAVECONFIG /tmp/saved.xml /tmp/saved.log").value, 0);
+        EXPECT_EQ(read("/tmp/saved.xml").find(row.attribute), std::string::npos);
+        EXPECT_EQ(line(row.line).value, 0);
+        answersAgain();
+    }
+}
+
 struct ClassicController : CommandLine {
     ClassicController() : CommandLine("classic") {}
 };
 
 TEST_F(ClassicController, CannotTellItsDrivesAndIsNotTakenForEmpty) {
-    for (const char* report : {"GETCONFIG 1", "SAVECONFIG /tmp/saved.xml"}) EXPECT_EQ(line(report).value, 1) << report;
+    for (const char* report : {"GETCONFIG 1", "GETXML", "SAVECONFIG /tmp/saved.xml"}) EXPECT_EQ(line(report).value, 1) << report;
 }
 
 TEST_F(SickController, IsNotOneWhoseLogicalDriveWentAwayWhileItWasRead) {
     answers("500/2/234", "w4=219");
     EXPECT_EQ(line("GETCONFIG 1").value, 0);
+    answersAgain();
+    does({"override", "500/2/234", "skip=2", "times=1", "w4=219"}); // it only changed its list
+    EXPECT_NE(line("GETCONFIG 1").text.find("Logical device number 2"), std::string::npos);
 }
 
 } // namespace

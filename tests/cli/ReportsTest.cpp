@@ -99,7 +99,7 @@ TEST_F(ReportsTest, PrintsTheDocument) {
     check({"GETXML tabular", 0, {"System"}, {"<System"}}, line("GETXML tabular"));
     check({"GETXML tabular x", 3, {}, {"<System"}}, line("GETXML tabular x"));
     answers("500/2/43", "errno=5"); // a part cannot be read
-    check({"GETXML", 1, {"\nCommand failed.\n"}, {"<System"}}, line("GETXML"));
+    check({"GETXML", 1, {"</System>\n", "\nCommand failed.\n"}, {}}, line("GETXML"));
 }
 
 TEST_F(ReportsTest, ListsRunningTasks) {

@@ -31,6 +31,8 @@ struct _tagRIR_ADAPTER_ENUM_INFO {
     std::uint32_t longSerialNumber; // 0xFFFFFFFF: unknown
 };
 
+inline constexpr std::uint32_t untoldCachePolicy = 0xFFFFFFFF; // as `deviceCachePolicy`: the controller refuses to tell it
+
 // Everything that is known about an open controller. The option words carry the names that the checks use:
 // `rirSupportedOptions` is the supplement feature word, `rirSupportedOptions2` the supported options word.
 struct RIR_GENERAL_INFO2 {

@@ -10,7 +10,7 @@
 
 QorAdapter::QorAdapter(std::uint32_t adapterID, const _tagRIR_ADAPTER_ENUM_INFO& record, std::shared_ptr<QorHandle> openHandle,
                        EnumControllerStatus status)
-    : adapterName(narrow(record.adapterName)), handle(std::move(openHandle)) {
+    : announced(announcementOf(record)), adapterName(narrow(record.adapterName)), handle(std::move(openHandle)) {
     StorDebugTracer trace(storLibQor, 0x8020, "QorAdapter::QorAdapter()");
     setAdapterType(adapterQor);
     getAddr().setAdapterID(adapterID);
@@ -20,9 +20,16 @@ QorAdapter::QorAdapter(std::uint32_t adapterID, const _tagRIR_ADAPTER_ENUM_INFO&
     serialNum0 = record.serialNumber[0];
     serialNum1 = record.serialNumber[1];
     rirOemId = record.oemId;
+    untold = untoldFailover | untoldCopyBack | untoldScrub | untoldScrubRate;
+    sasHDCacheMode = sataHDCacheMode = driveCacheUnknown;
 }
 
 QorAdapter::~QorAdapter() { StorDebugTracer trace(storLibQor, 0x8020, "QorAdapter::~QorAdapter()"); }
+
+QorAdapter::Announcement QorAdapter::announcementOf(const _tagRIR_ADAPTER_ENUM_INFO& record) {
+    const bool answers = record.availability != RIR_ADAPTER_AVAIL_TYPE{}; // else only the name is filled in
+    return {narrow(record.adapterName), answers, record.serialNumber[0], record.serialNumber[1]};
+}
 
 // Vendor and model, separated by the first blank.
 void QorAdapter::setTypeText(const wchar_t* wide) {

@@ -8,6 +8,7 @@
 #include <optional>
 #include <source_location>
 #include <string>
+#include <tuple>
 #include <vector>
 
 #include "Command/Qor/common/rir_types.h"
@@ -31,9 +32,15 @@ public:
     bool isLive() const override { return true; }
     void describe(Attributes& visit) override;
 
+    // What the enumeration tells of a controller: its driver's name for it, whether it answers, and a number, which not every one has.
+    using Announcement = std::tuple<std::string, bool, std::uint32_t, std::uint32_t>;
+    static Announcement announcementOf(const _tagRIR_ADAPTER_ENUM_INFO& record);
+    const Announcement announced;
+
     // ---- Building (QorAdapterBuild.cpp, QorAdapterInfo.cpp) ----
 
     void buildChildren(Ret& result); // the first failure is left in the Ret; the rest is built all the same
+    void takeOverSettings(const QorAdapter& earlier); // as they were known: the controller may refuse to tell them now
     void readInformation();          // fields, limits and capabilities, as the firmware gives them now
     void updatePhysicalDeviceProperties();
 
@@ -48,6 +55,7 @@ public:
     static constexpr RIR_STATUS anyRefusal{0};
     Ret getReadResult() const { return readResult; } // the first failure
     Ret getLogicalDrivesReadResult() const { return logicalDrivesReadResult; }
+    bool lacksDrives() const { return isIncomplete; } // else a drive or logical drive that is not in the tree is gone
     bool isUnread(const RIR_STORAGE_DEVICE& drive) const;                          // the controller has it, but did not tell of it
     void needsAllLogicalDrives() const;                                            // throws that failure
     const std::optional<std::string>& getMountTable() const { return mountTable; } // of the host, when the tree was built
@@ -245,6 +253,7 @@ private:
     RIR_TASK_DESCRIPTOR taskOf(std::uint32_t taskID) const; // throws when it does not run
 
     Ret readResult, logicalDrivesReadResult;
+    bool isIncomplete = false;
     std::string adapterName;
     std::shared_ptr<QorHandle> handle;
     RIR_GENERAL_INFO2 info{};

@@ -152,6 +152,7 @@ void QorAdapter::buildChildren(Ret& result) {
         buildPhysAndConnectors();
         numberEnclosures();
         globalSpares = sparesOf(nullptr);
+        if (!hasAllDevices) isIncomplete = true;
         if (hasAllDevices) updatePhysicalDeviceProperties();
         buildLogicalDrives();
         assignSpares();
@@ -159,6 +160,7 @@ void QorAdapter::buildChildren(Ret& result) {
         summarise();
     });
     noteUnread(Unread::logicalDrives, built);
+    if (built.getReturn() != retSuccess) isIncomplete = true;
     result.keepFirst(readResult);
 }
 
@@ -184,6 +186,7 @@ void QorAdapter::noteUnreadRecords() {
     const auto context = UtilGetContextFromHandle(getAdapterHandle());
     const auto config = context ? qorIoConfig(*context) : nullptr;
     if (!config) return;
+    isIncomplete = config->lacksDrives;
     ask("reading the physical devices", config->unreadPhyDevs);
     ask("reading the logical drives", config->unreadLogDevs, {}, Unread::logicalDrives);
 }
@@ -192,6 +195,7 @@ bool QorAdapter::isUnread(const RIR_STORAGE_DEVICE& drive) const {
     const auto context = UtilGetContextFromHandle(getAdapterHandle());
     const auto config = context ? qorIoConfig(*context) : nullptr;
     if (!config) return false;
+    if (config->phyDevs.empty() && config->unreadPhyDevs != RIR_STS_SUCCESS) return true; // not even the list was read
     const std::uint32_t handle = RirApiGetDevtFromBLT(*context, drive.bus, drive.target, drive.lun & 0xFF);
     return std::ranges::find(config->unreadHandles, handle) != config->unreadHandles.end();
 }
@@ -199,13 +203,18 @@ bool QorAdapter::isUnread(const RIR_STORAGE_DEVICE& drive) const {
 void QorAdapter::buildContainerRecords() {
     constexpr std::size_t most = 1024;
     void* const open = getAdapterHandle();
-    RirContainerInfoGrabber record;
     tag_RIR_CONTAINER last;
     while (containerRecords.size() < most) {
+        RirContainerInfoGrabber record;
         const RIR_STATUS status = RirGetContainerInfo2(open, 1, containerRecords.empty() ? nullptr : &last, record, record.size);
         // The older command set tells none, but what they lie on is in use all the same.
         if (status == RIR_STS_NOT_SUPPORTED) logicalDrivesReadResult = apiResult("RirGetContainerInfo2()", status);
-        if (!ask("RirGetContainerInfo2()", status, {RIR_STS_NO_MORE_CONTAINERS, RIR_STS_NOT_SUPPORTED}, Unread::logicalDrives)) return;
+        const bool isWhole =
+            ask("RirGetContainerInfo2()", status, {RIR_STS_NO_MORE_CONTAINERS, RIR_STS_NOT_SUPPORTED}, Unread::logicalDrives);
+        if (!isWhole && !record->id.uid) { // else it is as it was known
+            if (status != RIR_STS_NO_MORE_CONTAINERS) isIncomplete = true;
+            return;
+        }
         last = record->id;
         tag_RIR_CONTAINER_PARAMS settings{}, mode{};
         ask("RirContainerGetCacheParams()", RirContainerGetCacheParams(open, &last, &settings), {anyRefusal});
@@ -240,6 +249,7 @@ bool QorAdapter::buildDevices() {
         const bool hasSmart =
             device->isInstanceOf("HardDrive") && ask("RirGetSmartData()", RirGetSmartData(open, &last, &smart), {anyRefusal});
         new QorPhysicalDeviceAttach(channel, device, &info, hasSmart ? &smart : nullptr); // the device owns it
+        device->unread = isUnread(last);
     }
 
     for (HardDrive* drive : hardDrives) {

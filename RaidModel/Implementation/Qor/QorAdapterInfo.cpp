@@ -11,6 +11,7 @@
 #include "RaidModel/Implementation/Qor/QorHelpers.h"
 #include "RaidModel/Implementation/Qor/QorProperties.h"
 #include "RaidModel/Interface/AdapterFeatures.h"
+#include "RaidModel/Interface/Fields.h"
 #include "storlib/layout/Change.h"
 #include "storlib/util/StorDebug.h"
 #include "storlib/util/StringUtils.h"
@@ -277,6 +278,12 @@ void deriveFeatures(AdapterFeatures& features, const RIR_GENERAL_INFO2& info, co
 
 } // namespace
 
+void QorAdapter::takeOverSettings(const QorAdapter& earlier) {
+    using D = AdapterData;
+    copyFields<D>(*this, earlier, &D::untold, &D::autoFailoverEnabled, &D::copyBackEnabled, &D::dataScrubbingActive, &D::dataScrubRate,
+                  &D::tesselDirty, &D::sasHDCacheMode, &D::sataHDCacheMode, &D::globalPhysicalDevicesWriteCachePolicy);
+}
+
 void QorAdapter::readInformation() {
     StorDebugTracer trace(storLibQor, 0x20, "QorAdapter::readInformation()");
     void* const open = getAdapterHandle();
@@ -305,12 +312,15 @@ void QorAdapter::readInformation() {
     pmFlags = properties.valid(stayAwake) ? managed | (pmStayAwakeMainEnabled ? awake : 0) : 0;
 
     const std::uint32_t policy = info.deviceCachePolicy; // bit 1 SATA, bit 0 SAS: on
-    if (getFeature(featEnableHDDCache)) {
+    const bool isTold = policy != untoldCachePolicy;
+    if (!getFeature(featEnableHDDCache)) {
+        sataHDCacheMode = sasHDCacheMode = driveCacheNotSupported;
+    } else if (isTold) {
         sataHDCacheMode = policy & 2 ? driveWriteBack : driveWriteThrough;
         sasHDCacheMode = policy & 1 ? driveWriteBack : driveWriteThrough;
     }
-    if (getFeature(featGlobalPhysicalDevicesWriteCachePolicy)) {
-        const bool ownPolicies = properties.valid(cachePerDrive) && properties.value(213) == 1;
+    const bool ownPolicies = properties.valid(cachePerDrive) && properties.value(213) == 1;
+    if (getFeature(featGlobalPhysicalDevicesWriteCachePolicy) && (isTold || ownPolicies)) {
         globalPhysicalDevicesWriteCachePolicy = ownPolicies || policy == 1 || policy == 2 ? globalWriteCacheDriveSpecific
                                                 : policy == 3                             ? globalWriteCacheEnabled
                                                                                           : globalWriteCacheDisabled;
@@ -396,14 +406,22 @@ void QorAdapter::askState() {
     heatSensorThresholdLo = static_cast<std::int16_t>(info.lowTemperatureLimit);
     heatSensorThresholdHi = static_cast<std::int16_t>(info.highTemperatureLimit);
 
+    const auto tells = [&](UntoldSetting setting, const char* call, RIR_STATUS status) {
+        const bool told = answered(call, status);
+        if (told) untold &= ~setting;
+        return told;
+    };
     std::uint32_t on = 0;
-    if (answered("RirGetAutomaticFailover()", RirGetAutomaticFailover(open, &on))) autoFailoverEnabled = on != 0;
-    if (getFeature(featCopyBack) && answered("RirGetCopyback()", RirGetCopyback(open, &on))) copyBackEnabled = on != 0;
+    if (tells(untoldFailover, "RirGetAutomaticFailover()", RirGetAutomaticFailover(open, &on))) autoFailoverEnabled = on != 0;
+    if (!getFeature(featCopyBack)) untold &= ~untoldCopyBack;
+    if (getFeature(featCopyBack) && tells(untoldCopyBack, "RirGetCopyback()", RirGetCopyback(open, &on))) copyBackEnabled = on != 0;
     RIR_BG_VERIFY_INFO verify{};
     RIR_BG_VERIFY_PARAMS period{};
-    if (answered("RirVerifyContainerGetInfo2()", RirVerifyContainerGetInfo2(open, &verify, &period))) {
+    if (tells(untoldScrub, "RirVerifyContainerGetInfo2()", RirVerifyContainerGetInfo2(open, &verify, &period)))
         dataScrubbingActive = verify.running != 0;
+    if (period.days) { // else the controller does not tell it
         dataScrubRate = period.days;
+        untold &= ~untoldScrubRate;
     }
 
     const bool tessel3 = getFeature(featTessel3Supported);

@@ -84,6 +84,7 @@ QorBasicLogicalDrive::QorBasicLogicalDrive(QorLogicalDriveInfo* record, QorAdapt
         createChunks(record, 0, 0);
     else
         addMembers();
+    if (hardDriveChunks.empty()) stateUnread = true; // none of its members was told
     record->setLogicalDrive(this);
 }
 
@@ -133,9 +134,8 @@ bool QorBasicLogicalDrive::addSegment(QorLogicalDriveInfo& record, std::uint32_t
     HardDrive* drive = driveOf(*qorAdapter, member, record.getContainerInfo()->blockSize);
     RIR_PARTITION_INFO partition{};
     const RIR_STATUS status = RirGetRirPartitionInfo(qorAdapter->getAdapterHandle(), 0, &member, &partition);
-    // The member counts as lost then, which is true only when the controller does not have it.
-    qorAdapter->ask("RirGetRirPartitionInfo()", status, {RIR_STS_PARTITION_NOT_FOUND, RIR_STS_DEVICE_NOT_FOUND},
-                    QorAdapter::Unread::logicalDrives);
+    const bool isGone = status == RIR_STS_PARTITION_NOT_FOUND || status == RIR_STS_DEVICE_NOT_FOUND;
+    if (!isGone) qorAdapter->ask("RirGetRirPartitionInfo()", status, {}, QorAdapter::Unread::logicalDrives);
     const std::uint32_t type = partition.rirPartitionType;
     // Another drive answers at the member's address, and has nothing in its place or a member of another logical drive.
     const bool replaced = status == RIR_STS_SUCCESS ? !owns(record, partition) : status == RIR_STS_PARTITION_NOT_FOUND;
@@ -161,9 +161,13 @@ bool QorBasicLogicalDrive::addSegment(QorLogicalDriveInfo& record, std::uint32_t
         return true;
     };
     if (status != RIR_STS_SUCCESS) {
-        if (!qorAdapter->isUnread(member.device)) return lost("RirGetRirPartitionInfo status == " + std::to_string(status));
-        drive->setStateProperty(driveOnline); // nothing says that it does not serve
-        return false;
+        const bool isUnread = qorAdapter->isUnread(member.device);
+        if (isGone && !isUnread) return lost("RirGetRirPartitionInfo status == " + std::to_string(status));
+        stateUnread = true;
+        if (isUnread && drive->isMissing()) {
+            drive->unread = true;
+            drive->setStateProperty(driveOnline); // nothing says that it does not serve
+        }
     }
     if (!countsBadStripes(*qorAdapter)) badBlockCount += partition.rirBadBlockCount;
     if (drive->getState() == driveFailed) return lost("state == DRIVE_DEAD");
@@ -245,6 +249,7 @@ void QorBasicLogicalDrive::addVolumeMember(QorLogicalDriveInfo* record, std::uin
     badBlockCount += member->getBadBlockCount();
     addToParitySpace(member->getParitySpace());
     mergeStateProperty(member->getState());
+    stateUnread = stateUnread || member->stateUnread;
 }
 
 void QorBasicLogicalDrive::describe(Attributes& visit) {

@@ -67,7 +67,7 @@ void RirStorageDeviceArrayGrabber::fill(Adapter* adapter, const std::vector<Addr
         RaidObject* drive = adapter->getChild(address, true);
         if (!drive || !drive->isInstanceOf("HardDrive")) return badMember("pHardDrive==NULL", found.size(), result);
         QorPhysicalDeviceAttach* attachment = attachmentOf(*drive);
-        if (!attachment) return badMember("Hard drive object had no attachment", found.size(), result);
+        if (!attachment || attachment->isUnread()) return badMember("Hard drive object had no attachment", found.size(), result);
         found.push_back(*attachment->getStorageDevice());
     }
     records = std::move(found);

@@ -53,7 +53,7 @@ void dumpCommand(SCSICommand& command, const PhysicalDevice& device) {
 
 QorPhysicalDeviceAttach& needAttachment(const RaidObject& device, const char* text, std::source_location where) {
     QorPhysicalDeviceAttach* attachment = attachmentOf(device);
-    if (!attachment) badParam(text, 0, where);
+    if (!attachment || attachment->isUnread()) badParam(text, 0, where);
     return *attachment;
 }
 
@@ -83,6 +83,8 @@ QorPhysicalDeviceAttach::QorPhysicalDeviceAttach(Channel* ownChannel, PhysicalDe
 QorPhysicalDeviceAttach::~QorPhysicalDeviceAttach() {
     const StorDebugTracer trace(storLibQor, 0x8020, "QorPhysicalDeviceAttach::~QorPhysicalDeviceAttach()");
 }
+
+bool QorPhysicalDeviceAttach::isUnread() const { return device && device->unread; }
 
 void QorPhysicalDeviceAttach::doScsiPassThru(SCSICommand& command, Ret& result) {
     result = guarded("QorPhysicalDeviceAttach::doScsiPassThru()", [&] {

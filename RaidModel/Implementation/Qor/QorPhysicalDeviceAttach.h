@@ -38,6 +38,7 @@ public:
     void doScsiPassThru(SCSICommand& command, Ret& result);
     void identifyDevice(bool on, Ret& result);
 
+    bool isUnread() const; // the device shows what was known of it: another may stand in its place, so no operation goes there
     RIR_STORAGE_DEVICE_INFO* getRirInfo() { return &rirInfo; }
     RIR_STORAGE_DEVICE* getStorageDevice() { return &rirInfo.device; }
     RIR_SMART_DATA* getSmartInfo() const { return smartInfo.get(); } // null until there is one

@@ -153,6 +153,11 @@ constexpr Access alarm{[](const A& saved, const A& live) {
                                   live.getAlarmState() != alarmNotAvailable;
                        },
                        plain<&A::getAlarmState, &A::setAlarmState>.apply};
+// Also when the live controller does not tell the setting.
+template <UntoldSetting setting, auto get, auto set>
+constexpr Access mayBeUntold{
+    [](const A& saved, const A& live) { return saved.knows(setting) && (!live.knows(setting) || (saved.*get)() != (live.*get)()); },
+    plain<get, set>.apply};
 // Copy-back and the scrub rate are sent without comparing, when the document has them.
 constexpr Access copyBack{[](const A& saved, const A&) { return saved.attributes.Exists("copyBackEnabled"); },
                           [](A& live, const A& saved) { return live.setCopyBack(saved.IsCopyBackEnabled()); }};
@@ -186,7 +191,7 @@ constexpr Setting settings[] = {
      brief("Controller alarm state apply action failed"), {}, ". \n", ". \n"},
     {with<featCopyBack>, copyBack,
      brief("Controller copy back has been applied successfully"), brief("Controller copy back apply action failed"), {}, ". \n", ". \n"},
-    {always, plain<&A::IsDataScrubbingActive, &A::setDataScrubActive>,
+    {always, mayBeUntold<untoldScrub, &A::IsDataScrubbingActive, &A::setDataScrubActive>,
      brief("Controller Data Scrubbing state has been applied successfully"), brief("Controller Data Scrubbing state apply action failed")},
     {always, scrubRate,
      brief("Controller Data Scrubbing rate has been applied successfully"),
@@ -220,7 +225,7 @@ constexpr Setting settings[] = {
     {with<featTessel3Supported>, plain<&A::isTesselBgCheckEnabled, &A::setTesselBgCheck>,
      same("TesselBgCheckEnabled Value  has been applied successfully"), same("TesselBgCheckEnabled Value apply action failed"),
      same("TesselBgCheckEnabled Value is same as in the input XML")},
-    {always, plain<&A::IsAutoFailoverEnabled, &A::setAutoFailoverEnabled>,
+    {always, mayBeUntold<untoldFailover, &A::IsAutoFailoverEnabled, &A::setAutoFailoverEnabled>,
      same("Automatic failover Value  has been applied successfully"), same("Automatic failover Value apply action failed"),
      same("Automatic failover Value is same as in the input XML")},
     {with<featGlobalPhysicalDevicesWriteCachePolicy>, plain<&A::getGlobalPhysicalDevicesWriteCachePolicy, &A::setGlobalPhysicalDevicesWriteCachePolicy>,

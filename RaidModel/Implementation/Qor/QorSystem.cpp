@@ -25,13 +25,13 @@ std::vector<_tagRIR_ADAPTER_ENUM_INFO> controllersPresent(Ret& result) {
     return records;
 }
 
-// The handle by which the other snapshot has the same controller open, or null. Two controllers may report one serial number.
-std::shared_ptr<QorHandle> openHandle(const System* open, const _tagRIR_ADAPTER_ENUM_INFO& record) {
+// The same controller in the other snapshot, or null. Two may report one serial number.
+const QorAdapter* knownIn(const System* open, const _tagRIR_ADAPTER_ENUM_INFO& record) {
     for (const Adapter* one : open ? open->getAdapters() : std::vector<Adapter*>()) {
         const auto* known = dynamic_cast<const QorAdapter*>(one);
-        if (known && known->getSerialNum0() == record.serialNumber[0] && known->getSerialNum1() == record.serialNumber[1] &&
-            known->getAdapterName() == narrow(record.adapterName))
-            return known->getHandle();
+        if (!known || known->getAdapterName() != narrow(record.adapterName)) continue;
+        const bool sameNumber = known->getSerialNum0() == record.serialNumber[0] && known->getSerialNum1() == record.serialNumber[1];
+        if (sameNumber || known->announced == QorAdapter::announcementOf(record)) return known;
     }
     return nullptr;
 }
@@ -70,7 +70,8 @@ void QorSystem::childRemoved(RaidObject* child) {
 void QorSystem::addController(const System* open, std::uint32_t adapter, const _tagRIR_ADAPTER_ENUM_INFO& record, Ret& result) {
     EnumControllerStatus status = controllerOptimal;
     Ret failure;
-    std::shared_ptr<QorHandle> handle = openHandle(open, record);
+    const QorAdapter* const known = knownIn(open, record);
+    std::shared_ptr<QorHandle> handle = known ? known->getHandle() : nullptr;
     if (handle && isDead(*handle)) handle.reset();
     if (!handle) {
         void* made = nullptr;
@@ -85,6 +86,7 @@ void QorSystem::addController(const System* open, std::uint32_t adapter, const _
     }
     auto controller = std::make_unique<QorAdapter>(adapter, record, handle, status);
     controller->noteUnread(QorAdapter::Unread::logicalDrives, failure); // not in the result: the tree shows it by the status
+    if (known) controller->takeOverSettings(*known);
     if (handle) controller->buildChildren(result);
     addChild(controller.release());
 }

@@ -175,9 +175,14 @@ void readContainerCount(FSAAPI_CONTEXT& c) {
 }
 
 void readCachePolicy(FSAAPI_CONTEXT& c) {
-    std::uint32_t policy = 0;
-    if (c.feature(FEAT_CONTROLLER_CACHE_POLICY)) optional([&] { policy = CT_GetControllerDeviceCachePolicy(c); });
+    std::uint32_t policy = c.feature(FEAT_CONTROLLER_CACHE_POLICY) ? untoldCachePolicy : 0;
+    if (policy) optional([&] { policy = CT_GetControllerDeviceCachePolicy(c); });
     c.info.deviceCachePolicy = policy;
+}
+
+// A driver may have had a bad moment when the handle was opened.
+void readUnknownPlace(FSAAPI_CONTEXT& c) {
+    if (c.info.pciSlot < 0) faos_GetPCIBusAndSlotInfo(c.channel, &c.info.pciBus, &c.info.pciSlot);
 }
 
 void storeFirmwareInformation(FSAAPI_CONTEXT& c, const FirmwareInformation& now) {
@@ -390,7 +395,7 @@ void RirReadWhatCanChange(FSAAPI_CONTEXT& c) {
         if (failure == RIR_STS_SUCCESS) failure = status;
     };
     if (!known || !sameRevision(known->info.firmwareRevision, now.running)) step(readWhatStays);
-    for (const auto read : {readContainerCount, readAlarm, readCachePolicy, readEnvironment}) step(read);
+    for (const auto read : {readContainerCount, readAlarm, readCachePolicy, readEnvironment, readUnknownPlace}) step(read);
     must(failure);
 }
 

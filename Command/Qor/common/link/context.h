@@ -4,6 +4,7 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -93,6 +94,7 @@ struct FSAAPI_CONTEXT : std::enable_shared_from_this<FSAAPI_CONTEXT>, Controller
     Snapshot<RirQorIoAdapterConfig> config;
     Snapshot<RirQorIoAdapterConfig> devicesOfSlices; // where the older command set tells no snapshot
     Snapshot<ListOfConfig<HostDisk>> hostDisks;
+    std::map<std::uint32_t, RIR_CONTAINER_INFO_EXTND> containers; // by handle, as they were last told
     Snapshot<ListOfConfig<Partition>> partitionTable;
     KeptPartitions partitions;
 

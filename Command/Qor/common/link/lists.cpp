@@ -17,7 +17,7 @@ constexpr CtRow ctLogDevInfo = qorIoRow(CT_GET_LOGDEV_INFO);
 
 struct NumberedList {
     std::uint32_t age = 0;
-    std::vector<std::uint32_t> entries;
+    std::vector<std::uint32_t> entries, cached = {};
     RIR_STATUS unread = RIR_STS_SUCCESS; // else the SSD cache's drive may be missing
 };
 
@@ -41,8 +41,10 @@ NumberedList readList(FSAAPI_CONTEXT& c, QORIO_COMMANDS_T kind, std::optional<st
         return answer == RIR_STS_SUCCESS;
     };
     if (!cached) {
+        const auto known = c.lists.get();
         cached.emplace();
-        answered([&] { cached = CT_GetTesselContainerList(c); });
+        if (!answered([&] { cached = CT_GetTesselContainerList(c); }) && list.unread != RIR_STS_SUCCESS && known) cached = known->cached;
+        list.cached = *cached;
     }
     std::erase_if(*cached, [&](std::uint32_t number) {
         trace.logToFileV("Looking for Tessel %d ", number);
@@ -139,11 +141,13 @@ RIR_STATUS CT_UpdateContainerLists(FSAAPI_CONTEXT& c) {
     const RirApiEntryExit trace("CT_UpdateContainerLists");
     if (!c.feature(FEAT_LOGDEV_LISTS)) return RIR_STS_NOT_SUPPORTED;
     return attempt([&] {
+        const auto known = c.lists.get();
         auto lists = std::make_shared<CtLists>();
         std::optional<std::vector<std::uint32_t>> cached;
         NumberedList online = readList(c, QORIO_CMD_GET_LOGDEV_LIST, cached);
         lists->onlineAge = online.age;
         lists->online = std::move(online.entries);
+        lists->cached = std::move(online.cached);
         NumberedList offline = readList(c, QORIO_CMD_GET_OFFLINE_LOGDEV_LIST, cached);
         lists->offline = std::move(offline.entries);
         lists->unread = online.unread != RIR_STS_SUCCESS ? online.unread : offline.unread;
@@ -153,7 +157,11 @@ RIR_STATUS CT_UpdateContainerLists(FSAAPI_CONTEXT& c) {
             const RIR_STATUS status = attempt([&] { record = readLogDev(c, handle, QORIO_CMD_GET_OFFLINE_LOGDEV_LIST); });
             trace.logToFileV("CT_GET_LOGDEV_INFO  rirStatus:%d  status:%d", status, status == RIR_STS_SUCCESS ? CT_RES_OK : CT_RES_ZERO);
             if (status == RIR_STS_SUCCESS) traceRecord(trace, lists->offlineRecords.size(), record);
-            if (status != RIR_STS_SUCCESS && status != RIR_STS_DEVICE_NOT_FOUND) lists->unread = status;
+            if (status != RIR_STS_SUCCESS && status != RIR_STS_DEVICE_NOT_FOUND) {
+                lists->unread = status;
+                for (std::size_t i = 0; known && i < known->offline.size(); ++i)
+                    if (known->offline[i] == handle) record = known->offlineRecords[i];
+            }
             lists->offlineRecords.push_back(record);
         }
         renumberOffline(*lists);

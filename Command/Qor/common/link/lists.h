@@ -14,6 +14,7 @@ struct FSAAPI_CONTEXT;
 struct CtLists {
     std::uint32_t onlineAge = 0; // the configuration age at which the online list was read
     std::vector<std::uint32_t> online;
+    std::vector<std::uint32_t> cached;               // those that the SSD cache serves, and its own drive
     std::vector<std::uint32_t> offline;              // handles
     std::vector<QORIO_LOGDEV_INFO_S> offlineRecords; // all 0xFF where a record could not be read
     RIR_STATUS unread = RIR_STS_SUCCESS;             // else why a logical drive may be missing

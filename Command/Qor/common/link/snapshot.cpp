@@ -22,15 +22,19 @@ constexpr CtRow ctPhyDevInfo{CT_GET_PHYDEV_INFO,
                              resultInWord4};
 constexpr CtRow ctSegments = qorIoRow(CT_GET_LOGDEV_SEGMENT64_LIST);
 
+enum class Outcome { done, gone, unread };
+
 // Runs one step of many: a failure is remembered and the rest goes on. One of the driver outweighs those that follow.
 class Steps {
 public:
     template <class Step>
-    bool run(Step&& step) {
+    Outcome run(Step&& step) {
         const RIR_STATUS status = attempt(step);
-        if (status != RIR_STS_SUCCESS && last_ != RIR_STS_UX_IOCTL_FAILED) last_ = status;
-        if (status != RIR_STS_SUCCESS && status != RIR_STS_DEVICE_NOT_FOUND) unread_ = status;
-        return status == RIR_STS_SUCCESS;
+        if (status == RIR_STS_SUCCESS) return Outcome::done;
+        if (last_ != RIR_STS_UX_IOCTL_FAILED) last_ = status;
+        if (status == RIR_STS_DEVICE_NOT_FOUND) return Outcome::gone;
+        unread_ = status;
+        return Outcome::unread;
     }
     RIR_STATUS last() const { return last_; }
     RIR_STATUS takeUnread() { return std::exchange(unread_, RIR_STS_SUCCESS); } // a failure for something that is still there
@@ -45,36 +49,50 @@ int indexOf(const std::vector<Info>& list, auto&& isIt) {
     return found == list.end() ? -1 : int(found - list.begin());
 }
 
-void readPhyDevs(FSAAPI_CONTEXT& c, RirQorIoAdapterConfig& config, Steps& steps) {
+void readPhyDevs(FSAAPI_CONTEXT& c, const RirQorIoAdapterConfig& known, RirQorIoAdapterConfig& config, Steps& steps) {
     std::vector<std::uint32_t> list(1 + mostDevices);
-    if (!steps.run([&] { run(c, ctPhyDevList, {}, {}, listBytes(list)); })) {
+    if (steps.run([&] { run(c, ctPhyDevList, {}, {}, listBytes(list)); }) != Outcome::done) {
         config.listStatus = steps.last();
+        config.phyDevs = known.phyDevs;
+        config.lacksDrives = known.phyDevs.empty();
+        for (const auto& drive : known.phyDevs) config.unreadHandles.push_back(drive.record.handle);
         return;
     }
     const std::size_t count = std::min<std::size_t>(list[0], mostDevices);
     for (std::size_t i = 1; i <= count; ++i) {
         if (config.RirGetPhyDevFromHandle(list[i])) continue;
-        const RIR_STATUS status = attempt([&] { config.phyDevs.push_back({readPhyDev(c, list[i])}); });
-        if (status != RIR_STS_SUCCESS && status != RIR_STS_DEVICE_NOT_FOUND) config.unreadHandles.push_back(list[i]);
-        steps.run([&] { must(status); });
+        if (steps.run([&] { config.phyDevs.push_back({readPhyDev(c, list[i])}); }) != Outcome::unread) continue;
+        config.unreadHandles.push_back(list[i]);
+        const auto* last = known.RirGetPhyDevFromHandle(list[i]);
+        if (last) config.phyDevs.push_back(*last);
+        config.lacksDrives |= !last;
     }
+}
+
+RirQorIoSegmentInfo onDrive(const RirQorIoAdapterConfig& config, const QORIO_SEGMENT64_INFO_S& segment) {
+    return {segment, indexOf(config.phyDevs, [&](const auto& drive) { return drive.record.handle == segment.hPhyDev; })};
 }
 
 void attachSegments(FSAAPI_CONTEXT& c, const RirQorIoAdapterConfig& config, RirQorIoLogDevInfo& device) {
     device.segments.clear();
-    for (const auto& segment : readSegments(c, device.record)) {
-        const int phyDev = indexOf(config.phyDevs, [&](const auto& drive) { return drive.record.handle == segment.hPhyDev; });
-        device.segments.push_back({segment, phyDev});
-    }
+    for (const auto& segment : readSegments(c, device.record)) device.segments.push_back(onDrive(config, segment));
 }
 
-void readLogDevs(FSAAPI_CONTEXT& c, RirQorIoAdapterConfig& config, Steps& steps) {
-    if (!steps.run([&] { must(CT_UpdateContainerLists(c)); })) config.listStatus = steps.last();
-    const auto lists = ctLists(c);
-    steps.run([&] { must(lists->unread); });
+// Those of the online list. False when one was not found: it may just have gone offline.
+bool readOnline(FSAAPI_CONTEXT& c, const RirQorIoAdapterConfig& known, RirQorIoAdapterConfig& config, Steps& steps) {
+    bool allFound = true;
+    const auto read = [&](auto&& step) { // true: what was known counts on
+        const Outcome outcome = steps.run(step);
+        if (outcome == Outcome::gone) allFound = false;
+        return outcome == Outcome::unread;
+    };
     auto& devices = config.logDevs;
-    for (const std::uint32_t number : lists->online) {
-        steps.run([&] { devices.push_back({.record = readLogDev(c, number), .segments = {}}); });
+    devices.clear();
+    for (const std::uint32_t number : ctLists(c)->online) {
+        if (!read([&] { devices.push_back({.record = readLogDev(c, number), .segments = {}}); })) continue;
+        const auto* last = logDevOfNumber(known, number);
+        if (last) devices.push_back({.record = last->record, .segments = {}});
+        config.lacksDrives |= !last;
     }
     for (auto& leg : devices) {
         if (leg.topLevel()) continue;
@@ -82,11 +100,26 @@ void readLogDevs(FSAAPI_CONTEXT& c, RirQorIoAdapterConfig& config, Steps& steps)
     }
     for (const bool topLevel : {true, false}) {
         for (auto& device : devices) {
-            if (device.topLevel() == topLevel) steps.run([&] { attachSegments(c, config, device); });
+            if (device.topLevel() != topLevel || !read([&] { attachSegments(c, config, device); })) continue;
+            if (const auto* last = logDevOfHandle(known, device.record.hLogDev))
+                for (const auto& segment : last->segments) device.segments.push_back(onDrive(config, segment.record));
         }
     }
+    return allFound;
+}
+
+void readLogDevs(FSAAPI_CONTEXT& c, const RirQorIoAdapterConfig& known, RirQorIoAdapterConfig& config, Steps& steps) {
+    const bool areListsKnown = c.lists.get() != nullptr;
+    for (int tries = 0; tries < 2; ++tries) {
+        if (steps.run([&] { must(CT_UpdateContainerLists(c)); }) != Outcome::done) config.listStatus = steps.last();
+        if (readOnline(c, known, config, steps)) break;
+    }
+    const auto lists = ctLists(c);
+    const bool isUnread = steps.run([&] { must(lists->unread); }) != Outcome::done || config.listStatus != RIR_STS_SUCCESS;
+    if (isUnread && (!areListsKnown || std::ranges::count(lists->offlineRecords, none, &QORIO_LOGDEV_INFO_S::hLogDev) != 0))
+        config.lacksDrives = true;
     for (const auto& record : lists->offlineRecords) {
-        if (record.hLogDev != none) devices.push_back({.record = record, .segments = {}});
+        if (record.hLogDev != none) config.logDevs.push_back({.record = record, .segments = {}});
     }
 }
 
@@ -126,11 +159,14 @@ std::shared_ptr<const RirQorIoAdapterConfig> qorIoConfig(FSAAPI_CONTEXT& c) {
 RIR_STATUS GetQorIoConfig(FSAAPI_CONTEXT& c) {
     const RirApiEntryExit trace("GetQorIoConfig");
     if (!c.supported(SUPP_NEWER_COMMANDS)) return RIR_STS_NOT_SUPPORTED;
+    const auto last = c.config.get();
+    static const RirQorIoAdapterConfig nothing;
+    const RirQorIoAdapterConfig& known = last ? *last : nothing;
     auto config = std::make_shared<RirQorIoAdapterConfig>();
     Steps steps;
-    readPhyDevs(c, *config, steps);
+    readPhyDevs(c, known, *config, steps);
     config->unreadPhyDevs = steps.takeUnread();
-    readLogDevs(c, *config, steps);
+    readLogDevs(c, known, *config, steps);
     config->unreadLogDevs = steps.takeUnread();
     c.config.set(std::move(config));
     return steps.last();

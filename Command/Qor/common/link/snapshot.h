@@ -36,8 +36,10 @@ struct RirQorIoAdapterConfig {
     std::vector<RirQorIoPhyDevInfo> phyDevs;
     std::vector<RirQorIoLogDevInfo> logDevs;
     RIR_STATUS listStatus = RIR_STS_SUCCESS; // else why one of the two lists could not be read
-    // Else why a list, a record or the segments of a logical drive are missing. What went away while it was read is not missed.
+    // Else why a list, a record or the segments of a logical drive were not read: these are as they were known, if at all. What went away
+    // meanwhile is not missed.
     RIR_STATUS unreadPhyDevs = RIR_STS_SUCCESS, unreadLogDevs = RIR_STS_SUCCESS;
+    bool lacksDrives = false;                 // some were not known from before either
     std::vector<std::uint32_t> unreadHandles; // of devices that are there, but did not tell of themselves
 
     // The device with this handle, or null.
@@ -46,7 +48,7 @@ struct RirQorIoAdapterConfig {
 
 // The present snapshot, read by the first that needs it; null on a controller without the newer configuration command set.
 std::shared_ptr<const RirQorIoAdapterConfig> qorIoConfig(FSAAPI_CONTEXT& c);
-// Builds it anew. Drives that could not be read are left out; the last of their failures is returned.
+// Builds it anew. What could not be read stays as it was known; the last of the failures is returned.
 RIR_STATUS GetQorIoConfig(FSAAPI_CONTEXT& c);
 // Reads one device or logical drive again; `position` counts from 1 in its vector.
 RIR_STATUS GetSinglePhyDevConfig(FSAAPI_CONTEXT& c, std::uint32_t handle, std::uint32_t position);

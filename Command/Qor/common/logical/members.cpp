@@ -27,27 +27,35 @@ std::shared_ptr<const ListOfConfig<T>> listFor(const std::shared_ptr<const RirQo
     return list;
 }
 
-// The logical drive with the container's number; with `next` the one after it, from number 0 without a container. False when
-// there is none.
-bool containerInfo(FSAAPI_CONTEXT& c, bool next, const tag_RIR_CONTAINER* container, RIR_CONTAINER_INFO_EXTND& info) {
+// The logical drive with the container's number; with `next` the one after it, from number 0 without a container. When the driver does
+// not tell what the host makes of it, the whole stays as it was known, and the failure is returned.
+RIR_STATUS containerInfo(FSAAPI_CONTEXT& c, bool next, const tag_RIR_CONTAINER* container, RIR_CONTAINER_INFO_EXTND& info) {
     if (!c.supported(SUPP_NEWER_COMMANDS)) throw RIR_STS_NOT_SUPPORTED;
     if (!container && !next) throw RIR_STS_BAD_PARAMETER;
     const auto config = qorIoConfig(c);
-    if (!config) return false;
+    if (!config) return RIR_STS_NO_MORE_CONTAINERS;
 
     std::uint32_t number = container ? container->number + next : 0;
     const RirQorIoLogDevInfo* device = logDevOfNumber(*config, number);
     while (!device && next && ++number <= c.info.highestContainerNumber) device = logDevOfNumber(*config, number);
     if (!device && !next) must(config->unreadLogDevs); // it may be one of those
-    if (!device) return false;
+    if (!device) return RIR_STS_NO_MORE_CONTAINERS;
 
-    if (device->offline()) {
-        CT_ConvertCtrInfo(c, device->record, info);
-    } else {
-        CT_ConvertOnlineCtrInfo(c, *config, *device, info);
-    }
-    copyText(info.deviceFile, faos_ContainerSpecialFile(c, info.id.number, listFor(config, c.hostDisks, faux_HostDisks)->entries));
-    return true;
+    const RIR_STATUS status = attempt([&] {
+        if (device->offline()) {
+            CT_ConvertCtrInfo(c, device->record, info);
+        } else {
+            CT_ConvertOnlineCtrInfo(c, *config, *device, info);
+        }
+        copyText(info.deviceFile, faos_ContainerSpecialFile(c, info.id.number, listFor(config, c.hostDisks, faux_HostDisks)->entries));
+        c.containers.insert_or_assign(device->record.hLogDev, info);
+    });
+    if (status == RIR_STS_SUCCESS) return status;
+    const auto last = c.containers.find(device->record.hLogDev);
+    if (last == c.containers.end()) throw status;
+    info = last->second;
+    info.id.number = number;
+    return status;
 }
 
 } // namespace
@@ -58,11 +66,12 @@ RIR_STATUS RirGetContainerInfo2(void* handle, int next, const tag_RIR_CONTAINER*
         if (!info) throw RIR_STS_BAD_PARAMETER;
         if (size < containerInfoSize(0)) throw RIR_STS_BUFFER_TOO_SMALL;
         RIR_CONTAINER_INFO_EXTND found{};
-        if (!containerInfo(c, next != 0, container, found)) return RIR_STS_NO_MORE_CONTAINERS;
+        const RIR_STATUS status = containerInfo(c, next != 0, container, found);
+        if (status == RIR_STS_NO_MORE_CONTAINERS) return status;
         constexpr std::size_t membersAt = sizeof found - sizeof found.members;
         if (membersAt + found.memberCount * sizeof(RIR_PARTITION) > size) throw RIR_STS_BUFFER_TOO_SMALL;
         std::memcpy(static_cast<void*>(info), &found, std::min<std::size_t>(size, sizeof found));
-        return RIR_STS_SUCCESS;
+        return status;
     });
 }
 
@@ -72,7 +81,7 @@ RIR_STATUS RirGetContainerInfo(void* handle, int next, const tag_RIR_CONTAINER* 
         if (!info) throw RIR_STS_BAD_PARAMETER;
         if (size < membersAt + sizeof(RIR_PARTITION)) throw RIR_STS_BUFFER_TOO_SMALL;
         RIR_CONTAINER_INFO_EXTND found{};
-        if (!containerInfo(c, next != 0, container, found)) throw RIR_STS_NO_MORE_CONTAINERS;
+        must(containerInfo(c, next != 0, container, found));
         const std::size_t members = found.memberCount * sizeof(RIR_PARTITION);
         if (membersAt + members > size) throw RIR_STS_BUFFER_TOO_SMALL;
         static_cast<RIR_CONTAINER_INFO_HEAD&>(*info) = found;
