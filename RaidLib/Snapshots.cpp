@@ -61,7 +61,7 @@ void keepKnownStates(Adapter& read, Adapter& known) {
     for (LogicalDrive* drive : each<LogicalDrive>(&read, false)) {
         if (!drive->stateUnread) continue;
         const std::vector<LogicalDrive*> all = each<LogicalDrive>(&known, false);
-        const auto last = std::ranges::find_if(all, [&](const LogicalDrive* one) { return isSame(*one, *drive); });
+        const auto last = std::ranges::find_if(all, [&](const LogicalDrive* one) { return one->getUniqueID() == drive->getUniqueID(); });
         if (last == all.end()) continue;
         const EnumLogicalDeviceState news = drive->getState();
         drive->state = (*last)->getState();
