@@ -1,5 +1,8 @@
 #include "RaidLib/Reset.h"
 
+#include <algorithm>
+#include <vector>
+
 #include "RaidLib/StorLibPlugin.h"
 #include "RaidModel/Implementation/Qor/QorAdapter.h"
 #include "RaidModel/Interface/FilterCollection.h"
@@ -52,18 +55,22 @@ Ret removeConfiguration(StorLibPlugin& library, Addr controller) try {
     QorAdapter& present = readAnew(library, controller);
     need(present.getReadResult()); // a drive that cannot be read would keep its role when its data is gone
     Ret passedOver;
-    for (const LogicalDrive* drive : each<LogicalDrive>(&present, false)) {
-        const Ret answer = library.deleteLogicalDrive(drive->getAddr());
+    for (LogicalDrive* drive : each<LogicalDrive>(&present, false)) {
+        const Ret answer = drive->deleteLogicalDrive(); // not by way of the library, which protects what the SSD cache still holds
         if (!isGone(answer)) need(answer);
         if (answer.getReturn() != retSuccess) passedOver = answer;
     }
     QorAdapter& cleared = readAnew(library, controller);
     if (!cleared.logicalDrives.empty()) need(passedOver); // it was not gone
+    const std::vector<HardDrive*> drives = each<HardDrive>(&cleared, false);
+    const bool someFailed = std::ranges::any_of(drives, [](const HardDrive* drive) { return drive->getState() == driveFailed; });
     Ret result;
-    for (HardDrive* drive : each<HardDrive>(&cleared, false)) {
-        result.keepFirst(release(library, cleared, *drive));
-    }
+    for (HardDrive* drive : drives) result.keepFirst(release(library, cleared, *drive));
     result.keepFirst(cleared.getReadResult());
+    if (!someFailed) return result;
+    QorAdapter& enabled = readAnew(library, controller); // a drive that had failed may turn out to be a JBOD
+    for (HardDrive* drive : each<HardDrive>(&enabled, false))
+        if (drive->isJBOD()) result.keepFirst(release(library, enabled, *drive));
     return result;
 } catch (const Ret& failure) {
     return failure;

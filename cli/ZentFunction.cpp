@@ -121,6 +121,11 @@ void ZentFunction::notPreserved(Adapter& adapter, const char* refusal) {
     if (isPreserved(adapter)) refuse("%s", refusal);
 }
 
+void ZentFunction::notMounted(const LogicalDrive& drive) {
+    if (drive.isMounted())
+        refuse("Logical device #%u is mounted on %s and cannot be altered.\n", drive.getLogicalDriveID(), drive.getUnixMountPoint());
+}
+
 void ZentFunction::print(const char* format, ...) {
     va_list arguments;
     va_start(arguments, format);

@@ -32,9 +32,9 @@ protected:
     virtual int execute(Words&) { throw Stop{cmdInvalidArguments}; } // the words behind the controller, and the work; a DispatchCode
 
     // Finding.
-    Adapter& controller();                       // the one that the line names; stops when it lacks what the command's row asks for
-    Adapter& controller(std::uint32_t typed);    // counted from 1; stops without one, or when the command needs more than was read of it
-    enum class Bound { None, TopLevel, ByMode }; // numbers from here on do not exist
+    Adapter& controller();                    // the one that the line names; stops when it lacks what the command's row asks for
+    Adapter& controller(std::uint32_t typed); // counted from 1; stops without one, or when the command needs more than was read of it
+    enum class Bound { TopLevel, ByMode };    // numbers from here on do not exist
     LogicalDrive& logicalDrive(Adapter& adapter, std::uint32_t number, Bound bound); // refuses when it does not exist
     template <class T>
     T& device(const Addr& address, const char* otherClass); // refuses: it does not exist, is missing, or with this text
@@ -56,6 +56,7 @@ protected:
     void needTessel(Adapter& adapter);
     LogicalDrive& tesselDevice(Adapter& adapter);
     void notPreserved(Adapter& adapter, const char* refusal);
+    void notMounted(const LogicalDrive& drive);
 
     // Talking.
     [[gnu::format(printf, 2, 3)]] void print(const char* format, ...);

@@ -53,7 +53,7 @@ u16 cacheMode(EnumLogicalDriveCacheMode mode, u16 disabled, u16 enabled, u16 gua
 
 void insertVolumeDetails(const LogicalDrive& d) {
     const string id = _vdiskIdf{d.getAdapterID(), d.getLogicalDriveID()}.text(), name = d.getName();
-    const LogicalState state = getLogicalOperationalHealthState(d.getState());
+    const LogicalState state = getLogicalOperationalHealthState(d);
     View v;
     addDeviceKeys(v, "SV", d.getAdapterID(), "QOR_StorageVolume", id, Key::object);
     v.add<string>("SVElementName", name.empty() ? "StorageVolume_" + id : name);

@@ -107,14 +107,16 @@ _FSAIF_Return FsaifExProtectHardDriveSet(Call& call) {
     return changeAll("fsaifProtectHardDriveSet", call.ret, disks[0].controller, disks, &StorLibPlugin::protectHardDriveSet, all, protect);
 }
 
-// Every drive that the cache shows for the controller.
+// Every drive that the cache shows for the controller, but for those on connectors in HBA mode.
 _FSAIF_Return FsaifExUninitializeHardDriveSet(Call& call) {
     const u16 controller = call.controller();
     PdiskList disks;
     for (const auto& view : QorCacheManager::getInstance(true).instances(QOR_PHYSICAL_DEVICE)) {
         const auto* id = view->getPropertyByName("DDDeviceID");
         const auto disk = _pdiskIdf::parse(id ? id->text() : "");
-        if (disk && disk->controller == controller) disks.push_back(*disk);
+        if (!disk || disk->controller != controller) continue;
+        const auto* drive = objectAt<HardDrive>(*disk);
+        if (!drive || drive->getState() != driveRawVantix) disks.push_back(*disk);
     }
     return uninitialize(call, controller, disks);
 }

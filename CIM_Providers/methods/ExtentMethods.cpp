@@ -2,11 +2,13 @@
 #include <algorithm>
 #include <string>
 
+#include "CIM_Providers/cache/CallLibrary.h"
 #include "CIM_Providers/cache/ChunkView.h"
 #include "CIM_Providers/cache/QorCacheManager.h"
 #include "CIM_Providers/cache/SettingView.h"
 #include "CIM_Providers/methods/Call.h"
 #include "CIM_Providers/values/CommonFunctions.h"
+#include "RaidModel/Interface/HardDrive.h"
 
 using namespace qor::cim::fwf;
 using std::string;
@@ -58,6 +60,8 @@ _FSAIF_Return FsaifExGetAvailableExtents(Call& call) {
     for (const auto& view : QorCacheManager::getInstance(true).instances(QOR_PHYSICAL_DEVICE)) {
         const CIMProperty* name = view->getPropertyByName("DDDeviceID");
         const auto disk = _pdiskIdf::parse(name ? name->text() : "");
+        const auto* drive = disk ? objectAt<HardDrive>(*disk) : nullptr;
+        if (drive && drive->isHostsOwn()) continue;
         std::vector<CIMInstance> extents;
         if (!disk || std::to_string(disk->controller) != id->text() || RirIfExGetChunkDetails(*disk, extents) != FSAIF_SUCCESS) continue;
         for (const CIMInstance& extent : extents)

@@ -147,6 +147,12 @@ void compareState(Reporter& events, Adapter* adapter, const LogicalDrive* old, L
     if (passed(99)) report("agentEventErrSnapshotFull");
 }
 
+// Empty when there is none. That the host has the drive open is no news: every program that looks at a disk opens it for a moment.
+std::string_view mountPointOf(const LogicalDrive& drive) {
+    const std::string_view point = drive.getUnixMountPoint();
+    return drive.isMounted() && point != LogicalDrive::openOnHost ? point : std::string_view();
+}
+
 void compareProperties(Reporter& events, Adapter* adapter, LogicalDrive* old, LogicalDrive* now) {
     const auto report = [&](Event event, const Args& arguments) { events.raise(event, onLogicalDrive(adapter, old), arguments); };
     const auto differs = [&](auto get) { return (old->*get)() != (now->*get)(); };
@@ -171,9 +177,10 @@ void compareProperties(Reporter& events, Adapter* adapter, LogicalDrive* old, Lo
     if (differs(&LogicalDrive::getHasPartition) && now->getState() != logicalFailed && partition >= partitionNo &&
         partition <= partitionUnknown)
         report(kPartition[partition], {events.getEventID(now)});
-    if (now->isMounted() && std::string_view(now->getUnixMountPoint()) != old->getUnixMountPoint())
+    const std::string_view before = mountPointOf(*old), after = mountPointOf(*now);
+    if (!after.empty() && after != before)
         report("agentEventInfLDUnixMountPointCreated", {events.getEventID(now)});
-    else if (old->isMounted() && !now->isMounted())
+    else if (!before.empty() && after.empty())
         report("agentEventInfLDUnixMountPointRemoved", {events.getEventID(now)});
 
     if (differs(&LogicalDrive::getPMEnabled))

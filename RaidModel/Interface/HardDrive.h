@@ -94,6 +94,7 @@ public:
     EnumSpareType getSpareType() const { return spareType; }
     bool isJBOD() const { return jbod; }
     bool isRAWDevice() const { return rawDevice; }
+    bool isHostsOwn() const { return state == driveRaw || state == driveRawVantix; } // the host works on the drive itself
     std::uint32_t getBlockSize() const { return blockSize; }
     std::uint32_t getEnclosureID() const { return enclosureID; }
     std::uint32_t getSlotID() const { return slotID; }

@@ -137,9 +137,12 @@ public:
     std::uint32_t getSnapshotPartnerID() const { return snapshotPartnerID; }
     std::uint32_t getSnapshotCapacityUsed() const { return snapshotCapacityUsed; }
     bool isBootDrive() const { return bootDrive; }
-    const char* getUnixMountPoint() const { return unixMountPoint.c_str(); } // or "none", "unknown", "empty": the host has no device for it
-    bool mayBeMounted() const { return unixMountPoint == "empty"; }          // nobody can tell
-    bool isMounted() const { return unixMountPoint != "none" && unixMountPoint != "unknown" && !mayBeMounted(); }
+    // Or "none", "unknown" without a mount table, "empty" when the host has no device for it. What the host has open without a mount, as
+    // volume managers, swap and databases do, is mounted on `openOnHost`.
+    const char* getUnixMountPoint() const { return unixMountPoint.c_str(); }
+    static constexpr char openOnHost[] = "the host";
+    bool mayBeMounted() const { return unixMountPoint == "empty" || unixMountPoint == "unknown"; } // nobody can tell
+    bool isMounted() const { return unixMountPoint != "none" && !mayBeMounted(); }
     std::uint32_t getBadBlockCount() const { return badBlockCount; }
     std::int32_t getRaid5EEState() const { return raid5EEState; }
     bool isLocked() const { return locked; }

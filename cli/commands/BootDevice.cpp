@@ -53,7 +53,10 @@ private:
     int swap(Adapter& adapter, Words& words) {
         const std::uint32_t number = words.number();
         words.end();
-        const Addr& address = logicalDrive(adapter, number, Bound::TopLevel).getAddr();
+        const LogicalDrive& drive = logicalDrive(adapter, number, Bound::TopLevel);
+        const Addr& address = drive.getAddr();
+        if (const LogicalDrive* first = find<LogicalDrive>(at(adapter, 0))) notMounted(*first);
+        notMounted(drive);
         confirm();
         const Ret ret = run.library->containerSwapDrives(address);
         print("%s", ret.getReturn() == retSuccess ? "The logical device has been swapped.\n"

@@ -407,14 +407,13 @@ private:
         bool anyMayBeMounted = false;
         EnumRaidLevel level = raidLevelUnset;
         for (const std::uint32_t member : members) {
-            const LogicalDrive& drive = logicalDrive(adapter, member, Bound::None);
+            const LogicalDrive& drive = logicalDrive(adapter, member, Bound::ByMode);
             if (level == raidLevelUnset) level = drive.getRaidLevel();
             if (level != raidLevel0 && level != raidLevel1 && level != raidLevel5)
                 refuse("Only RAID0, RAID1 or RAID5 levels allowed in a raid volume\n");
             if (drive.getRaidLevel() != level) refuse("The logical devices specified have different raid levels.\n");
             if (drive.isReconfiguring()) refuse("Reconfiguring logical devices cannot be altered.\n");
-            if (drive.isMounted())
-                refuse("Logical device #%u is mounted on %s and cannot be altered.\n", member, drive.getUnixMountPoint());
+            notMounted(drive);
             anyMayBeMounted |= drive.mayBeMounted();
             if (const auto task = runningTask(drive.getAddr()))
                 refuse("\nCannot create a raid volume.  Logical device #%u has task %s running.\n", member,
@@ -428,8 +427,11 @@ private:
         spec = LogicalDriveSpec(raidLevelRaidVolume, stripeSizeDefault, ""); // the members keep their settings
         std::size_t segments = 0;
         std::uint64_t blocks = 0;
+        std::uint32_t blockSize = 0;
         for (const std::uint32_t member : members) {
-            const LogicalDrive& drive = logicalDrive(adapter, member, Bound::None);
+            const LogicalDrive& drive = logicalDrive(adapter, member, Bound::ByMode);
+            if (blockSize && drive.getBlockSize() != blockSize) displayError(layout::kMixedBlockSizes);
+            blockSize = drive.getBlockSize();
             segments += drive.getNumHardDriveChunks();
             blocks += drive.getDataSpace();
             spec.chunks.emplace_back().setLogicalID(member);
@@ -438,7 +440,7 @@ private:
         checkCount(adapter);
         if (members.size() < 2) displayError(layout::kWrongDriveCount);
         for (const std::uint32_t member : members)
-            if (logicalDrive(adapter, member, Bound::None).getHasPartition() != partitionNo)
+            if (logicalDrive(adapter, member, Bound::ByMode).getHasPartition() != partitionNo)
                 print("WARNING: logical device %u may contain a partition.\n", member);
         if (!limits.has(feat64BitLBA) && blocks >> 32) displayError(layout::kTooLarge);
         setName(adapter);

@@ -78,7 +78,6 @@ bool LayoutFunction::isValidRAIDLevel(const layout::Limits& limits, EnumRaidLeve
 
 layout::Policy LayoutFunction::policyOf(const layout::Limits& limits) {
     layout::Policy policy;
-    policy.unusableStates |= 1 << driveRaw | 1 << driveRawVantix;
     policy.mostChunks = static_cast<std::uint32_t>(std::max(limits.limit[limitArraysPerDrive], 1) - 1);
     policy.countChildren = false;
     policy.takePooled = limits.has(featTessel3Supported);

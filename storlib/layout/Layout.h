@@ -38,9 +38,10 @@ struct Request {
     std::uint32_t blockSize() const { return drives.empty() || !drives.front() ? smallBlock : drives.front()->blockSize; }
 };
 
-struct Policy {                                                                                   // in what the callers differ
-    std::uint32_t unusableStates = 1 << driveFailed | 1 << driveHotSpare | 1 << drivePartitioned; // one bit for each state
-    std::uint32_t mostChunks = 5;                                                                 // that a drive may carry already
+struct Policy {                                                                                    // in what the callers differ
+    std::uint32_t unusableStates = 1 << driveFailed | 1 << driveHotSpare | 1 << drivePartitioned | // one bit for each state
+                                   1 << driveRaw | 1 << driveRawVantix;                            // the host works on these two itself
+    std::uint32_t mostChunks = 5;                                                                  // that a drive may carry already
     std::uint64_t leastMegabytes = 20;
     bool countChildren = true; // of all chunks, not only of segments
     bool takePooled = false;

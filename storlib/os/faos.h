@@ -271,6 +271,9 @@ void faux_UnExposeCtrToOs(FAUX_COMM_CONTEXT& channel, int container);
 std::string faos_ContainerSpecialFile(FAUX_COMM_CONTEXT& channel, int container, // "/dev/sdb" or empty
                                       const std::vector<HostDisk>& disks = faux_HostDisks());
 void faux_ReReadPartitionTable(FAUX_COMM_CONTEXT& channel, int container);
+std::optional<std::string> faux_MountTable(); // of the host; nothing: it cannot be read
+// Where the disk is mounted, else one of its partitions; empty: nowhere.
+std::string faux_MountPoint(std::string disk, const std::string& mountTable);
 int faos_ContainerIsMounted(const std::string& name);
 
 // ---- what other systems must do for a logical drive, and this one need not (faux_hooks.cpp) ----

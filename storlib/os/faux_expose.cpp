@@ -8,6 +8,7 @@
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
+#include <sstream>
 #include <string>
 
 #include "storlib/os/faos.h"
@@ -154,6 +155,23 @@ void faux_ReReadPartitionTable(FAUX_COMM_CONTEXT& channel, int container) {
     close(descriptor);
 }
 
-int faos_ContainerIsMounted(const std::string& name) {
-    return !name.empty() && faux_TextOf("/etc/mtab").value_or("").find(name) != std::string::npos;
+std::optional<std::string> faux_MountTable() {
+    std::optional<std::string> table = faux_TextOf("/etc/mtab");
+    return table ? table : faux_TextOf("/proc/self/mounts"); // a small system or a container may have only this one
 }
+
+std::string faux_MountPoint(std::string disk, const std::string& mountTable) {
+    if (disk.empty()) return {};
+    if (const std::size_t raw = disk.find("rdsk"); raw != disk.npos) disk.erase(raw, 1); // the table names the block device
+    std::string ofPartition;
+    std::istringstream lines(mountTable);
+    for (std::string line; std::getline(lines, line);) {
+        std::string device, point;
+        if (!line.starts_with(disk) || !(std::istringstream(line) >> device >> point)) continue;
+        if (device == disk) return point;
+        if (ofPartition.empty() && device.find_first_not_of("0123456789", disk.size()) == device.npos) ofPartition = point;
+    }
+    return ofPartition;
+}
+
+int faos_ContainerIsMounted(const std::string& name) { return !faux_MountPoint(name, faux_MountTable().value_or("")).empty(); }

@@ -260,6 +260,11 @@ TEST_F(ReshapeTest, AFailedDriveIsForcedOnlineAndNumbersAreSwapped) {
     EXPECT_EQ(drive(1).info.onlineState, 0U);
 
     const auto first = idOf(0), second = idOf(2);
+    for (const char* one : {"0", "2"}) {
+        SimulatedHost::does({"open", one, "on"});
+        EXPECT_EQ(RirContainerSwapDrives(handle, &second), 547U) << "the host knows them by their numbers";
+        SimulatedHost::does({"open", one, "off"});
+    }
     EXPECT_EQ(RirContainerSwapDrives(handle, &second), 1U);
     EXPECT_EQ(drive(0).info.uid, second.uid);
     EXPECT_EQ(drive(2).info.uid, first.uid);

@@ -213,7 +213,7 @@ TEST_F(EveryMethod, OfAController) {
          {"GlobalPhysicalDevicesWriteCachePolicy=0"},
          "CSGlobalPhysicalDevicesWriteCachePolicy",
          "0"},
-        {"SetFunctionalMode", {"FunctionalModeType=5"}, "CSFuncMode", "5"},
+        {"SetFunctionalMode", {"FunctionalModeType=0"}, "CSFuncMode", "0"},
     };
     for (const auto& one : changes) {
         EXPECT_NE(shown(view(), one.property), one.value) << one.method;
@@ -221,7 +221,9 @@ TEST_F(EveryMethod, OfAController) {
         EXPECT_EQ(shown(view(), one.property), one.value) << one.method;
     }
     EXPECT_EQ(call(view(), "SetTesselFetchRate", {"FetchRate=4294967396"}), "failed"); // 100 in 32 bits
-    works(view(), "SetConnectorFunctionalMode", {"ConnectorFunctionalMode=15"});
+    does({"set", "connectormodes", "on"});
+    refresh();
+    works(view(), "SetConnectorFunctionalMode", {"ConnectorFunctionalMode=4095"}); // no drive is on the fourth
     EXPECT_THAT(sent, HasSubstr("SetDynAdapProps"));
     works(view(), "ResetAdvStat");
     EXPECT_THAT(sent, HasSubstr("SetDynAdapProps"));

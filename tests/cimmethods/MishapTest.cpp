@@ -123,7 +123,7 @@ protected:
             raw{disk(14), "UninitializePD"},
             global{spares, "AssignSpares", {free, reference("RedundancySet", "QOR_GlobalStorageRedundancySet", "GlobalRedundancySet_1")}},
             dedicated{spares, "AssignSpares", {free, reference("RedundancySet", "QOR_DedicatedStorageRedundancySet", "RedundancySet_1_1")}},
-            clear{view(), "ClearConfig"}, mixed{view(), "SetFunctionalMode", {in<u32>("FunctionalModeType", modeVantix)}};
+            clear{view(), "ClearConfig"};
         const auto running = [this] { uvosim::control({"task", folder + "/dev/uvo1", "107", "1", "100000"}); };
         const auto failed = after({{disk(10), "ForceOffline"}, {disk(11), "ForceOffline"}});
         const Request noSsdVolume{view(), "DeleteVD", {in<u32>("PoolID", 2)}}, join{disk(16), "AddDriveToTesselPool"};
@@ -189,8 +189,13 @@ protected:
             {view(), "SetAlarmState", {in<u16>("AlarmState", alarmOff)}},
             {view(), "SetDefLDTaskPriority", {in<u16>("priority", 0), in<bool>("bApplyToRunningTasks", false)}},
             {view(), "SetAdvStat", {in<u32>("bEnable", 0)}},
-            mixed,
-            {view(), "SetConnectorFunctionalMode", {in<u32>("ConnectorFunctionalMode", 15)}, after({mixed})},
+            {view(), "SetFunctionalMode", {in<u32>("FunctionalModeType", modeRaidExposeRaw)}},
+            {view(),
+             "SetConnectorFunctionalMode",
+             {in<u32>("ConnectorFunctionalMode", 0xFFF)},
+             [this] {
+                 uvosim::control({"set", folder + "/dev/uvo1", "connectormodes", "on"});
+             }},
             {view(), "SetTesselFetchRate", {in<std::uint64_t>("FetchRate", 100)}},
             {view(), "", {in<bool>("CSCopyBack", true), in<bool>("CSAutomaticFailOver", false), in<bool>("CSNCQStatus", false)}},
             {view(), "", {in<bool>("CSBackgroundConsistencyCheck", true), in<u16>("CSBackgroundConsistencyCheckPeriod", 20)}},

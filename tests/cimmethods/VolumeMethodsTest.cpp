@@ -59,7 +59,7 @@ TEST_F(VolumeMethods, OnlySomeRebuildTheCacheAndOnlyAfterSuccess) {
     EXPECT_EQ(run("VerifyVD", pool("0_1"), {in<bool>("bFix", false)}), FSAIF_SUCCESS);
     EXPECT_THAT(asked, IsEmpty());
     EXPECT_EQ(run("SetAlarmState", view, {in<uint16_t>("AlarmState", alarmOff)}), FSAIF_SUCCESS);
-    EXPECT_EQ(run("SetFunctionalMode", view, {in<uint32_t>("FunctionalModeType", modeVantix)}),
+    EXPECT_EQ(run("SetFunctionalMode", view, {in<uint32_t>("FunctionalModeType", modeRaidExposeRaw)}),
               FSAIF_SUCCESS); // tells of itself by no event
     EXPECT_EQ(run("DeleteStoragePool", path("QOR_StorageConfigurationService", {{"Name", "StorageConfigurationService_0"}}),
                   {in<CIMObjectPath>("Pool", path("QOR_ConcreteStoragePool", {{"InstanceID", "0_2"}}))}),

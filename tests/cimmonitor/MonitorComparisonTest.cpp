@@ -232,6 +232,7 @@ TEST_F(Comparison, OfThePropertiesOfLogicalDrives) {
          {"A logical drive was mounted"},
          {"A logical drive is no longer mounted"}},
         {[](Adapter& a) { logical(a).unixMountPoint = "unknown"; }, {}, {}},
+        {[](Adapter& a) { logical(a).unixMountPoint = LogicalDrive::openOnHost; }, {}, {}},
         {[](Adapter& a) { logical(a).pmEnabled = false, logical(a).pmOffTimer = 45; },
          {"Power management was disabled"},
          {"Power management was enabled", "The time until power-off has changed from 45 minutes to never"}},

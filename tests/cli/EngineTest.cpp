@@ -160,7 +160,7 @@ TEST_F(CommandBase, FindsOnlyObjectsOfTheClassThatWasAskedFor) {
                   EXPECT_EQ(command.find<HardDrive>(at(adapter, {0, kUnset})), nullptr);
                   EXPECT_EQ(command.find<HardDrive>(at(adapter, {0, 10}))->getPhysicalDeviceID(), 10u);
                   EXPECT_EQ(command.logicalDrive(adapter, 1, Probe::Bound::ByMode).getLogicalDriveID(), 1u);
-                  command.logicalDrive(adapter, kUnset, Probe::Bound::None);
+                  command.logicalDrive(adapter, kUnset, Probe::Bound::TopLevel);
                   return 0;
               }),
               2);

@@ -203,6 +203,8 @@ TEST_F(SettingsTest, AnEmptyConnectorKeepsItsMode) {
     does({"set", "connectormodes", "on"});
     for (const char* drive : {"16", "17", "18", "19"}) does({"pull", drive}); // all of connector 2
     ASSERT_EQ(line("DELETE 1 LOGICALDRIVE 1").value, 0);
+    expectRefusals({{"SETCONNECTORMODE 1 1 1", 1, "assigned as spare(s)"}});
+    ASSERT_EQ(line("SETSTATE 1 DEVICE 0 13 RDY").value, 0);
     ASSERT_EQ(line("SETCONNECTORMODE 1 1 1").value, 0);
     ASSERT_EQ(line("RESET 1").value, 0);
     does({"insert", "16"});

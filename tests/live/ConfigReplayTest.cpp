@@ -346,6 +346,30 @@ TEST_F(ReplayOnEmptyController, AnOlderDocumentMakesNothingSmaller) {
     }
 }
 
+TEST_F(ReplayOnEmptyController, TheHostsOwnDrivesAreTakenOnlyByForce) {
+    ASSERT_EQ(library.createLogicalDrive(Addr(0), specOf(raidLevel1, {14, 15}, 1048576), true), Ret());
+    const std::string hidingRaw = save(), exposingRaw = with(hidingRaw, "functionalMode=\"[0-9]\"", "functionalMode=\"0\"");
+    ASSERT_NE(hidingRaw, exposingRaw);
+    const auto mayTake = [&](const char* why, EnumFunctionalMode present, const std::string& document, EnumForceOption force) {
+        SCOPED_TRACE(why);
+        deleteEverything();
+        AddrCollection members{drive(14), drive(15)};
+        EXPECT_EQ(library.uninitializeHardDriveSet(Addr(0), members), Ret());
+        renew();
+        library.setFunctionalMode(Addr(0), present);
+        renew();
+        const bool done = replay(document, force) == Ret();
+        renew();
+        EXPECT_EQ(controller().getFunctionalMode(), done && document == hidingRaw ? modeRaidHideRaw : done ? modeRaidExposeRaw : present);
+        EXPECT_EQ(controller().getNumLogicalDrives(), done) << read(replayLog);
+        return done;
+    };
+    EXPECT_FALSE(mayTake("it works on them now", modeRaidExposeRaw, hidingRaw, forceNone));
+    EXPECT_FALSE(mayTake("it works on them now", modeRaidExposeRaw, exposingRaw, forceSize));
+    EXPECT_TRUE(mayTake("somebody decided to", modeRaidExposeRaw, exposingRaw, forceAll));
+    EXPECT_TRUE(mayTake("it gets them by the document alone", modeRaidHideRaw, exposingRaw, forceNone));
+}
+
 TEST_F(ReplayOnEmptyController, RequestsKeepToTheLimitsOfTheController) {
     const std::string member = "<Chunk controllerID=\"0\" channelID=\"0\" deviceID=\"8\"/>";
     std::string members;

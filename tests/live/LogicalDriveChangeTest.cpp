@@ -278,17 +278,39 @@ TEST_F(LogicalDriveOnHost, PartitionsAreReadFromTheDisk) {
         << "a sleeping drive is left alone";
 }
 
-TEST_F(LogicalDriveOnHost, MountPointIsThatOfTheWholeDisk) {
-    const std::string filler(8190, '#'); // the line lies across the place where a reader in blocks would cut
-    write("/etc/mtab", filler + "\n/dev/sdb1 /boot ext4 rw 0 0\n/dev/sdb /data ext4 rw 0 0\n");
-    renew();
-    EXPECT_STREQ(show().getUnixMountPoint(), "/data");
-    EXPECT_STREQ(show([](auto& record) { std::strcpy(record.deviceFile, "/dev/sdc"); }).getUnixMountPoint(), "none");
-    EXPECT_STREQ(show([](auto& record) { record.deviceFile[0] = 0; }).getUnixMountPoint(), "empty");
+TEST_F(LogicalDriveOnHost, IsMountedWhereTheDiskOrOneOfItsPartitionsIs) {
+    const std::string filler(8190, '#'); // the lines lie across the place where a reader in blocks would cut
+    const auto opened = [](RIR_CONTAINER_INFO_EXTND& record) { record.usage = RIR_CU_UX_OPEN; };
+    const auto asleep = [](RIR_CONTAINER_INFO_EXTND& record) { record.power.flags = 2, record.power.state = pmStandby; };
+    const auto withoutDisk = [](RIR_CONTAINER_INFO_EXTND& record) { record.deviceFile[0] = 0; };
+    const auto usual = [](RIR_CONTAINER_INFO_EXTND&) {};
+    const struct {
+        const char *table, *mountPoint;
+        std::function<void(RIR_CONTAINER_INFO_EXTND&)> change;
+    } cases[] = {
+        {"/dev/sdb1 /boot ext4 rw 0 0\n/dev/sdb /data ext4 rw 0 0\n", "/data", usual},
+        {"/dev/sdb12 /boot ext4 rw 0 0\n", "/boot", usual},
+        {"/dev/sdb12 /boot ext4 rw 0 0\n", "/boot", asleep},
+        {"/dev/sdb12 /boot ext4 rw 0 0\n", "/boot", opened},
+        {"/dev/sdba /data ext4 rw 0 0\n/dev/sdba1 /more ext4 rw 0 0\nx/dev/sdb /no ext4 rw 0 0\n", "none", usual},
+        {"", "the host", opened}, // by a volume manager, for instance
+        {"", "empty", withoutDisk},
+    };
+    for (const auto& one : cases) {
+        write("/etc/mtab", filler + "\n" + one.table);
+        renew();
+        EXPECT_STREQ(show(one.change).getUnixMountPoint(), one.mountPoint) << one.table;
+    }
     std::filesystem::remove(folder + "/etc/mtab");
     renew();
     EXPECT_STREQ(show().getUnixMountPoint(), "unknown");
+    EXPECT_TRUE(logicalDrive(0).mayBeMounted());
+    EXPECT_STREQ(show(opened).getUnixMountPoint(), "the host");
     EXPECT_STREQ(logicalDrive(0).getDriveLetter(), "/dev/sdb");
+    std::filesystem::create_directories(folder + "/proc/self");
+    write("/proc/self/mounts", "/dev/sdb1 /boot ext4 rw 0 0\n");
+    renew();
+    EXPECT_STREQ(show().getUnixMountPoint(), "/boot");
 }
 
 TEST_F(LogicalDriveOnHost, NamesKeepTheirInnerBlanks) {

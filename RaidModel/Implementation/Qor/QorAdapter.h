@@ -39,9 +39,9 @@ public:
 
     // ---- Building (QorAdapterBuild.cpp, QorAdapterInfo.cpp) ----
 
-    void buildChildren(Ret& result); // the first failure is left in the Ret; the rest is built all the same
+    void buildChildren(Ret& result);                  // the first failure is left in the Ret; the rest is built all the same
     void takeOverSettings(const QorAdapter& earlier); // as they were known: the controller may refuse to tell them now
-    void readInformation();          // fields, limits and capabilities, as the firmware gives them now
+    void readInformation();                           // fields, limits and capabilities, as the firmware gives them now
     void updatePhysicalDeviceProperties();
 
     // What could not be read is missing from the tree, or has its default. Without all logical drives, used space looks free.
@@ -55,9 +55,13 @@ public:
     static constexpr RIR_STATUS anyRefusal{0};
     Ret getReadResult() const { return readResult; } // the first failure
     Ret getLogicalDrivesReadResult() const { return logicalDrivesReadResult; }
-    bool lacksDrives() const { return isIncomplete; } // else a drive or logical drive that is not in the tree is gone
-    bool isUnread(const RIR_STORAGE_DEVICE& drive) const;                          // the controller has it, but did not tell of it
-    void needsAllLogicalDrives() const;                                            // throws that failure
+    bool lacksDrives() const { return isIncomplete; }     // else a drive or logical drive that is not in the tree is gone
+    bool isUnread(const RIR_STORAGE_DEVICE& drive) const; // the controller has it, but did not tell of it
+    void needsAllLogicalDrives() const;                   // throws that failure
+    void needsNoPreserved() const;                    // throws when it keeps, or may keep, the cached data of logical drives that are away
+    void needsCleanTessel() const;                    // throws when the SSD cache holds, or may hold, data that are written nowhere else
+    void needsIdleTessel() const;                     // likewise when it goes on taking them
+    void needsTakeable(const HardDrive& drive) const; // throws when the host works on it, and its mode offers no way to take it
     const std::optional<std::string>& getMountTable() const { return mountTable; } // of the host, when the tree was built
     Ret updateVantixDeviceProperties() override;
     Ret updateControllerSASPhyErrorLogInfo() override;
@@ -254,6 +258,7 @@ private:
 
     Ret readResult, logicalDrivesReadResult;
     bool isIncomplete = false;
+    bool preservedUnread = false;
     std::string adapterName;
     std::shared_ptr<QorHandle> handle;
     RIR_GENERAL_INFO2 info{};

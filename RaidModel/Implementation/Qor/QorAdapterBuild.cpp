@@ -181,6 +181,11 @@ void QorAdapter::needsAllLogicalDrives() const {
     if (logicalDrivesReadResult.getReturn() != retSuccess) throw logicalDrivesReadResult;
 }
 
+void QorAdapter::needsNoPreserved() const {
+    if (ddrCacheState == ddrCachePreserved) refused("cached data of logical drives that are away", RIR_STS_CACHE_PRESERVED);
+    if (preservedUnread) throw readResult;
+}
+
 // The walks through the controller's drives pass over these without a word.
 void QorAdapter::noteUnreadRecords() {
     const auto context = UtilGetContextFromHandle(getAdapterHandle());
@@ -348,7 +353,7 @@ void QorAdapter::updatePhysicalDeviceProperties() {
 }
 
 void QorAdapter::buildLogicalDrives() {
-    mountTable = faux_TextOf("/etc/mtab");
+    mountTable = faux_MountTable();
     std::set<std::uint32_t> members;
     for (const auto& record : containerRecords)
         for (std::uint32_t i = 0; !record->isPrimaryContainer() && i < record->getNumElements(); ++i)
@@ -380,10 +385,10 @@ void QorAdapter::assignSpares() {
 
 void QorAdapter::buildPreserved() {
     std::vector<_RIR_PRESERVED_CACHE_INFO_ENTRIES_V1> entries;
-    ask("RirGetPreservedLogicalDriveInfo()",
-        growingCall(entries, [&](_RIR_PRESERVED_CACHE_INFO_ENTRIES_V1* list,
-                                 std::uint32_t* count) { return RirGetPreservedLogicalDriveInfo(getAdapterHandle(), list, count); }),
-        {RIR_STS_NOT_SUPPORTED});
+    const RIR_STATUS status = growingCall(entries, [&](_RIR_PRESERVED_CACHE_INFO_ENTRIES_V1* list, std::uint32_t* count) {
+        return RirGetPreservedLogicalDriveInfo(getAdapterHandle(), list, count);
+    });
+    preservedUnread = !ask("RirGetPreservedLogicalDriveInfo()", status, {RIR_STS_NOT_SUPPORTED}) && status != RIR_STS_NOT_SUPPORTED;
     ddrCacheState = !entries.empty();
     ddrCachePreservedTotalPercentage = 0;
     for (const auto& entry : entries) {

@@ -69,11 +69,15 @@ Members membersOf(const QorAdapter& adapter, const LogicalDriveSpec& spec) {
         if (!member) badParam("member not found", static_cast<std::int32_t>(i));
         if (member->isInstanceOf(HardDrive::kClass.name)) {
             members.drives.push_back(static_cast<HardDrive*>(member));
+            if (members.drives.back()->isHostsOwn()) refused("drive of the host", RIR_STS_DEVICE_CONFIGURED);
             members.hasJbod |= members.drives.back()->isJBOD();
         } else if (member->isInstanceOf(QorBasicLogicalDrive::kClass.name)) {
             auto* drive = static_cast<QorBasicLogicalDrive*>(member);
+            if (drive->getIsTessel()) badParam("the SSD cache as a member", 0);
             if (!members.logicalDrives.empty() && drive->getRaidLevel() != members.logicalDrives.front()->getRaidLevel())
                 badParam("dissimilar member RAID levels", 0);
+            if (!members.logicalDrives.empty() && drive->getBlockSize() != members.logicalDrives.front()->getBlockSize())
+                badParam("dissimilar member block sizes", 0);
             members.logicalDrives.push_back(drive);
         } else {
             badParam("illegal member object type (not a HardDrive or LogicalDrive)", 0);
@@ -238,6 +242,7 @@ Ret QorAdapter::createLogicalDrive(const LogicalDriveSpec& spec, bool exposeToOs
             printChunkSpec(spec.chunks);
         }
         needsAllLogicalDrives();
+        needsNoPreserved();
         Creation creation(*this, spec, exposeToOs);
         const bool volume = spec.raidLevel == raidLevelRaidVolume;
         Ret result;

@@ -6,6 +6,8 @@
 #include "RaidModel/Implementation/Qor/QorAdapter.h"
 #include "RaidModel/Implementation/Qor/QorFrame.h"
 #include "RaidModel/Implementation/Qor/QorHelpers.h"
+#include "RaidModel/Interface/HardDrive.h"
+#include "RaidModel/Interface/LogicalDrive.h"
 #include "storlib/util/Progress.h"
 
 namespace {
@@ -134,9 +136,16 @@ private:
 
 } // namespace
 
+void QorAdapter::needsTakeable(const HardDrive& drive) const {
+    const bool onHbaConnector = drive.getState() == driveRawVantix, inHbaMode = drive.getState() == driveRaw && functionalMode == modeHBA;
+    if (onHbaConnector || inHbaMode) refused("drive of the host", RIR_STS_DEVICE_CONFIGURED);
+}
+
 // The controller names the drives that failed, and the collection keeps these. A request that fails as a whole leaves it as it was.
 Ret QorAdapter::changeDrives(AddrCollection& drives, bool uninitialise) {
     DriveList list(this, drives);
+    for (const Addr& address : drives)
+        if (const HardDrive* drive = hardDriveAt(*this, address.getChannelID(), address.getDeviceID())) needsTakeable(*drive);
     const WriteHandle open(*this);
     mustSucceed("RirInitStorageDeviceSetForRir()", RirInitStorageDeviceSetForRir(open, 1, 0, list, &list.count, 0, uninitialise));
     const std::span failed(static_cast<RIR_STORAGE_DEVICE*>(list), std::min(list.count, list.getNumItems()));
@@ -180,20 +189,44 @@ Ret QorAdapter::addDriveToTesselPool(AddrCollection& drives) {
     return guarded("QorAdapter::addDriveToTesselPool()", [&] {
         if (drives.getAddrCount() > 1) notSupported("more than one drive", static_cast<std::int32_t>(drives.getAddrCount()));
         needsAllLogicalDrives();
+        for (const Addr& address : drives)
+            if (const HardDrive* drive = hardDriveAt(*this, address.getChannelID(), address.getDeviceID()); drive && drive->isHostsOwn())
+                refused("drive of the host", RIR_STS_DEVICE_CONFIGURED);
         return changePool(drives, true);
     });
 }
 
 Ret QorAdapter::removeDriveFromTesselPool(AddrCollection& drives) {
-    return guarded("QorAdapter::removeDriveFromTesselPool()", [&] { return changePool(drives, false); });
+    return guarded("QorAdapter::removeDriveFromTesselPool()", [&] {
+        needsCleanTessel();
+        return changePool(drives, false);
+    });
 }
 
 Ret QorAdapter::clearTesselPool() {
-    return guarded("QorAdapter::clearTesselPool()", [&] { return writeCall(*this, "RirClearTesselPool()", RirClearTesselPool); });
+    return guarded("QorAdapter::clearTesselPool()", [&] {
+        needsCleanTessel();
+        return writeCall(*this, "RirClearTesselPool()", RirClearTesselPool);
+    });
 }
 
 void QorAdapter::needsTessel3() const {
     if (!getFeature(featTessel3Supported)) notSupported("Tessel 3.0 feature not supported!", 0);
+}
+
+void QorAdapter::needsCleanTessel() const {
+    const RIR_STATUS status = RirHasDirtyData(getAdapterHandle());
+    const bool cachesNoWrites = status == RIR_STS_NOT_SUPPORTED;
+    if (status != RIR_STS_TESSEL_CLEAN && !cachesNoWrites) throw apiResult("RirHasDirtyData()", status);
+}
+
+void QorAdapter::needsIdleTessel() const {
+    needsAllLogicalDrives();
+    const auto writes = [](const LogicalDrive* drive) {
+        return !drive->getIsTessel() && drive->getTesselWriteCachePreferredSetting() == tesselWriteCacheEnabled;
+    };
+    if (std::ranges::any_of(logicalDrives, writes)) refused("SSD write caching is on", RIR_STS_TESSEL_DIRTY);
+    needsCleanTessel();
 }
 
 Ret QorAdapter::isTesselHasDirtyData() {

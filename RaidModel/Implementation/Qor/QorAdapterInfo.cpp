@@ -428,7 +428,7 @@ void QorAdapter::askState() {
     if (tessel3 || getFeature(featTesselWriteCacheSupport)) {
         const RIR_STATUS status = RirHasDirtyData(open);
         answered("RirHasDirtyData()", status);
-        tesselDirty = status == RIR_STS_TESSEL_DIRTY;
+        if (status == RIR_STS_TESSEL_DIRTY || status == RIR_STS_TESSEL_CLEAN) tesselDirty = status == RIR_STS_TESSEL_DIRTY;
     }
     TesselFeatures tessel{};
     tesselCapacitySupported = tessel3 && answered("RirGetTesselFeatures()", RirGetTesselFeatures(open, &tessel));

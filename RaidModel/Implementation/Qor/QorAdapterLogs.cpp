@@ -251,6 +251,7 @@ Ret QorAdapter::upgradeControllerFirmware(const char* fileName, bool, bool oneSh
     return guarded("QorAdapter::upgradeControllerFirmware()", [&] {
         constexpr std::uint32_t write = 1;
         if (!fileName) badParam("fileName==NULL", 0);
+        needsNoPreserved();
         std::vector<std::uint8_t> image(flashBufferSize);
         {
             const WriteHandle open(*this);

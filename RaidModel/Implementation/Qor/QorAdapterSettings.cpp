@@ -94,12 +94,19 @@ Ret QorAdapter::setConnectorFunctionalMode(std::uint32_t mask) {
         QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE now{};
         mustSucceed("RirGetGeneralInformation2Ex()", RirGetGeneralInformation2Ex(getAdapterHandle(), 0, &renewed, propertiesOnly));
         mustSucceed("RirGetAdapterProperties()", RirGetAdapterProperties(getAdapterHandle(), &now));
-        const std::uint32_t next = now.value(rowsOf(lanesInUse).front().offset, 4) ^ now.value(lanesInTransit, 4);
+        const std::uint32_t inUse = now.value(rowsOf(lanesInUse).front().offset, 4), next = inUse ^ now.value(lanesInTransit, 4);
         std::uint32_t lanes = mask;
         for (std::uint32_t i = 0; i < connectors; ++i) {
             const std::uint32_t own = 0xFU << 4 * i, shown = getConnectorFuncMode(i) == connectorRaidExposeRaw ? own : 0;
             if ((mask & own) == shown) lanes = (lanes & ~own) | (next & own);
         }
+        // To take back a change that waits for the restart is no change.
+        const std::uint32_t changed = (lanes ^ next) & (lanes ^ inUse);
+        if (changed) needsAllLogicalDrives();
+        for (const HardDrive* drive : hardDrives)
+            for (const std::int32_t connector : drive->getConnectorIDVec())
+                if ((changed >> 4 * connector & 0xF) && (!drive->getChunks().empty() || drive->getSpareType() != spareNone))
+                    refused("connector with members or spares", RIR_STS_DEVICE_CONFIGURED);
         return change({"QorAdapter::setConnectorFunctionalMode()", lanesInUse, {featVantixSupport}}, {lanes});
     });
 }
@@ -189,6 +196,7 @@ Ret QorAdapter::setFunctionalMode(EnumFunctionalMode mode) {
                   {known ? firmwareModes[mode] : std::uint32_t{0}}, [&] {
                       if (!known) badParam("functional mode", mode);
                       if (mode == functionalMode) throw Ret(retModeAlreadySet);
+                      if (mode == modeVantix || functionalMode == modeVantix) notSupported("a mode for each connector", mode);
                       const auto isInitialised = [](const HardDrive* drive) { // "Ready" are others too, where the host sees no drives
                           QorPhysicalDeviceAttach* attachment = attachmentOf(*drive);
                           return attachment && attachment->getRirInfo()->rirStorageDeviceUsage == RIR_DU_INITIALISED;

@@ -105,6 +105,11 @@ std::vector<QorBasicLogicalDrive*> logicalDrivesAt(const QorAdapter& adapter, co
     return found;
 }
 
+const RIR_STORAGE_DEVICE_INFO& recordOfSpare(const HardDrive& drive) {
+    if (drive.isHostsOwn()) refused("drive of the host", RIR_STS_DEVICE_CONFIGURED);
+    return *needAttachment(drive, noAttachment).getRirInfo();
+}
+
 // A spare can only take the place of a drive whose blocks have the same size.
 void needSameBlocks(const HardDrive& spare, const LogicalDrive& logicalDrive) {
     if (blockSizeOr512(spare.getBlockSize()) != blockSizeOr512(logicalDrive.getBlockSize()))
@@ -184,7 +189,10 @@ Ret QorHardDrive::setPhysicalDriveCache(EnumHardDriveCacheMode mode) {
 
 Ret QorHardDrive::initializeHardDrive() {
     return driveCall(*this, "QorHardDrive::initializeHardDrive()", "RirInitStorageDeviceForRir()",
-                     [](void* handle, const RIR_STORAGE_DEVICE* device) { return RirInitStorageDeviceForRir(handle, 1, device, 1); });
+                     [&](void* handle, const RIR_STORAGE_DEVICE* device) {
+                         qorAdapter->needsTakeable(*this);
+                         return RirInitStorageDeviceForRir(handle, 1, device, 1);
+                     });
 }
 
 Ret QorHardDrive::downHardDrive(bool down) {
@@ -202,6 +210,8 @@ Ret QorHardDrive::startTask(EnumHardDriveTask task, const char* password) {
         if (task < driveTaskVerify || task > driveTaskATASecureErase) badParam("Invalid hard drive task type.", task);
         const DeviceOperation operation = operations[task - driveTaskVerify];
         if (operation == secureErase && !qorAdapter->getFeature(featSecureErase)) return Ret(retNotSupported);
+        const bool erases = operation == clearDevice || operation == secureErase;
+        if (erases && getState() != driveRaw) qorAdapter->needsTakeable(*this); // in HBA mode a drive may be erased for the host
         const RIR_STORAGE_DEVICE_PARAMS params = paramsWith(operation, password);
         const bool unused = getState() == driveReady || getState() == driveRaw; // and must still be that when it is erased
         return writeCall(*this, "RirStorageDevice2(x,x,x,x,x)",
@@ -293,7 +303,7 @@ Ret QorHardDrive::getSCSIPowerManagementState() {
 
 Ret QorHardDrive::createGlobalHotSpare() {
     return guarded("QorHardDrive::createGlobalHotSpare()", [&] {
-        const RIR_STORAGE_DEVICE_INFO& info = *needAttachment(*this, noAttachment).getRirInfo();
+        const RIR_STORAGE_DEVICE_INFO& info = recordOfSpare(*this);
         const WriteHandle handle(*this);
         prepareDrives(handle, {&info});
         changeSpare(handle, addGlobal, nullptr, info.device);
@@ -302,7 +312,7 @@ Ret QorHardDrive::createGlobalHotSpare() {
 
 Ret QorHardDrive::createAssignedHotSpare(const AddrCollection& addresses) {
     return guarded("QorHardDrive::createAssignedHotSpare(const AddrCollection &)", [&] {
-        const RIR_STORAGE_DEVICE_INFO& info = *needAttachment(*this, noAttachment).getRirInfo();
+        const RIR_STORAGE_DEVICE_INFO& info = recordOfSpare(*this);
         const auto protectedDrives = logicalDrivesAt(*qorAdapter, addresses, "pQorLogical==NULL");
         if (protectedDrives.empty()) return;
         for (const QorBasicLogicalDrive* logicalDrive : protectedDrives) needSameBlocks(*this, *logicalDrive);
@@ -318,7 +328,7 @@ Ret QorHardDrive::createAssignedHotSpare(LogicalDrive* logicalDrive) {
         const QorBasicLogicalDrive* own = asOwn(logicalDrive);
         if (!own) badParam("pLogicalDriveIN parameter is not an QorBasicLogicalDrive", 0);
         needSameBlocks(*this, *own);
-        const RIR_STORAGE_DEVICE_INFO& info = *needAttachment(*this, noAttachment).getRirInfo();
+        const RIR_STORAGE_DEVICE_INFO& info = recordOfSpare(*this);
         const WriteHandle handle(*this);
         prepareDrives(handle, {&info});
         changeSpare(handle, addDedicated, own, info.device);
@@ -358,6 +368,7 @@ Ret QorHardDrive::deleteAssignedHotSpare(const AddrCollection& addresses) {
 Ret QorHardDrive::createJBOD() {
     return guarded("QorHardDrive::createJBOD()", [&] {
         const RIR_STORAGE_DEVICE* device = needAttachment(*this, "pAttach==NULL").getStorageDevice();
+        qorAdapter->needsTakeable(*this);
         qorAdapter->needsAllLogicalDrives();
         return writeCall(*this, "RirCreateJBOD()", [&](void* handle) { return RirCreateJBOD(handle, device); });
     });

@@ -97,6 +97,7 @@ Ret QorBasicLogicalDrive::setState(EnumLogicalDeviceState wanted, EnumLogicalDev
     return guarded("QorBasicLogicalDrive::setState()", [&] {
         constexpr std::uint32_t noDeadPartitions = 405;
         if (wanted != logicalOptimal) badParam("Logical drives can only be forced into the OKAY state", wanted);
+        qorAdapter->needsNoPreserved();
         if (command)
             return writeCall(*this, "RirContainerForceOnline(x, x, x)",
                              [&](void* handle) { return RirContainerForceOnline(handle, getContainer(), command, argument); });
@@ -114,6 +115,7 @@ Ret QorBasicLogicalDrive::setState(EnumLogicalDeviceState wanted, EnumLogicalDev
 
 Ret QorBasicLogicalDrive::containerSwapDrives() {
     return guarded("QorBasicLogicalDrive::containerSwapDrives()", [&] {
+        qorAdapter->needsNoPreserved(); // they are kept by number
         return writeCall(*this, "containerSwapDrives()", [&](void* handle) { return RirContainerSwapDrives(handle, getContainer()); });
     });
 }
@@ -132,10 +134,26 @@ Ret QorBasicLogicalDrive::identifyDevice(bool on) {
 
 // ---- Level, members, size, stripe size ----
 
+namespace {
+
+// Throws what speaks against any of these changes.
+void needChangeable(const QorBasicLogicalDrive& drive) {
+    const QorAdapter& controller = *drive.getQorAdapter();
+    controller.needsAllLogicalDrives();
+    controller.needsNoPreserved();
+    if (drive.getIsTessel()) return controller.needsIdleTessel();
+    if (std::ranges::none_of(controller.logicalDrives, &LogicalDrive::getIsTessel)) return;
+    if (drive.getTesselSetting() == tesselOn || drive.getTesselWriteCacheSetting() == tesselOn)
+        refused("logical drive with SSD caching", RIR_STS_TESSEL_DIRTY);
+    controller.needsCleanTessel();
+}
+
+} // namespace
+
 Ret QorBasicLogicalDrive::increaseSize(const std::vector<ChunkSpec>& chunks, EnumPriorityLevel priority) {
     return guarded("QorBasicLogicalDrive::increaseSize()", [&] {
         if (chunks.empty()) badParam("no members specified", 0);
-        qorAdapter->needsAllLogicalDrives();
+        needChangeable(*this);
         Ret result;
         RirStorageDeviceArrayGrabber devices(qorAdapter, chunks, &result);
         if (result.getReturn() != retSuccess) return result;
@@ -152,6 +170,7 @@ Ret QorBasicLogicalDrive::increaseSize(const std::vector<ChunkSpec>& chunks, Enu
 
 Ret QorBasicLogicalDrive::setStripeSize(EnumStripeSize size) {
     return guarded("QorBasicLogicalDrive::setStripeSize()", [&] {
+        needChangeable(*this);
         const RIR_CONTAINER_INFO_EXTND& info = *containerRecord->getContainerInfo();
         return writeCall(*this, "RirMorphContainer()", [&](void* handle) {
             return RirMorphContainer(handle, getContainer(), info.extendedType, 0, nullptr, getRirStripeSize(size), 0, 0, info.blockSize);
@@ -197,7 +216,7 @@ void setMorphPriority(void* handle, const tag_RIR_CONTAINER& original, EnumPrior
 Ret QorBasicLogicalDrive::modify(const LogicalDriveSpec& spec) {
     return guarded("QorBasicLogicalDrive::modify()", [&] {
         constexpr std::uint32_t typeMirror = 1, typeVolume = 3;
-        qorAdapter->needsAllLogicalDrives();
+        needChangeable(*this);
         for (const ChunkSpec& chunk : spec.chunks) checkPlace(*this, chunk);
         const std::uint32_t type = getRirRaidLevel(spec.raidLevel, initBuild);
         if (!type) badParam("invalid RAID level", spec.raidLevel);

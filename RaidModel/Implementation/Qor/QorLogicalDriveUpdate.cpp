@@ -7,7 +7,6 @@
 #include <cerrno>
 #include <cstring>
 #include <optional>
-#include <sstream>
 #include <string>
 
 #include "RaidModel/Implementation/Qor/QorAdapter.h"
@@ -69,16 +68,11 @@ EnumLogicalDriveHasPartition partitionsOn(const std::string& device) {
     return count > 0 ? partitionsIn(data) : partitionUnknown;
 }
 
-std::string mountPointOf(std::string device, const std::optional<std::string>& table) {
-    if (!table) return "unknown";
-    if (device.empty()) return "empty";
-    if (const std::size_t raw = device.find("rdsk"); raw != device.npos) device.erase(raw, 1); // the table names the block device
-    for (std::size_t at = 0; (at = table->find(device, at)) != table->npos; ++at) {
-        if (at != 0 && (*table)[at - 1] != '\n') continue;
-        std::string mounted, point;
-        if (std::istringstream(table->substr(at, table->find('\n', at) - at)) >> mounted >> point && mounted == device) return point;
-    }
-    return "none";
+std::string mountPointOf(const Info& info, const std::optional<std::string>& table) {
+    const std::string point = table ? faux_MountPoint(info.deviceFile, *table) : "";
+    if (!point.empty()) return point;
+    if (info.usage == RIR_CU_UX_OPEN) return LogicalDrive::openOnHost;
+    return !table ? "unknown" : *info.deviceFile ? "none" : "empty";
 }
 
 EnumStripeSize stripeSizeOf(const Info& info, const std::vector<QorLogicalDriveInfo*>& members) {
@@ -134,8 +128,8 @@ void setHostView(const Info& info, const QorAdapter& adapter, LogicalDrive& driv
     else
         drive.setHasPartitionProperty(partitionsOn(info.deviceFile));
 
-    if ((info.usage == RIR_CU_UX_VALID || info.usage == RIR_CU_UX_OPEN) && !asleep)
-        drive.unixMountPoint = mountPointOf(info.deviceFile, adapter.getMountTable()).c_str();
+    if (info.usage == RIR_CU_UX_VALID || info.usage == RIR_CU_UX_OPEN)
+        drive.unixMountPoint = mountPointOf(info, adapter.getMountTable()).c_str();
     const char letter[2] = {static_cast<char>(info.driveLetter)};
     drive.driveLetter = *letter ? letter : *info.deviceFile ? info.deviceFile : "none";
 }

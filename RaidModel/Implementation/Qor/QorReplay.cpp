@@ -1,12 +1,14 @@
 // The steps of a replay in their order, the settings of a controller and the roles of its drives.
 #include "RaidModel/Implementation/Qor/QorReplay.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 
 #include "RaidModel/Implementation/Qor/QorBasicLogicalDrive.h"
 #include "RaidModel/Implementation/Qor/QorHelpers.h"
 #include "RaidModel/Implementation/Qor/QorSystem.h"
+#include "RaidModel/Interface/Chunk.h"
 #include "RaidModel/Interface/HardDrive.h"
 #include "RaidModel/Interface/LogicalDrive.h"
 #include "storlib/util/HostFile.h"
@@ -56,6 +58,7 @@ Ret Replay::run(System& saved, bool slotIDFlag) try {
         return Ret(retResource);
     }
     if (slotIDFlag) assignDeviceIDfromSlotID(saved);
+    if (force != forceAll && !leavesHostItsDrives(saved)) return Ret(retNotSupported);
     if (!isSafeConfig(saved)) {
         const std::string reason =
             "Insufficient drive space to create logical drive(s) in the current system. Use FORCE option to expand/shrink logical drive "
@@ -72,8 +75,9 @@ Ret Replay::run(System& saved, bool slotIDFlag) try {
             continue;
         }
         made.clear();
+        const bool modeChanges = from->getFunctionalMode() != controller->getFunctionalMode();
         applySettings(*from, *controller);
-        applyRoles(*from, createLogicalDrives(*from, *controller));
+        applyRoles(*from, createLogicalDrives(*from, takeHostsDrives(*from, *controller, modeChanges)));
     }
     return Ret(retFlag ? retFailure : ncqFlag ? retRebootRequired : retSuccess);
 } catch (const Ret& end) {
@@ -112,6 +116,33 @@ bool Replay::hasAsManyDrives(const Adapter& saved, const Adapter& controller) co
     tell("Unequal physical drives " + text,
          "Unequal physical drives in Controller " + std::to_string(controller.getAdapterID()) + "   " + text + ". \n");
     return false;
+}
+
+AddrCollection Replay::hostsDrives(const Adapter& saved, Adapter& controller) const {
+    AddrCollection found;
+    const auto add = [&](const RaidObject& place) {
+        const HardDrive* drive = hardDriveAt(controller, place.getChannelID(), place.getDeviceID());
+        if (drive && drive->isHostsOwn() && std::ranges::count(found, drive->getAddr()) == 0) found.addAddr(drive->getAddr());
+    };
+    const bool makesLogicalDrives = controller.logicalDrives.empty(),
+               givesRoles = saved.getNumHardDrives() == controller.getNumHardDrives();
+    for (const LogicalDrive* logicalDrive : saved.logicalDrives)
+        for (const LogicalDrive* part : partsOf(*logicalDrive))
+            for (const Chunk* member : dataMembers(*part))
+                if (makesLogicalDrives) add(*member);
+    for (const HardDrive* drive : saved.hardDrives)
+        if (givesRoles && (drive->getSpareType() != spareNone || drive->IsTesselAssigned())) add(*drive);
+    return found;
+}
+
+// The mode that was just set may have given them to the host.
+Adapter& Replay::takeHostsDrives(const Adapter& saved, Adapter& controller, bool modeChanges) {
+    Adapter& present = modeChanges ? renewed(controller) : controller;
+    AddrCollection drives = hostsDrives(saved, present);
+    if (drives.empty()) return present;
+    const bool taken = outcome(present.initializeHardDriveSet(drives, false), force == forceAll, placeOf(present),
+                               "Physical drives have been initialized successfully", "Error in initializing physical drives");
+    return taken ? renewed(present) : present;
 }
 
 // ---- Settings ----

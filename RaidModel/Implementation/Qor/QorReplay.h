@@ -30,6 +30,9 @@ public:
 private:
     // ---- QorReplay.cpp: the order of the steps, settings and roles ----
     void applySettings(const Adapter& saved, Adapter& controller);
+    // Drives on which the host works itself, though the document has a role for them.
+    AddrCollection hostsDrives(const Adapter& saved, Adapter& controller) const;
+    Adapter& takeHostsDrives(const Adapter& saved, Adapter& controller, bool modeChanges);
     Adapter& createLogicalDrives(const Adapter& saved, Adapter& controller);
     Adapter& createLogicalDrive(const LogicalDrive& saved, Adapter& controller);
     Adapter& createSecondLevel(const LogicalDrive& volume, Adapter& controller);
@@ -51,6 +54,7 @@ private:
     void assignDeviceIDfromSlotID(System& saved);
     void slotMissing(std::uint32_t enclosure, std::uint32_t slot, const char* separator, const std::string& unspecified,
                      const std::string& unspecifiedLine);
+    bool leavesHostItsDrives(System& saved);
     bool isSafeConfig(System& saved); // whether all of it can be made as it was saved, or is forced; decides on the padding
     bool isSafe(const System& saved);
     bool isSafe(const Adapter& saved, Adapter& controller);

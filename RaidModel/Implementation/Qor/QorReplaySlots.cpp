@@ -88,6 +88,20 @@ void Replay::assignDeviceIDfromSlotID(System& saved) {
 
 // ---- The check ----
 
+bool Replay::leavesHostItsDrives(System& saved) {
+    bool leaves = true;
+    for (const Adapter* from : saved.getAdapters()) {
+        Adapter* controller = liveOf(*from);
+        if (!controller) continue;
+        for (const Addr& drive : hostsDrives(*from, *controller)) {
+            const std::string text = "The host uses this drive itself. Use FORCE ALL option to take it";
+            tell(text, placeOf(*controller, "Physical Drive", drive.getDeviceID()) + text + ".\n");
+            leaves = false;
+        }
+    }
+    return leaves;
+}
+
 bool Replay::isSafeConfig(System& saved) {
     const StorDebugTracer trace(storLibQor, 0x20, "QorSystem::isSafeConfig(System &pNewSystemIN,System &curSystemIN)");
     quiet = forcesLogicalDrives(); // only the padding depends on it then

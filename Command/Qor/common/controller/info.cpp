@@ -10,16 +10,10 @@
 
 namespace {
 
-constexpr unsigned controllerModeProperty = 25;
-
 // Asks the firmware again. What the driver fails to read keeps its last value.
 void refresh(FSAAPI_CONTEXT& c, std::uint32_t propertiesOnly) {
     const RIR_STATUS changed = propertiesOnly == 0 ? attempt([&] { RirReadWhatCanChange(c); }) : RIR_STS_SUCCESS;
-    const RIR_STATUS status = attempt([&] { SendGetDynamicAdapterPropertiesFib(c, c.properties); });
-    if (status == RIR_STS_SUCCESS && c.properties.valid(controllerModeProperty)) {
-        c.info.controllerMode =
-            lookUp(c.properties.bytes[rowsOf(controllerModeProperty).front().offset], {{0, 3}, {3, 2}, {6, 1}, {8, 4}, {18, 5}}, 0);
-    }
+    const RIR_STATUS status = attempt([&] { RirReadProperties(c); });
     must(changed);
     if (status == RIR_STS_UX_IOCTL_FAILED) throw status;
 }

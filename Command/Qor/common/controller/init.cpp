@@ -6,6 +6,7 @@
 #include <cstring>
 #include <optional>
 
+#include "Command/Qor/common/controller/properties.h"
 #include "Command/Qor/common/link/commands.h"
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/link/fib.h"
@@ -431,4 +432,5 @@ void RirInternalCommonContextInit(FSAAPI_CONTEXT& c, std::uint32_t callerBuild) 
 
     readContainerCount(c);
     readAlarm(c);
+    if (c.writable() && c.supported(SUPP_LARGE_NUMBERS)) RirReadProperties(c); // the mode decides which numbers the host sees
 }

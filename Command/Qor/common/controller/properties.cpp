@@ -23,6 +23,13 @@ _FIB exchange(FSAAPI_CONTEXT& c, const QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE& reco
 
 } // namespace
 
+void RirReadProperties(FSAAPI_CONTEXT& c) {
+    constexpr unsigned mode = 25;
+    SendGetDynamicAdapterPropertiesFib(c, c.properties);
+    if (!c.properties.valid(mode)) return;
+    c.info.controllerMode = lookUp(c.properties.bytes[rowsOf(mode).front().offset], {{0, 3}, {3, 2}, {6, 1}, {8, 4}, {18, 5}}, 0);
+}
+
 void SendGetDynamicAdapterPropertiesFib(FSAAPI_CONTEXT& c, QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE& record) {
     const RirApiEntryExit trace("SendGetDynamicAdapterPropertiesFib");
     const _FIB answer = exchange(c, {}, VM_GetDynAdapProps);

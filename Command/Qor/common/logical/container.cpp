@@ -220,6 +220,12 @@ void runFunction(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id, std::uint32_t f
     }
 }
 
+bool mayBeOpen(FSAAPI_CONTEXT& c, std::uint32_t number) {
+    RIR_CONTAINER_USAGE usage = RIR_CU_UX_OPEN;
+    attempt([&] { usage = faos_CtrGetUsage(c.channel, static_cast<int>(number)); });
+    return usage == RIR_CU_UX_OPEN;
+}
+
 // The drives of the user that have a hidden number, by the present snapshot.
 std::vector<std::uint32_t> hiddenDrives(FSAAPI_CONTEXT& c, std::span<const tag_RIR_CONTAINER> wanted) {
     std::vector<std::uint32_t> numbers;
@@ -234,7 +240,8 @@ std::vector<std::uint32_t> hiddenDrives(FSAAPI_CONTEXT& c, std::span<const tag_R
         const QORIO_LOGDEV_INFO_S& drive = device.record;
         if (drive.containerNum < hostLimit(c) || !device.topLevel() || device.offline()) continue;
         if ((drive.flags1 & isSsdCache) != 0 || isDrive(drive.ssHOriginal)) continue;
-        if (std::ranges::count(wanted, drive.containerNum, &tag_RIR_CONTAINER::number) == 0) numbers.push_back(drive.containerNum);
+        if (std::ranges::count(wanted, drive.containerNum, &tag_RIR_CONTAINER::number) != 0 || mayBeOpen(c, drive.containerNum)) continue;
+        numbers.push_back(drive.containerNum);
     }
     return numbers;
 }

@@ -56,6 +56,9 @@ RIR_STATUS RirContainerSwapDrives(void* handle, const tag_RIR_CONTAINER* contain
         // The lowest number, which the host sees: wherever this is cut off, the next command finds each drive.
         const std::uint32_t free = CT_GetNextFreeContainer(c, false, true);
         checkIdentity(c, *container);
+        // The host finds its disks by their numbers.
+        if (free != 0) PCK_ThrowIfContainerIs(c, 0, refuse::open | refuse::taskRunning);
+        PCK_ThrowIfContainerIs(c, container->number, refuse::open | refuse::taskRunning);
         std::vector<std::pair<std::uint32_t, std::uint32_t>> moved;
         const auto move = [&](std::uint32_t from, std::uint32_t to) {
             CT_MoveContainer(c, from, to);
