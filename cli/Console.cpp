@@ -49,17 +49,6 @@ int closeConsole(Run& run, int code) {
     if (code == cmdLibraryResult && run.returnCodes && run.returnCodes->getReturn() != retSuccess) {
         const Ret& ret = *run.returnCodes;
         const int status = ret.getAPIReturn();
-        if (ret.getReturn() == retModeDrivesExist) {
-            run.out.write(
-                "Controller mode change to HBA mode has failed.Switching to HBA mode requires that there are no "
-                "logicaldrives configured and all drives are to be uninitialized. \n"
-                "\nCommand aborted.\n");
-            return exitAborted;
-        }
-        if (ret.getReturn() == retErrorTunable) {
-            run.out.print("%s\n\nCommand failed.\n", getErrorTunableErrorMessage(run, ret).c_str());
-            return exitFailed;
-        }
         if (status == RIR_STS_POOL_ADD_DIRTY || status == RIR_STS_POOL_REMOVE_DIRTY) return exitFailed;
         if (status == RIR_STS_TESSEL_LIST_EMPTY) {
             run.out.write(

@@ -148,7 +148,11 @@ int executeOrShowHelp(Run& run) {
 
 int processReturnCode(Run& run, int code) {
     const Closing closing = closingOf(run, code);
-    if (code == cmdLibraryResult && closing.value != exitCompleted) run.out.print("%s\n", getErrorMessage(run, resultOf(run)).c_str());
+    if (code == cmdLibraryResult && closing.value != exitCompleted) {
+        const Ret ret = resultOf(run);
+        const auto explain = ret.getReturn() == retErrorTunable ? getErrorTunableErrorMessage : getErrorMessage;
+        run.out.print("%s\n", explain(run, ret).c_str());
+    }
     run.out.write(closing.text);
     return closing.value;
 }

@@ -160,7 +160,7 @@ void ZentFunction::invalid(const char* format, ...) {
     throw Stop{cmdInvalidArguments};
 }
 
-void ZentFunction::confirm(const char* question, std::size_t keep) {
+void ZentFunction::confirm(const char* question) {
     if (run.prompt && (run.terminal || run.inputWarningFlag)) {
         print("%sPress y, then ENTER to continue or press ENTER to abort: ", question);
         if (!run.terminal) {
@@ -170,12 +170,14 @@ void ZentFunction::confirm(const char* question, std::size_t keep) {
         if (!askYesNo(run)) throw Stop{cmdAborted};
         needSameArrangement();
     }
-    run.out.cut(keep);
+    run.out.cut(kept);
 }
 
 void ZentFunction::finishInAnyCase() {
     if (run.signals) run.signals->hold();
 }
+
+void ZentFunction::keepText() { kept = run.out.size(); }
 
 void ZentFunction::needSameArrangement() {
     if (!run.terminal || !run.prompt) return; // nobody was asked
@@ -195,6 +197,14 @@ int ZentFunction::done(const Ret& ret) {
     if (!run.returnCodes || run.returnCodes->getReturn() == retSuccess) run.returnCodes = ret;
     return cmdLibraryResult;
 }
+
+void ZentFunction::passOver(const std::string& line, bool isAsAsked) {
+    run.out.write(line);
+    keepText();
+    passedOver |= !isAsAsked;
+}
+
+int ZentFunction::outcome() const { return passedOver || !run.returnCodes ? doneInPart() : cmdLibraryResult; }
 
 int ZentFunction::doneInPart() const {
     if (!run.returnCodes) return cmdAborted;

@@ -63,20 +63,29 @@ protected:
     [[noreturn, gnu::format(printf, 2, 3)]] void refuse(const char* format, ...);  // cmdAborted; 5 when unread parts may be the reason
     [[noreturn, gnu::format(printf, 2, 3)]] void already(const char* format, ...); // likewise; silent when the value was not read
     [[noreturn, gnu::format(printf, 2, 3)]] void invalid(const char* format, ...); // cmdInvalidArguments
-    // The question before something that cannot be undone. When the command goes on, the text after the first `keep` characters is
-    // taken back. After an answer there is a new snapshot: objects that the command holds show the controller as it was before, so it
-    // looks up again what somebody else may have changed.
-    void confirm(const char* question = "\nAre you sure you want to continue?\n", std::size_t keep = 0);
+    // The question before something that cannot be undone. When the command goes on, the text since the last `keepText` is taken back.
+    // After an answer there is a new snapshot: objects that the command holds show the controller as it was before, so it looks up again
+    // what somebody else may have changed.
+    void confirm(const char* question = "\nAre you sure you want to continue?\n");
+    void keepText();
     void finishInAnyCase();     // nothing ends the program any more before it has said how the command went
     void needSameArrangement(); // after any question: refuses when drives or logical devices are others than those it was about
     int done(const Ret& ret);   // notes the result for cmdLibraryResult
-    int doneInPart() const;     // after a list that was not worked off: aborted without a call, else failed
+
+    // Lists that are worked off one after another. The line about one that is passed over outlasts later questions, and the command
+    // cannot end as a success then, unless it already is as asked.
+    void passOver(const std::string& line, bool isAsAsked = false);
+    int outcome() const;
+    int doneInPart() const; // after a list that was not worked off: aborted without a call, else failed
 
     Run& run;
     std::uint32_t controllerNumber = 0; // as typed
 
 private:
     RaidObject* object(const Addr& address) const;
+
+    std::size_t kept = 0; // of the command's text
+    bool passedOver = false;
 };
 
 template <class T>

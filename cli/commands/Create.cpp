@@ -136,7 +136,7 @@ private:
         const std::string& text = words.word();
         if (text.size() > longest) invalid("\nLogical device name must be no more than %zu characters\n", longest);
         for (const LogicalDrive* drive : each<LogicalDrive>(&adapter, false))
-            if (same(drive->getName(), trim(text))) refuse("\nThere exists another logical device with that name.\n");
+            if (same(trim(drive->getName()), trim(text))) refuse("\nThere exists another logical device with that name.\n");
         if (!checkNameRange(text))
             invalid("\nOne or more characters in the %s name is invalid.\n", tessel ? "Tessel container" : "logical device");
         name = trim(text);

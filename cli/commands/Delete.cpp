@@ -116,7 +116,7 @@ private:
         if (drive.mayBeMounted()) {
             print("WARNING: logical device %u may %s.\n", id, partitioned ? "contain a partition or mounted" : "be mounted");
             print("All data in logical device %u will be lost and all application data that is currently live will be disrupted.\n", id);
-            confirm("Are you sure to delete the logical device?\n", refusalsEnd);
+            confirm("Are you sure to delete the logical device?\n");
             if (!userwarningYesNo(run, "Are you sure to continue and delete the logical device?\n")) {
                 print("Not Deleting: logical device %u (\"%s\")\n", id, drive.getName());
                 return false;
@@ -125,7 +125,7 @@ private:
         } else {
             if (partitioned && drive.getState() != logicalFailed) print("WARNING: logical device %u may contain a partition.\n", id);
             print("All data in logical device %u will be lost.\n", id);
-            confirm("Delete the logical device?\n", refusalsEnd);
+            confirm("Delete the logical device?\n");
         }
         print("Deleting: logical device %u (\"%s\")\n", id, drive.getName());
         return true;
@@ -160,7 +160,7 @@ private:
                 passOver(formatted("Device %u,%u is not a JBOD.\n", id.channel, id.device));
             } else {
                 print("All data in JBOD %u,%u will be lost.\n", id.channel, id.device);
-                confirm("Delete the JBOD?\n", refusalsEnd);
+                confirm("Delete the JBOD?\n");
                 print("Deleting: JBOD %u,%u\n", id.channel, id.device);
                 if (!deleted(run.library->deleteJBOD(address))) break;
             }
@@ -184,23 +184,11 @@ private:
 
     // ---- One device after another ----
 
-    // The list goes on, but the line outlasts the questions about later devices, and the command cannot end as a success.
-    void passOver(const std::string& line) {
-        run.out.write(line);
-        refusalsEnd = run.out.size();
-        passedOver = true;
-    }
-
     bool deleted(const Ret& result) {
         done(result);
         if (run.terminal && run.prompt) takeSnapshot(run); // the next question is about the controller as it is now
         return result.getReturn() == retSuccess;
     }
-
-    int outcome() const { return passedOver || !run.returnCodes ? doneInPart() : cmdLibraryResult; }
-
-    std::size_t refusalsEnd = 0; // in the command's text
-    bool passedOver = false;
 };
 
 } // namespace

@@ -8,22 +8,25 @@
 #include <vector>
 
 #include "cli/ZentFunction.h"
+#include "storlib/util/Blocks.h"
 #include "storlib/util/HostFile.h"
 #include "storlib/util/SCSICommand.h"
 
 namespace {
 
+constexpr std::uint32_t blocks = 0; // as a unit: the device's own, whatever their size
+
 // Direction and length of common commands: a number of `width` bytes at `at` in the command block, times the unit.
 // clang-format off
-constexpr struct {
+constexpr struct Operation {
     unsigned char code;
     EnumDirection direction;
     std::uint32_t at, width, unit;
 } operations[] = {
     {0x00, directionNone, 0, 0, 0},
     {0x1B, directionNone, 0, 0, 0},
-    {0x08, directionRead, 4, 1, 512},
-    {0x0A, directionWrite, 4, 1, 512},
+    {0x08, directionRead, 4, 1, blocks},
+    {0x0A, directionWrite, 4, 1, blocks},
     {0x03, directionRead, 4, 1, 1},
     {0x1A, directionRead, 4, 1, 1},
     {0x15, directionWrite, 4, 1, 1},
@@ -31,9 +34,9 @@ constexpr struct {
     {0x1C, directionRead, 3, 2, 1},
     {0x1D, directionWrite, 3, 2, 1},
     {0x25, directionRead, 0, 0, 8},
-    {0x28, directionRead, 7, 2, 512},
-    {0x2A, directionWrite, 7, 2, 512},
-    {0x2E, directionWrite, 7, 2, 512},
+    {0x28, directionRead, 7, 2, blocks},
+    {0x2A, directionWrite, 7, 2, blocks},
+    {0x2E, directionWrite, 7, 2, blocks},
     {0x3C, directionRead, 6, 3, 1},
     {0x3B, directionWrite, 6, 3, 1},
     {0x4D, directionRead, 7, 2, 1},
@@ -43,12 +46,12 @@ constexpr struct {
     {0x55, directionWrite, 7, 2, 1},
     {0x5F, directionWrite, 7, 2, 1},
     {0x85, directionWrite, 6, 1, 512},
-    {0x88, directionRead, 10, 4, 512},
-    {0x8E, directionWrite, 10, 4, 512},
+    {0x88, directionRead, 10, 4, blocks},
+    {0x8E, directionWrite, 10, 4, blocks},
     {0xA0, directionRead, 6, 4, 1},
-    {0xA8, directionRead, 6, 4, 512},
-    {0xAA, directionWrite, 6, 4, 512},
-    {0xAE, directionWrite, 6, 4, 512},
+    {0xA8, directionRead, 6, 4, blocks},
+    {0xAA, directionWrite, 6, 4, blocks},
+    {0xAE, directionWrite, 6, 4, blocks},
 };
 // clang-format on
 
@@ -65,14 +68,16 @@ struct Passthrough : ZentFunction {
         loadCommand(words);
 
         if (devices.empty()) return done(Ret());
+        AddrCollection targets;
         for (const std::uint32_t device : devices) {
             const auto* target = find<PhysicalDevice>(at(adapter, {channel, device}));
             if (!target) continue;
-            if (length > adapter.getMaxPassthroughBufferSize())
+            if (lengthFor(target->getAddr()) > adapter.getMaxPassthroughBufferSize())
                 refuse("Data length for the SCSI passthrough command is greater than the max supported value of %u bytes.\n",
                        adapter.getMaxPassthroughBufferSize());
-            send(target->getAddr());
+            targets.addAddr(target->getAddr());
         }
+        for (const Addr& target : targets) send(target);
         if (!run.returnCodes) refuse("The device specified does not exist.\n");
         return cmdLibraryResult;
     }
@@ -86,20 +91,15 @@ private:
                           {"write", directionWrite},     {"writewithsense", directionWriteSense},
                           {"notransfer", directionNone}, {"notransferwithsense", directionNoneSense}};
         const auto* typed = std::ranges::find_if(directions, [&](const auto& row) { return words.take(row.word); });
-        const auto typedLength = words.maybeNumber();
+        typedLength = words.maybeNumber();
         loadBlock(words);
 
-        const auto* known = std::ranges::find(operations, cdb[0], [](const auto& row) { return row.code; });
+        known = std::ranges::find(operations, cdb[0], &Operation::code);
         const bool isKnown = known != std::end(operations);
         if (typed == std::end(directions) && !isKnown) throw Stop{cmdInvalidArguments};
         direction = typed != std::end(directions) ? typed->direction : known->direction;
 
-        const bool transfers = direction != directionNone && direction != directionNoneSense;
-        if (!typedLength && transfers && !isKnown) throw Stop{cmdInvalidArguments};
-        if (typedLength)
-            length = *typedLength;
-        else if (transfers)
-            length = inferredLength(known->at, known->width, known->unit);
+        if (!typedLength && transfers() && !isKnown) throw Stop{cmdInvalidArguments};
 
         rawhex = words.take("rawhex");
         if (writes()) file = words.word();
@@ -126,22 +126,27 @@ private:
         cdb = Buffer(static_cast<std::uint32_t>(size), bytes.data());
     }
 
-    std::uint64_t inferredLength(std::uint32_t at, std::uint32_t width, std::uint32_t unit) const {
-        if (width == 0) return unit;
+    std::uint64_t lengthFor(const Addr& address) {
+        if (typedLength) return *typedLength;
+        if (!transfers()) return 0;
+        if (known->width == 0) return known->unit;
         std::uint64_t value = 0;
-        for (std::uint32_t i = at; i < at + width; ++i) value = value << 8 | cdb.getByte(i);
-        if (value == 0 && cdb.getByte(0) < 0x20 && unit == 512) value = 256; // the short forms of reading and writing
-        return value * unit;
+        for (std::uint32_t i = known->at; i < known->at + known->width; ++i) value = value << 8 | cdb.getByte(i);
+        if (known->unit != blocks) return value * known->unit;
+        if (value == 0 && cdb.getByte(0) < 0x20) value = 256; // the short forms of reading and writing
+        const HardDrive* drive = find<HardDrive>(address);
+        return blocksToBytes(value, drive ? drive->getBlockSize() : smallBlock);
     }
 
+    bool transfers() const { return direction != directionNone && direction != directionNoneSense; }
     bool reads() const { return direction == directionRead || direction == directionReadSense; }
     bool writes() const { return direction == directionWrite || direction == directionWriteSense; }
     bool wantsSense() const { return direction >= directionWriteSense && direction != directionNone; }
 
     void send(const Addr& address) {
-        const std::size_t keep = run.returnCodes ? run.out.size() : 0; // what the devices before it answered
+        if (run.returnCodes) keepText(); // what the devices before it answered
         SCSICommand command(cdb, direction);
-        const auto size = static_cast<std::uint32_t>(length);
+        const auto size = static_cast<std::uint32_t>(lengthFor(address));
         if (reads()) command.setReadData(Buffer(size));
         if (writes()) command.setWriteData(dataFromFile(size));
         if (wantsSense()) command.setSenseData(Buffer(senseLength));
@@ -151,7 +156,7 @@ private:
             print("\n\n");
         }
         if (writes()) show("Bytes written to device: %u\n", size, command.getWriteData());
-        confirm("\nAre you sure you want to continue?\n", keep);
+        confirm();
 
         const Ret result = run.library->scsiPassThruCommand(address, command);
         done(command.getScsiStatus() != 0 ? Ret(retFailure) : result); // the device refused it
@@ -191,7 +196,8 @@ private:
 
     EnumDirection direction = directionNone;
     Buffer cdb;
-    std::uint64_t length = 0;
+    const Operation* known = nullptr; // of the command block
+    std::optional<std::uint32_t> typedLength;
     std::string file;
     bool rawhex = false;
 };

@@ -86,7 +86,7 @@ private:
 
         HardDrive& drive = device<HardDrive>(at(controller(), id), "Device is not a hard drive. Aborting.\n");
         if (drive.getState() == driveFailed) refuse(failedDrive, id.channel, id.device);
-        askToSpinUp(drive, "\n", 0);
+        askToSpinUp(drive, "\n");
         if (!hasPhyLog(drive)) refuse("Interface type not supported.\n");
         const Ret result = readDrivePhyLog(run.out, drive, false);
         if (result.getReturn() == retFailure) return cmdFailed;
@@ -100,19 +100,19 @@ private:
         if (drives.empty()) refuse("No physical devices connected to controller %u\n", adapter.getAdapterID() + 1);
         print("\n");
         for (HardDrive* drive : drives) {
-            if (drive->getState() != driveFailed) askToSpinUp(*drive, "", drive == drives.front() ? 0 : run.out.size());
+            if (drive->getState() != driveFailed) askToSpinUp(*drive, "");
             done(printDrivePhyLog(run.out, *drive));
+            keepText();
         }
         return done(run.unread);
     }
 
-    void askToSpinUp(const HardDrive& drive, const char* before, std::size_t keep) {
+    void askToSpinUp(const HardDrive& drive, const char* before) {
         if (!run.prompt || !isAsleep(drive)) return;
         confirm(formatted("%sPower management is active on the drive, channel: %u device: %u.\n"
                           "This will cause the drive to spin up.\n",
                           before, drive.getChannelID(), drive.getDeviceID())
-                    .c_str(),
-                keep);
+                    .c_str());
     }
 };
 

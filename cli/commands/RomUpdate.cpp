@@ -83,7 +83,7 @@ private:
             return typed.substr(0, folder) + letters(typed.substr(folder, end - folder)) + typed.substr(end);
         };
         for (const std::string& name : {typed, spelled(toUpper), spelled(toLower)}) {
-            const int file = HostFile::open(name, O_RDONLY);
+            const int file = HostFile::open(HostFile::target(name), O_RDONLY);
             if (file < 0) continue;
             close(file);
             return name;

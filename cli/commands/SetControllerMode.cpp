@@ -36,6 +36,10 @@ private:
     // Tells what stands in the way of the mode of this name.
     int explained(const Ret& ret, const char* name) {
         switch (ret.getReturn()) {
+            case retModeDrivesExist:
+                refuse(
+                    "Controller mode change to HBA mode has failed.Switching to HBA mode requires that there are no "
+                    "logicaldrives configured and all drives are to be uninitialized. \n");
             case retModeSparesExist:
                 refuse("Hot spare(s) detected!. %s doesn't support hot spares. Please delete the existing hot spare(s) and try again.\n",
                        name);

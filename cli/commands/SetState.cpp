@@ -80,7 +80,6 @@ private:
     AddrCollection protectedDrives; // empty: the request is not about a dedicated spare
 
     void loadArguments(Adapter& adapter, Words& words) {
-        words.count(7);
         address = at(adapter, words.device());
         constexpr EnumPhysicalDeviceState states[] = {driveReady, driveFailed, driveHotSpare};
         requested = states[words.choice({"RDY", "DDD", "HSP"})];

@@ -77,7 +77,7 @@ struct SaveSupportArchive : ZentFunction {
         for (const std::string& keyword : keywords)
             if (!controllers.empty()) collect(keyword, controllers);
         print("The logs are saved in relevant folders in %s\n", archive.c_str());
-        return isComplete ? cmdCompleted : cmdFailed;
+        return isWritten ? cmdCompleted : cmdFailed;
     }
 
 private:
@@ -118,7 +118,7 @@ private:
     void collect(const std::string& keyword, const std::vector<std::uint32_t>& controllers) {
         section = keyword;
         sectionFolder = HostFile::HeldFolder(archiveFolder.path() + "/" + keyword);
-        if (!sectionFolder) return tell("Cannot create/access the directory " + archive + "/" + keyword + "/\n");
+        if (!sectionFolder) return notWritten("Cannot create/access the directory " + archive + "/" + keyword + "/\n");
         const auto source = std::ranges::find(sources(), keyword, &Source::keyword);
         if (source != sources().end()) return copySource(*source);
         for (const std::uint32_t id : controllers) {
@@ -145,13 +145,17 @@ private:
         }
     }
 
-    // ---- What is missing from the archive: each has its line, and the command fails in the end ----
+    // ---- What is missing from the archive: each has its line ----
 
-    void tell(const std::string& line) {
+    // The archive of a sick controller is the one that is needed, so the command succeeds without what it did not hand out.
+    void tellFailure(const std::string& file) { run.out.write(failureOf(file)); }
+    void notWritten(const std::string& line) {
         run.out.write(line);
-        isComplete = false;
+        isWritten = false;
     }
-    void tellFailure(const std::string& file) { tell("There was an error in capturing " + file + " " + section + " log file.\n"); }
+    std::string failureOf(const std::string& file) const {
+        return "There was an error in capturing " + file + " " + section + " log file.\n";
+    }
 
     // False when the controller did not hand the file out. One that does not keep it has no failure.
     bool handedOut(const Ret& answer, const std::string& file) {
@@ -162,13 +166,13 @@ private:
 
     // ---- Files of the archive ----
 
-    // One that a full disk cuts is told as a failure.
     template <class Body>
     void save(const std::string& name, Body&& body) {
         FileOut file(sectionFolder.path() + "/" + name);
-        if (!file.isOpen()) return tell("File Pointer cannot be obtained for log File " + archive + "/" + section + "/" + name + ".\n");
+        if (!file.isOpen())
+            return notWritten("File Pointer cannot be obtained for log File " + archive + "/" + section + "/" + name + ".\n");
         body(file);
-        if (!file.close()) tellFailure(name);
+        if (!file.close()) notWritten(failureOf(name));
     }
     void saveText(const std::string& name, std::string_view text) {
         save(name, [&](Out& out) { out.write(text); });
@@ -188,7 +192,7 @@ private:
     void saveConfiguration() {
         char* text = nullptr;
         if (run.library->getSystemConfig(&text).getReturn() != retSuccess) tellFailure("qorconfig.xml");
-        if (text) saveText("qorconfig.xml", text); // the archive of a sick controller is the one that is needed
+        if (text) saveText("qorconfig.xml", text);
         run.library->freeBuffer(text);
     }
 
@@ -273,7 +277,7 @@ private:
         const EnumPerformanceMode mode = adapter.getPerformanceMode();
         if (handedOut(run.library->GetPerfModeParameters(adapter.getAddr(), mode, parameters), name) &&
             !writePerformanceFile(run, mode, parameters, sectionFolder.path() + "/" + name))
-            tellFailure(name);
+            notWritten(failureOf(name));
     }
 
     void saveBasecodeLogs(const Adapter& adapter) {
@@ -286,7 +290,7 @@ private:
     std::string archive, section; // the folder, and the one in it of the source in work
     HostFile::HeldFolder archiveFolder, sectionFolder;
     std::string title; // how the names of the files of the controller in work begin
-    bool isComplete = true;
+    bool isWritten = true;
 };
 
 } // namespace

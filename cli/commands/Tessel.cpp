@@ -129,20 +129,21 @@ private:
         return changeDrives(adapter, list, add);
     }
 
-    // One after another: a drive that fails does not stop the others.
     int changeDrives(Adapter& adapter, const std::vector<DeviceId>& list, bool add) {
         std::uint32_t assigned = adapter.getNumTesselAssignedDrives();
         const std::uint32_t most = adapter.getMaxNumTesselAssignedDrives();
-        int failures = 0, code = cmdCompleted;
+        int failures = 0;
         bool full = false, asked = false;
         for (const DeviceId& id : list) {
             if (const char* problem = poolProblem(id, adapter, add)) {
-                print("Disk %d,%d %s\n\n", id.channel, id.device, problem);
+                const HardDrive* drive = find<HardDrive>(at(adapter, id));
+                passOver(formatted("Disk %d,%d %s\n\n", id.channel, id.device, problem), drive && drive->IsTesselAssigned() == add);
                 ++failures;
                 continue;
             }
             if (add && assigned >= most) {
-                if (!full) print("Tessel pool can support a maximum of %d SSD drives.\nUnable to add more SSD drives.\n", most);
+                if (!full)
+                    passOver(formatted("Tessel pool can support a maximum of %d SSD drives.\nUnable to add more SSD drives.\n", most));
                 full = true;
                 ++failures;
                 continue;
@@ -156,14 +157,13 @@ private:
             asked = true;
             AddrCollection one{at(adapter, id)};
             const Ret ret = add ? adapter.addDriveToTesselPool(one) : adapter.removeDriveFromTesselPool(one);
+            done(ret);
             if (ret.getReturn() == retSuccess) continue;
-            code = done(ret);
             ++failures;
             print("Disk %d, %d: %s", id.channel, id.device, getErrorMessage(run, ret).c_str());
         }
-        if (!asked) return cmdFailed;
-        if (failures) print("Warning:Requested operation could not be performed on %d disks.\n", failures);
-        return code;
+        if (asked && failures) print("Warning:Requested operation could not be performed on %d disks.\n", failures);
+        return run.returnCodes ? outcome() : cmdFailed;
     }
 
     int clearPool(Words& words) {
@@ -232,12 +232,12 @@ private:
         words.end();
         Adapter& adapter = cachingController();
         needTessel(adapter);
-        const LogicalDrive& tessel = tesselDevice(adapter);
+        tesselDevice(adapter);
         if (TesselWBCValidation(adapter) == tesselReady) refuse("Tessel container is redundant,this operation will have no effect\n");
-        if (on && tessel.getTesselWCNonRedundant() == tesselOn) already("The Non-redundant Write caching for Tessel is already enabled\n");
-        if (!on && tessel.getTesselWCNonRedundant() == tesselOff)
-            already("The Non-redundant Write caching for Tessel is already disabled\n");
-        return done(run.library->setTesselWrite(adapter.getAddr(), on));
+        const Ret ret = run.library->setTesselWrite(adapter.getAddr(), on);
+        if (ret.getAPIReturn() == RIR_STS_WRITE_CACHE_UNCHANGED)
+            refuse("The Non-redundant Write caching for Tessel is already %s\n", on ? "enabled" : "disabled");
+        return done(ret);
     }
 
     // ---- Logical devices ----
@@ -268,22 +268,24 @@ private:
         words.end();
     }
 
-    // False when there is nothing to change, which has been said then.
+    // False when nothing can or need be changed, which has been said then.
     bool changes(const LogicalDrive& drive) {
         const std::uint32_t id = drive.getLogicalDriveID();
         const bool reads = drive.getTesselPreferredSetting() == tesselEnabled;
         const int writes = drive.getTesselWriteCachePreferredSetting();
         if (drive.getState() == logicalFailed)
-            print("logical device %d is in failed state. Cache settings cannot be changed for offline/failed array.\n", id);
+            passOver(formatted("logical device %d is in failed state. Cache settings cannot be changed for offline/failed array.\n", id));
         else if (action == readCache && on == reads)
-            print("Tessel read cache is currently %s for the logical device %d\n", on ? "enabled" : "disabled", id);
+            passOver(formatted("Tessel read cache is currently %s for the logical device %d\n", on ? "enabled" : "disabled", id), true);
         else if (action == writeCache && writes != (on ? tesselWriteCacheDisabled : tesselWriteCacheEnabled))
-            print("Tessel write cache is currently %s for the logical device %d\n", on ? "enabled" : "disabled", id);
+            passOver(formatted("Tessel write cache is currently %s for the logical device %d\n", on ? "enabled" : "disabled", id),
+                     writes == (on ? tesselWriteCacheEnabled : tesselWriteCacheDisabled));
         else if (action == writePolicy && writes != tesselWriteCacheEnabled)
-            print("Tessel write policy cannot be modified. Tessel write cache is disabled for the logical device %d\n", id);
+            passOver(formatted("Tessel write policy cannot be modified. Tessel write cache is disabled for the logical device %d\n", id));
         else if (action == writePolicy && drive.getTesselWriteCachePolicySetting() == policy)
-            print("Tessel write cache policy \"%s\" is already enabled for the logical device %d\n",
-                  getTesselWriteCachePolicySettingString(policy), id);
+            passOver(formatted("Tessel write cache policy \"%s\" is already enabled for the logical device %d\n",
+                               getTesselWriteCachePolicySettingString(policy), id),
+                     true);
         else
             return true;
         return false;
@@ -298,14 +300,14 @@ private:
             return done(run.library->setPreferredTesselWriteCache(adapter.getAddr(), tesselWriteCacheDisabled, tesselPolicyDefault));
         }
         const auto setting = action == writePolicy ? tesselWriteCacheChangePolicy : on ? tesselWriteCacheEnabled : tesselWriteCacheDisabled;
-        int failures = 0, code = cmdFailed;
+        int failures = 0;
         bool asked = action == readCache && on; // the one change without a question
         for (const std::uint32_t id : logicalDrives) {
             print("\n");
             const LogicalDrive* drive = id < adapter.getMaxTopLevelLogicalDrives() ? find<LogicalDrive>(at(adapter, id)) : nullptr;
             if (!drive) {
                 needAllLogicalDrives(adapter);
-                print("logical device %d does not exist.\n", id);
+                passOver(formatted("logical device %d does not exist.\n", id));
             }
             if (!drive || !changes(*drive)) {
                 ++failures;
@@ -320,11 +322,11 @@ private:
                                 ? run.library->setTesselPreferredCache(drive->getAddr(), on ? tesselEnabled : tesselDisabled)
                                 : run.library->setPreferredTesselWriteCache(drive->getAddr(), setting, policy);
             failures += ret.getReturn() != retSuccess;
-            code = done(ret);
+            done(ret);
         }
         if (failures && logicalDrives.size() > 1)
             print("Warning:Requested operation could not be performed on %d logical device(s).\n", failures);
-        return code;
+        return run.returnCodes ? outcome() : cmdFailed;
     }
 };
 

@@ -100,6 +100,8 @@ void printSpace(const Fields& line, const Adapter& adapter, const HardDrive& dri
     };
     show("Reserved Size", reserved * blockSize, false);
     if (drive.getState() == driveRaw || drive.getState() == driveRawVantix) return;
+    // What logical drives that the controller did not tell use of it, nobody knows.
+    if (drive.getState() == drivePartitioned && logicalDrivesReadResult(adapter).getReturn() != retSuccess) return;
     show("Used Size", used * blockSize, true);
     show("Unused Size", unused, unused >= 1 << 20);
 }

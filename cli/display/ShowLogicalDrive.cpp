@@ -121,10 +121,7 @@ void printSpares(const Fields& line, const LogicalDrive& drive) {
     const bool tolerant = hasFaultTolerance(drive.getRaidLevel(), drive.getParitySpace()), tessel = drive.getIsTessel();
     const bool hasOwnSpace = !tessel && drive.getRaidLevel() == raidLevel5EE && drive.getRaid5EEState() == raid5EEExpanded;
     const bool covered = hasOwnSpace || !spares.dedicated.empty() || !spares.global.empty();
-    const bool replaces = drive.getAdapter()->IsAutoFailoverEnabled(); // else no rebuild starts by itself
-    if (tolerant || tessel)
-        line("Protected by Hot-Spare", "%s",
-             tolerant && covered && !replaces ? "No (Automatic Failover is Disabled)" : yesNo(tolerant && covered));
+    if (tolerant || tessel) line("Protected by Hot-Spare", "%s", yesNo(tolerant && covered));
     const auto list = [&](const char* label, const std::vector<const HardDrive*>& drives) {
         for (const HardDrive* spare : drives) line(label, "%d,%d", spare->getChannelID(), spare->getDeviceID() & 0xffff);
     };

@@ -209,6 +209,17 @@ int HostFile::beyondStreams(int descriptor) {
     return moved;
 }
 
+std::string HostFile::target(std::string path) {
+    constexpr int mostLinks = 40; // one that leads to itself ends nowhere
+    std::error_code none;
+    for (int i = 0; i < mostLinks; ++i) {
+        const fs::path link = fs::read_symlink(hostPath(path), none);
+        if (none) break;
+        path = fs::path(path).parent_path() / link;
+    }
+    return path;
+}
+
 int HostFile::open(const std::string& path, int flags) {
     const Place place = locate(path, {});
     if (place.error) {

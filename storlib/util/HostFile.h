@@ -20,6 +20,8 @@ int remove(const std::string& path, Folders permitted = {}); // a file or empty 
 int replace(const std::string& path, std::string_view text); // on the disk too: whole new content, or the old file stays
 bool canReplace(const std::string& path);                    // as far as can be told without leaving anything there
 
+std::string target(std::string path); // where the links at its end lead to, for callers that may follow them; itself without one
+
 // In a program that was started without one of its streams, what is opened next would get its number, and then what is printed.
 int beyondStreams(int descriptor);                            // moves it away from there
 int open(const std::string& path, int flags);                 // a descriptor, or -1 with errno

@@ -155,6 +155,8 @@ TEST_F(ControllerFeaturesTest, Copyback) {
     ASSERT_EQ(RirSetCopyback(handle, 0), 1U);
     ASSERT_EQ(RirGetCopyback(handle, &state), 1U);
     EXPECT_EQ(state, 0U);
+    answers("500/2/216", "w2=3"); // a refusal
+    EXPECT_EQ(RirSetCopyback(handle, 1), 6U);
     context().info.rirSupportedOptions &= ~0x10U;
     EXPECT_EQ(RirGetCopyback(handle, &state), 31U);
 }

@@ -122,6 +122,22 @@ TEST_F(CreateDeleteTest, TheCacheDriveTakesTheFirstHiddenNumberAndStaysHidden) {
     EXPECT_EQ(elsewhere(id.number).tessel.notRedundant, 1U);
 }
 
+TEST_F(CreateDeleteTest, WhatWasMadeIsFinishedWhateverAStepSays) {
+    const NewDrive mirror{.type = 3, .members = {spaceAt(8, 128, 204800), spaceAt(9, 128, 204800)}};
+    tag_RIR_CONTAINER id{};
+    answers("371", "errno=5"); // the host does not see it yet
+    EXPECT_EQ(mirror.create(handle, &id), 1U);
+    EXPECT_EQ(id.uid, uvosim::controller().ld[0].info.uid);
+    answersAgain();
+
+    constexpr std::uint32_t stripe = 2;
+    const RIR_STORAGE_DEVICE_SPACE members[] = {spaceAt(10, 128, 204800), spaceAt(11, 128, 204800)};
+    answers("500/2/59", "errno=5"); // its name
+    EXPECT_EQ(RirCreatePrimaryContainer(handle, &id, stripe, "x", 2, members, 64, nullptr, 512, 0, 1), 479U);
+    EXPECT_EQ(id.uid, uvosim::controller().ld[1].info.uid);
+    EXPECT_THAT(hostScan(), HasSubstr("0 1 0"));
+}
+
 TEST_F(CreateDeleteTest, ARefusedCreationHasItsStatusAndChangesNothing) {
     const auto mirror = [](auto change) {
         NewDrive drive{.type = 3, .members = {spaceAt(8, 128, 204800), spaceAt(9, 128, 204800)}};

@@ -165,6 +165,12 @@ TEST_F(Spares, PartitionsOfADriveCanBeFailed) {
     space.device = at(8);
     EXPECT_EQ(RirFailPartition(handle, 0, &space), 1U);
     EXPECT_EQ(failed(), 2);
+    answers("500/2/15", "w2=133"); // the drive's own table cannot be read
+    reopen();
+    space.device = at(9);
+    EXPECT_EQ(RirFailPartition(handle, 0, &space), 1U);
+    EXPECT_EQ(failed(), 3);
+    answersAgain();
 
     for (auto& segment : uvosim::controller().seg) { // a member of more than 2 TiB
         if (segment.inUse && !segment.leg && segment.source == 16 - 8) segment.blocks = 0x100000080;

@@ -12,7 +12,7 @@ TEST_F(DeviceSettingsTest, ChangesTheStateOfDrives) {
         {"SETSTATE 1 DEVICE 0 15 HSP LOGICALDRIVE 0", "The device is already a Dedicated Spare.\n"},
         {"SETSTATE 1 DEVICE 0,15 HSP LOGICALDRIVE 0 1", "The device is already a Dedicated Spare.\n"},
         {"SETSTATE 1 DEVICE 0 15 RDY LOGICALDRIVE 0 1 1", "Cannot change device state from Ready to Ready\n"},
-        {"SETSTATE 1 DEVICE 0 14 DDD", "The physical device is already in the Failed state.\n"},
+        {"SETSTATE 1 DEVICE 0,14 DDD", "The physical device is already in the Failed state.\n"},
         {"SETSTATE 1 DEVICE 0 14 RDY", "The physical device is already in the Ready state.\n"},
     });
 }
@@ -32,7 +32,6 @@ TEST_F(DeviceSettingsTest, RefusesStatesThatADriveCannotTake) {
         {"SETSTATE 1 DEVICE 0 20 HSP LOGICALDRIVE 0 1", 2,
          "The candidate spare cannot protect logical device 0, candidate spare too small.\n"
          "The candidate spare cannot protect logical device 1, candidate spare too small.\n"},
-        {"SETSTATE 1 DEVICE 0,14 HSP", 3, "Usage"},
         {"SETSTATE 1 DEVICE 0 14 HSP LOGICALDRIVE", 3, "Usage"}, // a spare for nothing
         {"SETSTATE 1 DEVICE 0 14 DDD LOGICALDRIVE 0", 3, "Usage"},
         {"SETSTATE 1 DEVICE 0 14 OPTIMAL", 3, "Usage"},

@@ -61,7 +61,7 @@ class CommandBase : public CommandLine {
 protected:
     struct Probe : ZentFunction {
         using ZentFunction::Bound, ZentFunction::confirm, ZentFunction::controller, ZentFunction::done, ZentFunction::drives,
-            ZentFunction::find, ZentFunction::logicalDrive, ZentFunction::print, ZentFunction::refuse;
+            ZentFunction::find, ZentFunction::keepText, ZentFunction::logicalDrive, ZentFunction::print, ZentFunction::refuse;
         using ZentFunction::ZentFunction;
         int execute(Words& words) override { return body(*this, words); }
         static inline std::function<int(Probe&, Words&)> body;
@@ -89,9 +89,9 @@ TEST_F(CommandBase, AsksBeforeWhatCannotBeUndone) {
     bool acted = false;
     const auto body = [&](Probe& command, Words&) {
         command.print("first");
-        const std::size_t keep = out.size();
+        command.keepText();
         command.print("second");
-        command.confirm("Really?\n", keep);
+        command.confirm("Really?\n");
         acted = true;
         return 0;
     };
@@ -120,6 +120,10 @@ TEST_F(CommandBase, ReportsTheFirstFailureOfSeveralCalls) {
     const std::string text = "The maximum number of logical devices has been exceeded for this controller.\n";
     EXPECT_EQ(closing({Ret(), full, Ret(-1), Ret()}), std::pair(1, text + failed));
     EXPECT_EQ(closing({Ret(), Ret()}), std::pair(0, std::string("\nCommand completed successfully.\n")));
+    Ret tunable;
+    tunable.setErrorTunableError(5, 5, 0, 693);
+    EXPECT_EQ(closing({tunable}),
+              std::pair(1, "The value for parameter (MAX_ALLOWED_CRC_ERROR_COUNT) can only take one value (5).\n" + std::string(failed)));
     full.setApiError(505); // runs already
     EXPECT_EQ(closing({full}).first, 0);
     EXPECT_TRUE(read("/var/log/ZentErr.log").find("QORCONF PROBE ERROR: The maximum number") != std::string::npos);

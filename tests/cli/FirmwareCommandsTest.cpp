@@ -1,5 +1,6 @@
 // ROMUPDATE, IMAGEUPDATE and their like: which image goes where, and what is refused before anything is written.
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 #include "tests/api/FirmwareImage.h"
 #include "tests/cli/Settings.h"
@@ -13,7 +14,9 @@ using FirmwareCommands = Settings;
 TEST_F(FirmwareCommands, RomUpdateFindsAndWritesTheImage) {
     const Firmware firmware{.images = {{1, bytes(225, 3)}, {2, bytes(300, 50)}}};
     write("/tmp/FW01.ufi", firmware.assembled());
+    ASSERT_EQ(mkfifo((folder + "/tmp/pipe01.ufi").c_str(), 0600), 0);
     expectRefusals({
+        {"ROMUPDATE 1 /tmp/pipe", 2, "/tmp/pipe01.ufi does not exist.\n"},
         {"ROMUPDATE 1 /tmp/none", 2, "/tmp/none01.ufi does not exist.\n"},
         {"ROMUPDATE 2 /tmp/fw", 6, "Invalid controller number.\n"},
         {"ROMUPDATE 1 /tmp/fw newversion", 3, "Invalid arguments.\n"},
@@ -21,7 +24,9 @@ TEST_F(FirmwareCommands, RomUpdateFindsAndWritesTheImage) {
         {"ROMUPDATE 1 /tmp/fw newversion 24999", 2, "Cannot flash controller 1 with downlevel firmware.  Use 'force' to override.\n"},
     });
     expectRefusals({{"ROMUPDATE 1 /tmp/fw", 0, "\nAre you sure you want to continue?\n"}}, true);
-    for (const char* words : {"ROMUPDATE all /tmp/fw", "ROMUPDATE 1 /tmp/FW01.ufi newversion 24999 force /SKip"}) {
+    std::filesystem::create_symlink("FW01.ufi", folder + "/tmp/latest01.ufi");
+    std::filesystem::create_symlink("/tmp/latest01.ufi", folder + "/tmp/lk01.ufi");
+    for (const char* words : {"ROMUPDATE all /tmp/fw", "ROMUPDATE 1 /tmp/lk", "ROMUPDATE 1 /tmp/FW01.ufi newversion 24999 force /SKip"}) {
         const Answer answer = line(words);
         EXPECT_EQ(answer.value, 0) << words;
         EXPECT_THAT(answer.text,

@@ -170,6 +170,8 @@ TEST_F(LogicalDevices, AnSsdCacheDeviceAndAVolumeOfDrives) {
     expectDone("CREATE 1 LOGICALDRIVE NAME both RVOLUME 0 1", "Creating logical device: both\n");
     EXPECT_EQ(std::uint32_t{drive(0).raidType}, volumeOfDrives);
     EXPECT_EQ(std::uint64_t{drive(0).numBlocks}, megabytesToBlocks(200, blockSize));
+    does({"fail", "8"});
+    EXPECT_EQ(shown("GETCONFIG 1 LD 0", "RAID level"), "RAID_volume");
 }
 
 TEST_F(LogicalDevices, JbodsAreForControllersWithoutModes) {
@@ -207,7 +209,8 @@ TEST_F(LogicalDevices, AJbodCanOnlyBecomeASimpleVolume) {
 }
 
 TEST_F(LogicalDevices, WrongRequestsCreateNothing) {
-    ASSERT_EQ(line("CREATE 1 LOGICALDRIVE NAME Data 100 5 0 8 0 9 0 10").value, 0);
+    ASSERT_EQ(line("CREATE 1 LOGICALDRIVE METHOD skip 100 5 0 8 0 9 0 10").value, 0);
+    ASSERT_EQ(executeCommand({"SETNAME", "1", "LOGICALDRIVE", "0", " Data "}, false).value, 0);
     expectRefusals({
         {"CREATE 1", 3, "Usage"},
         {"CREATE 1 ARRAY 100 0 0 8 0 9", 3, "Usage"},

@@ -46,6 +46,15 @@ TEST_F(Passthrough, InfersDirectionAndLength) {
     }
 }
 
+TEST_F(Passthrough, CountsInTheBlocksOfTheDrive) {
+    does({"insert", "20", "sas", "100000", "4096"});
+    for (const auto& [devices, sizes] : {std::pair("20", "8192\n"), std::pair("10,20", "1024\n")}) {
+        const std::string text = line(std::string("PASSTHROUGH 1 0 ") + devices + " [ 28 00 00 00 00 00 00 00 02 00 ]").text;
+        EXPECT_NE(text.find(std::string("Bytes read from device: ") + sizes), std::string::npos) << text;
+        EXPECT_NE(text.find("Bytes read from device: 8192\n"), std::string::npos) << text;
+    }
+}
+
 TEST_F(Passthrough, GoesThroughTheListOfDevices) {
     const std::string inquiry = " [ 12 00 00 00 04 00 ]";
     const Answer several = line("PASSTHROUGH 1 0 5-9" + inquiry);

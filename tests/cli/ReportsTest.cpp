@@ -70,15 +70,22 @@ TEST_F(ReportsOfAClassicControllerTest, ShowsItsPhysicalDrivesAlone) {
     does({"fail", "9"});
     const Answer answer = line("GETCONFIG 1");
     check({"", 1, {"Not all logical devices could be read\n", "not supported"}, {"MISSING", "0,15(15:0)"}}, answer);
-    const std::pair<const char*, const char*> drives[] = {
-        {"0,8(8:0)", "Partitioned"}, {"0,9(9:0)", "Failed"}, {"0,13(13:0)", "Global Hot-Spare"}, {"0,14(14:0)", "Ready"}};
-    for (const auto& [place, state] : drives) {
+    const struct {
+        const char *place, *state;
+        bool hasKnownSpace;
+    } drives[] = {{"0,8(8:0)", "Partitioned", false},
+                  {"0,9(9:0)", "Failed", false},
+                  {"0,13(13:0)", "Global Hot-Spare", true},
+                  {"0,14(14:0)", "Ready", true}};
+    for (const auto& [place, state, hasKnownSpace] : drives) {
         const std::size_t at = answer.text.find(place);
         ASSERT_NE(at, std::string::npos) << place;
         const std::string before = answer.text.substr(answer.text.rfind("Device is", at), 200);
         EXPECT_NE(before.find(state), std::string::npos) << place << before;
         const std::string name = "World-wide name                    : 5000C0FFEE0002";
         EXPECT_NE(answer.text.substr(at, 400).find(name), std::string::npos) << place;
+        const std::string own = answer.text.substr(at, answer.text.find("Device is", at) - at);
+        EXPECT_EQ(own.find("Used Size") != own.npos && own.find("Unused Size") != own.npos, hasKnownSpace) << own;
     }
 }
 

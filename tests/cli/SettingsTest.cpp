@@ -46,7 +46,7 @@ TEST_F(SettingsTest, RefusesWrongValues) {
         {"SETBIOSPARAMS 1 BIOSHALTONMISSINGDRIVECOUNT 256", 3, "Usage"},
         {"SETCONTROLLERMODE 1 5", 3, "Usage"},
         {"SETCONTROLLERMODE 1 4", 2, "The requested feature is not supported on this controller.\n"},
-        {"SETCONTROLLERMODE 1 2", 1, ""}, // logical devices exist
+        {"SETCONTROLLERMODE 1 2", 2, "Switching to HBA mode requires that there are no logicaldrives configured"},
         {"SETCONNECTORMODE 1 1 1", 2, "The requested feature is not supported on this controller.\n"},
         {"FAIRNESS 1 SETPARAMS IOREAD256KTO512K", 3, ""},
         {"ERRORTUNABLE 1 SETPROFILE 4", 3, "Invalid profile# in the command.\n"},
@@ -219,14 +219,14 @@ TEST_F(SettingsTest, GoesIntoHbaModeOnceAllDrivesAreRaw) {
     expectRefusals({{"CREATE 1 LOGICALDRIVE 100 1 0 14 0 15", 2, "A selected device is not available for use.\n"},
                     {"SETCONTROLLERMODE 1 1", 2, "Hot spare(s) detected!"}});
     ASSERT_EQ(line("SETCONFIG 1 DEFAULT").value, 0);
-    expectRefusals({{"SETCONTROLLERMODE 1 2", 1, "Command failed.\n"}});
+    expectRefusals({{"SETCONTROLLERMODE 1 2", 2, "all drives are to be uninitialized."}});
     ASSERT_EQ(line("UNINIT 1 ALL").value, 0);
     expectChanges({{"SETCONTROLLERMODE 1 2", "Controller 1 is already configured for HBA Mode.\n"}});
 }
 
 TEST_F(SettingsTest, GoesIntoHbaModeWhereRawDrivesLookReady) {
     ASSERT_EQ(line("SETCONFIG 1 DEFAULT").value, 0);
-    expectRefusals({{"SETCONTROLLERMODE 1 2", 1, "Command failed.\n"}});
+    expectRefusals({{"SETCONTROLLERMODE 1 2", 2, "all drives are to be uninitialized."}});
     ASSERT_EQ(line("UNINIT 1 ALL").value, 0);
     EXPECT_EQ(line("SETCONTROLLERMODE 1 2").value, 0);
 }
@@ -315,6 +315,7 @@ TEST_F(SettingsTest, CachesLogicalDevicesOnSSDs) {
     EXPECT_EQ(line("SETTESSEL 1 LOGICALDRIVE ALL WRITECACHE DISABLE").value, 0);
     expectRefusals({
         {"SETTESSEL 1 LOGICALDRIVE 0 WRITECACHE DISABLE", 1, "Tessel write cache is currently disabled for the logical device 0\n"},
+        {"SETTESSEL 1 LOGICALDRIVE 0 1 WRITECACHE DISABLE", 1, "could not be performed on 2 logical device(s).\n"},
         {"SETTESSEL 1 LOGICALDRIVE 0 TESSELWRITEPOLICY WB", 1, "Tessel write policy cannot be modified."},
         {"SETTESSEL 1 LOGICALDRIVE 0 0 READCACHE ENABLE", 2, "The logical device number is redundant in the given input\n"},
         {"SETTESSEL 1 LOGICALDRIVE ALL WRITECACHE ENABLE", 3, "Usage"},
@@ -341,6 +342,14 @@ TEST_F(SsdCacheDeviceTest, HasASpareOfItsOwn) {
     expectRefusals({
         {"SETSTATE 1 DEVICE 0 14 HSP TESSEL", 2, "The selected drive(s) are not SSDs\n"},
         {"SETTESSEL 1 NONREDUNDANTWC ENABLE", 2, "Tessel container is redundant,this operation will have no effect\n"},
+    });
+}
+
+TEST_F(SsdCacheDeviceTest, CachesWritesOnASingleDriveWhenAsked) {
+    ASSERT_EQ(line("CREATE 1 TESSEL 10000 0 0 16 0 17").value, 0);
+    expectChanges({
+        {"SETTESSEL 1 NONREDUNDANTWC ENABLE", "The Non-redundant Write caching for Tessel is already enabled\n"},
+        {"SETTESSEL 1 NONREDUNDANTWC DISABLE", "The Non-redundant Write caching for Tessel is already disabled\n"},
     });
 }
 
@@ -381,17 +390,21 @@ TEST_F(SsdPoolTest, TakesAndReleasesDrives) {
     expectRefusals({{"SETTESSEL 1 CLEAR", 2, "\nThe requested operation needs a Tessel pool configured. \n"}});
 
     const Answer added = line("SETTESSEL 1 ADDTOPOOL 0 16 0,17 0 8 0 99");
-    EXPECT_EQ(added.value, 0);
+    EXPECT_EQ(added.value, 1);
     EXPECT_EQ(added.text,
               "Disk 0,8 is not Tessel capable.\n\nDisk 0,99 does not exist\n\n"
-              "Warning:Requested operation could not be performed on 2 disks.\n\nCommand completed successfully.\n");
+              "Warning:Requested operation could not be performed on 2 disks.\n\nCommand failed.\n");
     expectRefusals({
         {"SETTESSEL 1 ADDTOPOOL 0 16", 1, "Disk 0,16 is already a member of the Tessel pool.\n\n"},
         {"SETTESSEL 1 ADDTOPOOL 0,18 0 18", 3, "\nCannot use a drive multiple times\n"},
         {"SETTESSEL 1 REMOVEFROMPOOL 0 18", 1, "Disk 0,18 is not a member of the Tessel pool.\n\n"},
         {"SETTESSEL 1 NONREDUNDANTWC ENABLE", 2, "The controller does not support Tessel \n"},
     });
-    EXPECT_EQ(line("SETTESSEL 1 REMOVEFROMPOOL 0 16").value, 0);
+    EXPECT_EQ(line("SETTESSEL 1 REMOVEFROMPOOL 0 18 0 16").value, 0); // the first is as asked
+    const Answer missing = line("SETTESSEL 1 REMOVEFROMPOOL 0 99 0 17");
+    EXPECT_EQ(missing.value, 1);
+    EXPECT_NE(missing.text.find("Disk 0,99 does not exist\n"), std::string::npos) << missing.text;
+    EXPECT_EQ(line("SETTESSEL 1 ADDTOPOOL 0 17").value, 0);
     EXPECT_EQ(line("SETTESSEL 1 CLEAR").value, 0);
     EXPECT_EQ(line("SETTESSEL 1 ADDTOPOOL 0 17").value, 0);
 

@@ -22,7 +22,7 @@ TEST_F(ShowLogicalDriveTest, ShowsAMirrorWithItsMembersAndSpare) {
         {"Size", "102400 MB"},
         {"Parity space", "102400 MB"},
         {"Stripe-unit size", "-"},
-        {"Protected by Hot-Spare", "No (Automatic Failover is Disabled)"},
+        {"Protected by Hot-Spare", "Yes"},
         {"Dedicated Hot-Spare", "-"},
         {"Global Hot-Spare", "0,13"},
         {"Bootable", "Yes"},
@@ -53,7 +53,6 @@ TEST_F(ShowLogicalDriveTest, FollowsLevelAndSettings) {
              l.createdWithNoInit = l.createdWithNoBuild = true;
          }},
         {"Protected by Hot-Spare", "-", [](LogicalDrive& l) { l.raidLevel = raidLevel0; }},
-        {"Protected by Hot-Spare", "Yes", [](LogicalDrive& l) { l.adapter->autoFailoverEnabled = true; }},
         {"Size", "12800 MB", [](LogicalDrive& l) { l.blockSize = 4096, l.dataSpace = 12800 * 256; }},
         {"Global Hot-Spare", "-", [](LogicalDrive& l) { l.blockSize = 4096; }},
         {"Power off after(Minutes)", "1h,30m", [](LogicalDrive& l) { l.pmEnabled = true, l.pmOffTimer = 90; }},

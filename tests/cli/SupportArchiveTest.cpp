@@ -127,8 +127,9 @@ TEST_F(SupportArchive, GoesOnWithoutWhatCannotBeRead) {
     EXPECT_TRUE(exists("/data/Support/Firmware/Controller 1 Config.txt"));
 
     answers("500/2/1000", "errno=5"); // the logs of the controller itself
-    EXPECT_NE(line("SAVESUPPORTARCHIVE Basecode").text.find("There was an error in capturing Controller 1 internal Basecode log file.\n"),
-              std::string::npos);
+    const Answer sick = line("SAVESUPPORTARCHIVE Basecode");
+    EXPECT_EQ(sick.value, 0); // its archive is the one that is needed
+    EXPECT_NE(sick.text.find("There was an error in capturing Controller 1 internal Basecode log file.\n"), std::string::npos);
 }
 
 } // namespace

@@ -57,6 +57,7 @@ TEST_F(ControllerSettings, RefusesWhatCannotBe) {
         {"profile of two bytes", [](QorAdapter& c) { return c.setErrorTunableProfile(EnumErrorTunableProfile(256 + 1)); }, -5, 691},
         {"same mode", [](QorAdapter& c) { return c.setFunctionalMode(c.getFunctionalMode()); }, -19, 0},
         {"HBA with logical drives", [](QorAdapter& c) { return c.setFunctionalMode(modeHBA); }, -18, 0},
+        {"no simple volumes", [](QorAdapter& c) { return c.setFunctionalMode(modeSimpleVolume); }, -1, 0},
         {"auto volume with spares", [](QorAdapter& c) { return c.setFunctionalMode(modeAutoVolume); }, -22, 0},
         {"test without callback", [](QorAdapter& c) { return c.runDiagnosticTest(hardwareBackupUnit, hardwareSelfTest, nullptr); }, -5,
          718},

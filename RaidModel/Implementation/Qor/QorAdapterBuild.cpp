@@ -422,7 +422,7 @@ void QorAdapter::summarise() {
         if (usable && blocks > usable) keepLeast(reservedInEnd, blocks - usable);
         if (!record.tesselAssigned) continue;
         ++numTesselAssignedDrives;
-        tesselReadCachePoolSize += usable;
+        tesselReadCachePoolSize += blocksToBytes(usable, drive->getBlockSize()) / smallBlock;
     }
 
     std::vector<RIR_TASK_DESCRIPTOR> tasks;

@@ -204,6 +204,7 @@ Ret QorAdapter::setFunctionalMode(EnumFunctionalMode mode) {
                       if (mode == modeHBA && (!logicalDrives.empty() || std::ranges::any_of(hardDrives, isInitialised)))
                           throw Ret(retModeDrivesExist);
                       if (mode != modeAutoVolume && mode != modeSimpleVolume) return;
+                      if (mode == modeSimpleVolume && !getFeature(featSimpleVolumeMode)) notSupported(noCapability, mode);
                       const auto isRaid = [](const LogicalDrive* drive) { return drive->getRaidLevel() != raidLevelSimpleVolume; };
                       if (numberOfSpares) throw Ret(retModeSparesExist);
                       if (std::ranges::any_of(logicalDrives, &LogicalDrive::getIsTessel)) throw Ret(retModeTesselExists);

@@ -20,7 +20,7 @@ namespace {
 
 // Fills the image with the whole file. Returns 0, or what is wrong: -5 it cannot be read, -2 it is no file of a size, -3 it is empty.
 std::int32_t readImage(const char* file, Buffer& image) {
-    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> stream(HostFile::stream(file ? file : "", "rb"), std::fclose);
+    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> stream(HostFile::stream(HostFile::target(file ? file : ""), "rb"), std::fclose);
     if (!stream) return errno == EINVAL ? retBadParam : retApiError;
     struct stat state {};
     if (fstat(fileno(stream.get()), &state) != 0 || state.st_size > UINT32_MAX) return retBadParam;

@@ -234,7 +234,7 @@ void showBoardBattery(FSAAPI_CONTEXT& c, const Printer& print) {
     print("\nRemaining Capacity:        %s", value(18, "%d mAh").c_str());
     print("\nVoltage:                   %s", value(10, "%d mV").c_str());
     print("\nCurrent:                   %s", value(12, "%d mA").c_str());
-    print("\nStandard Information:      NONE");
+    print("\nSpecification Information: NONE");
     print("\nTemperature:               %s", value(8, "%d C").c_str());
     print("\nLast recondition date:     NONE");
     print("\nNext recondition date:     NONE");
@@ -259,7 +259,7 @@ void showBattery(FSAAPI_CONTEXT& c, const Printer& print) {
     print("\nRemaining Capacity:        %s", value(0x2, "%hu mAh", info.remainingCapacity).c_str());
     print("\nVoltage:                    %s", value(0x8000, "%hu mV", info.voltage).c_str());
     print("\nCurrent:                   %s", value(0x10, "%hd mA", info.current).c_str());
-    print("\nStandard Information:      %s", word(0x100, drawnCurrent).c_str());
+    print("\nSpecification Information: %s", word(0x100, drawnCurrent).c_str());
     print("\nTemperature:               %s", value(0x800, "%.1f K", info.temperature / 10.0).c_str());
     print("\nLast recondition date:     %s", value(dates, "0x%x", info.lastRecondition).c_str());
     print("\nNext recondition date:     %s", value(dates, "0x%x", info.nextRecondition).c_str());

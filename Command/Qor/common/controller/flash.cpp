@@ -102,7 +102,7 @@ struct CloseFile {
 };
 using File = std::unique_ptr<std::FILE, CloseFile>;
 
-File openImage(const std::string& name) { return File(HostFile::stream(name, "rb")); } // null with errno
+File openImage(const std::string& name) { return File(HostFile::stream(HostFile::target(name), "rb")); } // null with errno
 
 class FileSet {
 public:

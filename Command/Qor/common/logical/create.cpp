@@ -146,6 +146,21 @@ bool wasCreated(std::uint32_t firmwareResult) {
     return isOneOf(firmwareResult, {CT_RES_MIRROR_MADE, 112, 115, CT_RES_VOLUME_GROWN, 293, CT_RES_CREATED, 305, 337, 354, 368, 374});
 }
 
+void finish(std::initializer_list<std::function<void()>> steps) {
+    RIR_STATUS first = RIR_STS_SUCCESS;
+    for (const auto& step : steps) {
+        const RIR_STATUS status = attempt(step);
+        if (first == RIR_STS_SUCCESS) first = status;
+    }
+    must(first);
+}
+
+tag_RIR_CONTAINER idOfNew(FSAAPI_CONTEXT& c, std::uint32_t number) {
+    tag_RIR_CONTAINER id{number, 0, c.serial()};
+    attempt([&] { id = CT_GetStandardID(c, number); });
+    return id;
+}
+
 _ContainerCreationInfo CT_GenCreateInfo(FSAAPI_CONTEXT& c) {
     const CreationTime now = creationTime();
     std::uint64_t serial = 0;
@@ -248,6 +263,6 @@ RIR_STATUS RirCreateLogicalDrive(void* handle, tag_RIR_CONTAINER* container, std
         const std::uint32_t hostVisible = c.info.hostVisibleDrives;
         if (tesselDrive != 0) number = hostVisible; // the controller gives its cache drive this number whatever was sent
         if (expose != 0 && number < hostVisible) RirExposeCtrToOs(c, number);
-        *container = CT_GetStandardID(c, number);
+        *container = idOfNew(c, number);
     });
 }

@@ -2,6 +2,8 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
+#include <initializer_list>
 #include <vector>
 
 #include "Command/Qor/common/link/wire.h"
@@ -21,3 +23,8 @@ void checkCreation(FSAAPI_CONTEXT& c, std::uint32_t& stripeSize, std::uint32_t m
 std::uint64_t CT_GetRaid6Size(const FSAAPI_CONTEXT& c, std::uint32_t members, std::uint64_t memberBytes, std::uint32_t blockSize);
 _ContainerCreationInfo CT_GenCreateInfo(FSAAPI_CONTEXT& c);
 bool wasCreated(std::uint32_t firmwareResult); // by one of the commands that make logical drives
+// What is left to do for a logical drive that exists by now. Each step is taken, whatever became of those before it; then the first
+// failure is thrown.
+void finish(std::initializer_list<std::function<void()>> steps);
+// The id of a logical drive that was just made; without a UID when the controller does not tell it.
+tag_RIR_CONTAINER idOfNew(FSAAPI_CONTEXT& c, std::uint32_t number);

@@ -211,8 +211,7 @@ void CT_CreateNewContainer(FSAAPI_CONTEXT& c, std::uint32_t number, const Layout
 }
 
 // Both entries; drives with numbers from `visible` on are not shown to the host.
-RIR_STATUS create(FSAAPI_CONTEXT& c, tag_RIR_CONTAINER* container, Request request, std::uint32_t RIR_GENERAL_INFO2::*visible) {
-    constexpr std::uint32_t functionScrub = 21, functionClear = 8;
+void create(FSAAPI_CONTEXT& c, tag_RIR_CONTAINER* container, Request request, std::uint32_t RIR_GENERAL_INFO2::*visible) {
     if (!container || (!request.members.data() && !request.members.empty()) ||
         (request.blockSize != smallBlock && request.blockSize != largeBlock)) {
         throw RIR_STS_BAD_PARAMETER;
@@ -225,21 +224,29 @@ RIR_STATUS create(FSAAPI_CONTEXT& c, tag_RIR_CONTAINER* container, Request reque
     checkMembers(layout, request.members.size());
     CT_CreateNewContainer(c, number, layout, request, request.skip || request.type == layout.quick);
 
-    CT_ReConfig(c, 1);
-    if (request.name) CT_SetName(c, number, {request.name, strnlen(request.name, 16)});
-    if (!request.skip) CT_ClearFileSystem(c, number);
-    if (request.expose && number < c.info.*visible) RirExposeCtrToOs(c, number);
-    *container = CT_GetStandardID(c, number);
-
-    RIR_STATUS cacheStatus = RIR_STS_SUCCESS, result = RIR_STS_SUCCESS;
-    if (request.cache && (request.cache->read != 0 || request.cache->write != 0)) {
-        cacheStatus = RirContainerSetCacheParams(c.asHandle(), container, request.cache);
-    }
-    const bool clear = request.type == layout.clear;
-    if (!request.skip && (clear || request.type == layout.build)) {
-        result = RirContainer(c.asHandle(), container, clear ? functionClear : functionScrub, nullptr);
-    }
-    return cacheStatus != RIR_STS_SUCCESS ? cacheStatus : result;
+    finish({
+        [&] { CT_ReConfig(c, 1); },
+        [&] {
+            if (request.name) CT_SetName(c, number, {request.name, strnlen(request.name, 16)});
+        },
+        [&] {
+            if (!request.skip) CT_ClearFileSystem(c, number);
+        },
+        [&] {
+            if (request.expose && number < c.info.*visible) RirExposeCtrToOs(c, number);
+            *container = idOfNew(c, number);
+        },
+        [&] {
+            const bool any = request.cache && (request.cache->read != 0 || request.cache->write != 0);
+            if (any) must(RirContainerSetCacheParams(c.asHandle(), container, request.cache));
+        },
+        [&] {
+            constexpr std::uint32_t functionScrub = 21, functionClear = 8;
+            const bool clear = request.type == layout.clear, build = request.type == layout.build;
+            if (!request.skip && (clear || build))
+                must(RirContainer(c.asHandle(), container, clear ? functionClear : functionScrub, nullptr));
+        },
+    });
 }
 
 } // namespace
@@ -251,8 +258,8 @@ RIR_STATUS RirCreatePrimaryContainer(void* handle, tag_RIR_CONTAINER* container,
     RirDebugPrintf("typeToCreate:%d  bNoBuild:%d\n", type, skipInit);
     return entry<Gate::Write>("RirCreatePrimaryContainer", handle, [&](FSAAPI_CONTEXT& c) {
         if (layoutOf(type).kind == FW_TYPE_RAID60) throw RIR_STS_INVALID_CONTAINER_TYPE;
-        return create(c, container, {type, name, 0, {members, memberCount}, stripeSize, cache, blockSize, skipInit != 0, expose != 0},
-                      &RIR_GENERAL_INFO2::extendedHostVisibleDrives);
+        create(c, container, {type, name, 0, {members, memberCount}, stripeSize, cache, blockSize, skipInit != 0, expose != 0},
+               &RIR_GENERAL_INFO2::extendedHostVisibleDrives);
     });
 }
 
@@ -263,8 +270,8 @@ RIR_STATUS RirCreateRAID50(void* handle, tag_RIR_CONTAINER* container, std::uint
         const FirmwareType kind = layoutOf(type).kind;
         if (!hasLegs(kind)) throw RIR_STS_INVALID_CONTAINER_TYPE;
         if (legSize == 0) throw kind == FW_TYPE_RAID50 ? RIR_STS_RAID50_WRONG_LEG_SIZE : RIR_STS_RAID60_WRONG_LEG_SIZE;
-        return create(c, container, {type, name, legSize, {members, memberCount}, stripeSize, cache, blockSize, skipInit != 0, expose != 0},
-                      &RIR_GENERAL_INFO2::hostVisibleDrives);
+        create(c, container, {type, name, legSize, {members, memberCount}, stripeSize, cache, blockSize, skipInit != 0, expose != 0},
+               &RIR_GENERAL_INFO2::hostVisibleDrives);
     });
 }
 

@@ -46,7 +46,7 @@ void moveBack(FSAAPI_CONTEXT& c, std::span<const tag_RIR_CONTAINER> sources, std
         const RIR_STATUS status = attempt([&] {
             if (numbers[i] != sources[i].number) CT_MoveContainer(c, numbers[i], sources[i].number);
         });
-        if (status == RIR_STS_SUCCESS) attempt([&] { RirExposeCtrToOs(c, sources[i].number); });
+        if (status == RIR_STS_SUCCESS) RirExposeCtrToOs(c, sources[i].number);
         numberTaken |= status != RIR_STS_SUCCESS;
     }
     if (!numberTaken) return;
@@ -91,10 +91,18 @@ void FinishCreateSecondaryContainer(FSAAPI_CONTEXT& c, tag_RIR_CONTAINER& contai
     });
     if (status != RIR_STS_SUCCESS) moveBack(c, sources, members);
     must(status);
-    if (!skip) CT_ClearFileSystem(c, number);
-    if (name) CT_SetName(c, number, {name, strnlen(name, 16)});
-    if (expose) RirExposeCtrToOs(c, number);
-    container = CT_GetStandardID(c, number);
+    finish({
+        [&] {
+            if (!skip) CT_ClearFileSystem(c, number);
+        },
+        [&] {
+            if (name) CT_SetName(c, number, {name, strnlen(name, 16)});
+        },
+        [&] {
+            if (expose) RirExposeCtrToOs(c, number);
+            container = idOfNew(c, number);
+        },
+    });
 }
 
 // Whether a logical drive can be made of others: all must be of one type (RIR_STS_INVALID_CONTAINER_LIST), and mirrors have at most 48

@@ -71,7 +71,7 @@ void CT_SetDeadPartitions(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle) {
     const auto cache = CT_UpdateCache(c);
     bool locked = false;
     for (const Element& element : cache->onDrive(deviceHandle)) {
-        if (element.kind != kindBTH) continue;
+        if (element.kind != kindBTH && element.kind != kindDED) continue;
         if (isLocked(element)) {
             locked = true;
         } else {

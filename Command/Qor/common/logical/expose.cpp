@@ -18,6 +18,10 @@ void faos_ExposeCtrToOs(FSAAPI_CONTEXT& c, std::uint32_t container) {
     faos_ReReadPartitionTable(c, container);
 }
 
+void expose(FSAAPI_CONTEXT& c, std::uint32_t container) {
+    if (!c.option(OPT_EXPOSES_ITSELF)) faos_ExposeCtrToOs(c, container);
+}
+
 void CT_MakeSnapshot(FSAAPI_CONTEXT& c, std::uint32_t source, std::uint32_t destination, std::uint32_t parameter1, std::uint32_t parameter2,
                      std::uint32_t parameter3, std::uint32_t signature, std::uint32_t mode) {
     CT_CheckMaxNumberOfPartitions(c, 2);
@@ -70,7 +74,7 @@ void RirCtrRemovalComplete(FSAAPI_CONTEXT& c, bool failed, std::unique_ptr<FAOS_
 void RirCtrChangeComplete(FSAAPI_CONTEXT& c, std::uint32_t container) { faos_ExposeCtrToOs(c, container); }
 
 void RirExposeCtrToOs(FSAAPI_CONTEXT& c, std::uint32_t container) {
-    if (!c.option(OPT_EXPOSES_ITSELF)) faos_ExposeCtrToOs(c, container);
+    attempt([&] { expose(c, container); });
 }
 
 bool RirCtrIsSystemBootDevice(FSAAPI_CONTEXT& c, std::uint32_t container) { return faos_CtrIsSystemBootDevice(c.channel, container); }
@@ -120,7 +124,6 @@ RIR_STATUS RirCtrChangeComplete(void* handle, int container, int, FAOS_CTR_CHANG
 }
 
 RIR_STATUS RirExposeCtrToOs(void* handle, int container, int) {
-    return entry<Gate::None>("RirExposeCtrToOs", handle,
-                             [&](FSAAPI_CONTEXT& c) { RirExposeCtrToOs(c, static_cast<std::uint32_t>(container)); });
+    return entry<Gate::None>("RirExposeCtrToOs", handle, [&](FSAAPI_CONTEXT& c) { expose(c, static_cast<std::uint32_t>(container)); });
 }
 }

@@ -26,6 +26,7 @@ std::unique_ptr<FAOS_CTR_REMOVE_BASE> RirPrepareCtrForRemoval(FSAAPI_CONTEXT& c,
 void RirCtrRemovalComplete(FSAAPI_CONTEXT& c, bool failed, std::unique_ptr<FAOS_CTR_REMOVE_BASE> record);
 // After a change the host looks at the drive again; there is nothing to prepare for one.
 void RirCtrChangeComplete(FSAAPI_CONTEXT& c, std::uint32_t container);
+// For a logical drive that was made or moved. That the host does not see it yet is no failure of that.
 void RirExposeCtrToOs(FSAAPI_CONTEXT& c, std::uint32_t container);
 bool RirCtrIsSystemBootDevice(FSAAPI_CONTEXT& c, std::uint32_t container);
 

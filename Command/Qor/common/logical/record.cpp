@@ -157,8 +157,9 @@ bool liesOnDrives(FSAAPI_CONTEXT& c, const QORIO_LOGDEV_INFO_S& record, const Ra
 }
 
 // A volume whose members are logical drives is named after theirs; one of RAID 6 has no name of its own here.
-std::uint32_t volumeOf(std::uint32_t memberRaidType) {
-    const RaidType& legs = newerRaidType(memberRaidType);
+std::uint32_t volumeOf(const RirQorIoLogDevInfo& member) {
+    const std::uint32_t type = member.record.raidType;
+    const RaidType& legs = member.offline() ? classicRaidType(type, NamedIn::offlineRecords) : newerRaidType(type);
     const bool named = legs.volumeOver != RIR_TYPE_UNKNOWN && legs.api != RIR_TYPE_RAID6;
     return named ? legs.volumeOver : std::uint32_t{RIR_TYPE_VOLUME_OF_MIRRORS};
 }
@@ -169,6 +170,7 @@ void putOfflineMembers(FSAAPI_CONTEXT& c, const RirApiEntryExit& trace, const QO
     const RIR_STATUS status = attempt([&] { segments = readSegments(c, record); });
     if (status == RIR_STS_UX_IOCTL_FAILED) throw status; // a refusal leaves the members empty
     trace.logToFileV("number of segments:%zu", segments.size());
+    const auto config = qorIoConfig(c);
     for (const auto& segment : segments) {
         trace.logToFileV("index:%d  hPhyDev:%x   hLogDev:%x", segment.memberIndex, segment.hPhyDev, segment.hLogDev);
         trace.logToFileV("startBlock:%llu  numBlocks:%llu", static_cast<unsigned long long>(segment.startBlock),
@@ -178,7 +180,9 @@ void putOfflineMembers(FSAAPI_CONTEXT& c, const RirApiEntryExit& trace, const QO
         if (segment.hPhyDev != none) {
             putDrive(c, member, segment.hPhyDev, 3);
         } else if (segment.hLogDev != none) {
-            member.device.kind = CT_FindCtrNumFromHandle(c, segment.hLogDev);
+            const RirQorIoLogDevInfo* leg = config ? logDevOfHandle(*config, segment.hLogDev) : nullptr;
+            if (leg && info.extendedType == RIR_TYPE_VOLUME) info.extendedType = volumeOf(*leg);
+            member.device.kind = leg ? leg->record.containerNum : none;
             member.device.byLocation = segment.hLogDev;
             member.device.bus = c.serial();
         }
@@ -210,7 +214,7 @@ void putOnlineMembers(const FSAAPI_CONTEXT& c, const RirQorIoAdapterConfig& conf
         if (segment.record.hPhyDev == none && segment.record.hLogDev != none) {
             for (const RirQorIoLogDevInfo& leg : config.logDevs) {
                 if (leg.topLevel() || leg.record.hLogDev != segment.record.hLogDev) continue;
-                if (info.extendedType == RIR_TYPE_VOLUME) info.extendedType = volumeOf(leg.record.raidType);
+                if (info.extendedType == RIR_TYPE_VOLUME) info.extendedType = volumeOf(leg);
                 member.device.kind = leg.record.containerNum;
                 member.device.byLocation = leg.record.uid;
                 member.device.bus = c.serial();

@@ -213,7 +213,9 @@ RIR_STATUS failoverSpace(FSAAPI_CONTEXT& c, bool newer, const tag_RIR_CONTAINER*
     return *count > room && devices ? RIR_STS_BUFFER_TOO_SMALL : RIR_STS_SUCCESS;
 }
 
-// The controller's word of the copyback setting after this command.
+enum : std::uint32_t { copybackOff, copybackOn, copybackQuery };
+
+// The controller's word of the copyback setting; only a query is answered with it.
 std::uint32_t copyback(FSAAPI_CONTEXT& c, std::uint32_t setting) {
     if (!c.feature(FEAT_EXTENDED_COMMANDS)) throw RIR_STS_NOT_SUPPORTED;
     return CT_SendReceiveFIB(c, CT_COPYBACK_ENABLE, {setting}).w3;
@@ -257,13 +259,16 @@ RIR_STATUS RirGetAutomaticFailover(void* handle, std::uint32_t* on) {
 }
 
 RIR_STATUS RirSetCopyback(void* handle, int on) {
-    return entry<Gate::Write>("RirSetCopyback", handle, [&](FSAAPI_CONTEXT& c) { copyback(c, on != 0); });
+    return entry<Gate::Write>("RirSetCopyback", handle, [&](FSAAPI_CONTEXT& c) {
+        const std::uint32_t wanted = on ? copybackOn : copybackOff;
+        copyback(c, wanted);
+        if (copyback(c, copybackQuery) != wanted) throw RIR_STS_GENERAL_FAILURE;
+    });
 }
 
 RIR_STATUS RirGetCopyback(void* handle, std::uint32_t* state) {
     return entry<Gate::Read>("RirGetCopyback", handle, [&](FSAAPI_CONTEXT& c) {
-        constexpr std::uint32_t query = 2;
         if (!state) throw RIR_STS_BAD_PARAMETER;
-        *state = copyback(c, query);
+        *state = copyback(c, copybackQuery);
     });
 }
