@@ -160,6 +160,28 @@ void HardDrive::linkAssigned(const std::vector<LogicalDrive*>& logicalDrives) {
             if (logicalDrive->getLogicalDriveID() == placeholder->getLogicalDriveID()) addAssignedLogical(logicalDrive);
 }
 
+SpareFit HardDrive::fitAsSpare(const LogicalDrive& logicalDrive) const {
+    const EnumRaidLevel level = logicalDrive.getRaidLevel();
+    if (level == raidLevel0 || level == raidLevelSpannedVolume || level == raidLevelSimpleVolume || level == raidLevelUnset)
+        return SpareFit::noRedundancy;
+    const std::vector<Chunk*>& segments = logicalDrive.hardDriveChunks;
+    if (!segments.empty() && segments.front()->getNumSector() > size) return SpareFit::tooSmall;
+
+    const auto isSas = [](const HardDrive* drive) { return drive->getInterfaceType() == channelSAS; };
+    const auto isSata = [](const HardDrive* drive) {
+        return drive->getInterfaceType() == channelSATA || drive->getInterfaceType() == channelSATAPort;
+    };
+    std::vector<const HardDrive*> members;
+    for (const Chunk* segment : segments)
+        if (const HardDrive* member = segment->getProviderHardDrive();
+            member && !member->isMissing() && segment->getChunkType() != chunkSpare)
+            members.push_back(member);
+    if (members.empty()) return SpareFit::good;
+    if (isSata(this) && std::ranges::all_of(members, isSas) && !adapter->getFeature(featSataProtectSasArrays)) return SpareFit::sataForSas;
+    if (isSas(this) && std::ranges::all_of(members, isSata) && !adapter->getFeature(featSasProtectSataArrays)) return SpareFit::sasForSata;
+    return SpareFit::good;
+}
+
 Ret HardDrive::getProgress(ProgressCollection& list) { return list.addTaskOf(*this); }
 
 void HardDrive::addAssignedLogical(LogicalDrive* logicalDrive) {

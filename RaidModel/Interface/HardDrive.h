@@ -17,6 +17,9 @@ class ProgressCollection;
 class SimpleXmlParser;
 struct DISK_DIAGNOSTIC_STATE;
 
+// Whether a drive can stand in for a member of a logical drive.
+enum class SpareFit { good, noRedundancy, tooSmall, sataForSas, sasForSata };
+
 struct HardDriveData {
     std::uint64_t size = 0, maxUsableBlocks = 0, numUsableBlocks = 0;
     EnumHardDriveCacheMode writeCacheEnable{4};
@@ -117,6 +120,7 @@ public:
     void setSlotID(std::uint32_t value) { slotID = value; }
     void setConnectorIDVec(std::int32_t connectorID) { connectorIDVec.push_back(connectorID); }
 
+    SpareFit fitAsSpare(const LogicalDrive& logicalDrive) const;
     Ret createDedicatedHotSpare(const AddrCollection& logicalDrives) { return createAssignedHotSpare(logicalDrives); }
     void addAssignedLogical(LogicalDrive* logicalDrive);                // the drive becomes a dedicated spare of the logical drive
     void linkAssigned(const std::vector<LogicalDrive*>& logicalDrives); // puts these in the place of the placeholders read from XML

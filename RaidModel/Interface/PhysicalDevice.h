@@ -63,7 +63,8 @@ public:
     Channel* getChannel() const { return channel; }
     EnumPhysicalDeviceType getDeviceType() const { return deviceType; }
     EnumPhysicalDeviceState getState() const { return state; }
-    bool isMissing() const { return missing; } // it only stands for a drive that is away
+    bool isMissing() const { return missing; }                    // it only stands for a drive that is away
+    bool hasPlace() const { return getDeviceID() != 0xFFFFFFFF; } // else that drive lost it, to another one or for good
     const char* getVendor() const { return vendor.c_str(); }
     const char* getModel() const { return model.c_str(); }
     const char* getSerialNumber() const { return serialNumber.c_str(); }

@@ -53,7 +53,7 @@ private:
             good = false;
         }
         for (const PhysicalDevice* device : each<PhysicalDevice>(adapter, false)) {
-            if (device->isMissing() || (device->getState() != driveFailed && device->getState() != driveUnsupported)) continue;
+            if (!device->hasPlace() || (device->getState() != driveFailed && device->getState() != driveUnsupported)) continue;
             print("Physical device %u,%u status: %s.\n", device->getChannelID(), device->getDeviceID(),
                   getPhysicalState(device->getState()));
             good = false;

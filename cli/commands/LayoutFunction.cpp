@@ -90,7 +90,7 @@ std::vector<std::optional<layout::Drive>> LayoutFunction::drivesOf(Adapter& adap
     std::vector<std::optional<layout::Drive>> result;
     for (const DeviceId& id : list) {
         HardDrive* drive = find<HardDrive>(at(adapter, id));
-        result.push_back(drive ? std::optional(driveOf(*drive, source)) : std::nullopt);
+        result.push_back(drive && !drive->isMissing() ? std::optional(driveOf(*drive, source)) : std::nullopt);
     }
     return result;
 }

@@ -96,7 +96,7 @@ private:
 
     int allDrives(Adapter& adapter) {
         auto drives = each<HardDrive>(&adapter, true);
-        std::erase_if(drives, [](const HardDrive* drive) { return drive->isMissing(); });
+        std::erase_if(drives, [](const HardDrive* drive) { return !drive->hasPlace(); });
         if (drives.empty()) refuse("No physical devices connected to controller %u\n", adapter.getAdapterID() + 1);
         print("\n");
         for (HardDrive* drive : drives) {

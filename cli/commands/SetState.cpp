@@ -1,6 +1,5 @@
 // SETSTATE makes and removes hot spares, fails drives and forces logical devices online.
 #include <algorithm>
-#include <optional>
 #include <string>
 #include <vector>
 
@@ -12,29 +11,20 @@
 
 namespace {
 
-// Why the drive cannot stand in for a member of the logical device; empty when it can, nothing when a member is missing.
-std::optional<std::string> obstacle(Adapter& adapter, const HardDrive& spare, LogicalDrive& logicalDrive) {
-    const EnumRaidLevel level = logicalDrive.getRaidLevel();
-    if (level == raidLevel0 || level == raidLevelSpannedVolume || level == raidLevelSimpleVolume || level == raidLevelUnset)
-        return formatted("invalid target RAID level (%s).\n", getRAIDLevelString(level));
-
-    const std::vector<Chunk*> segments = logicalDrive.getHardDriveChunkVector();
-    if (!segments.empty() && segments.front()->getNumSector() > spare.getSize()) return "candidate spare too small.\n";
-
-    std::vector<int> types;
-    for (const Chunk* segment : segments) {
-        const RaidObject* member = adapter.getObject(at(adapter, {segment->getChannelID(), segment->getDeviceID()}));
-        if (!member || !member->isInstanceOf(PhysicalDevice::kClass.name)) return {};
-        types.push_back(static_cast<const PhysicalDevice*>(member)->getInterfaceType());
+// Why the drive cannot stand in for a member of the logical device; empty when it can.
+std::string obstacle(const HardDrive& spare, const LogicalDrive& logicalDrive) {
+    switch (spare.fitAsSpare(logicalDrive)) {
+        case SpareFit::noRedundancy:
+            return formatted("invalid target RAID level (%s).\n", getRAIDLevelString(logicalDrive.getRaidLevel()));
+        case SpareFit::tooSmall:
+            return "candidate spare too small.\n";
+        case SpareFit::sataForSas:
+            return "SATA drive cannot protect SAS array.\n";
+        case SpareFit::sasForSata:
+            return "SAS drive cannot protect SATA array.\n";
+        case SpareFit::good:
+            break;
     }
-    if (types.empty() || std::ranges::count(types, types.front()) != std::ssize(types)) return "";
-    const auto isSas = [](int type) { return type == channelSAS; };
-    const auto isSata = [](int type) { return type == channelSATA || type == channelSATAPort; };
-    const int own = spare.getInterfaceType();
-    if (isSas(types.front()) && isSata(own) && !adapter.getFeature(featSataProtectSasArrays))
-        return "SATA drive cannot protect SAS array.\n";
-    if (isSata(types.front()) && isSas(own) && !adapter.getFeature(featSasProtectSataArrays))
-        return "SAS drive cannot protect SATA array.\n";
     return "";
 }
 
@@ -115,22 +105,30 @@ private:
 
         std::vector<HardDrive*> spares = each<HardDrive>(&adapter, false);
         std::erase_if(spares, [](const HardDrive* other) { return other->getState() != driveHotSpare; });
-        const bool extended = adapter.getExtendedLimitVersion() != 0;
-        if (extended && adapter.getLimit(limitSpares) == std::ssize(spares)) tooManySpares();
-        if (extended && protectedDrives.size() > 1 && adapter.getLimit(limitPooledSpares) == 0)
-            refuse("Pooled spare feature is not supported on this controller.\n");
+        if (adapter.getExtendedLimitVersion()) {
+            needRoom(adapter, limitSpares, std::ssize(spares));
+            if (protectedDrives.size() > 1) needPooledSpares(adapter);
+        }
         if (drive.getBlockSize() == largeBlock && !adapter.getFeature(feat4KSupport))
             refuse("The controller does not support operation on a physical device with 4K block size. \n");
         return protectedDrives.empty() ? makeGlobalSpare(adapter, drive, spares) : makeDedicatedSpare(adapter, drive, spares);
     }
 
-    [[noreturn]] void tooManySpares() {
-        refuse("The maximum number of spares allowed for this controller\nhave already been configured.\n");
+    // For one more than the controller has, of this kind or of all.
+    void needRoom(const Adapter& adapter, Limit limit, std::ptrdiff_t present, const char* kind = nullptr) {
+        const int most = adapter.getLimit(limit);
+        if (present < most) return;
+        if (!kind) refuse("The maximum number of spares allowed for this controller\nhave already been configured.\n");
+        refuse("The maximum number of %s spares( %d ) allowed for this controller have already been configured.\n", kind, most);
+    }
+
+    void needPooledSpares(const Adapter& adapter) {
+        if (adapter.getLimit(limitPooledSpares) == 0) refuse("Pooled spare feature is not supported on this controller.\n");
     }
 
     int makeDedicatedSpare(Adapter& adapter, HardDrive& drive, const std::vector<HardDrive*>& spares) {
         const bool extended = adapter.getExtendedLimitVersion() != 0;
-        if (!extended && std::ssize(spares) >= adapter.getLimit(limitDedicatedSparesPerDrive)) tooManySpares();
+        if (!extended) needRoom(adapter, limitDedicatedSparesPerDrive, std::ssize(spares));
 
         std::vector<LogicalDrive*> logicalDrives;
         for (const Addr& one : protectedDrives) {
@@ -147,19 +145,16 @@ private:
         }
         bool refused = false;
         for (LogicalDrive* found : logicalDrives) {
-            const auto reason = obstacle(adapter, drive, *found);
-            if (!reason) throw Stop{cmdAborted};
-            if (!reason->empty())
-                print("The candidate spare cannot protect logical device %d, %s", found->getLogicalDriveID(), reason->c_str());
-            refused = refused || !reason->empty();
+            const std::string reason = obstacle(drive, *found);
+            if (!reason.empty())
+                print("The candidate spare cannot protect logical device %d, %s", found->getLogicalDriveID(), reason.c_str());
+            refused = refused || !reason.empty();
         }
         if (refused) throw Stop{cmdAborted};
 
         if (drive.getState() == driveReady) {
-            const auto count = std::ranges::count(spares, spareDedicated, &HardDrive::getSpareType);
-            const int most = adapter.getLimit(limitDedicatedSpares);
-            if (extended && count == most)
-                refuse("The maximum number of dedicated spares( %d ) allowed for this controller have already been configured.\n", most);
+            if (extended)
+                needRoom(adapter, limitDedicatedSpares, std::ranges::count(spares, spareDedicated, &HardDrive::getSpareType), "dedicated");
         } else if (drive.getState() == driveHotSpare) {
             leaveOutProtected(adapter, drive, spares);
         } else {
@@ -181,20 +176,18 @@ private:
         const auto pooled = std::ranges::count_if(
             spares, [](const HardDrive* spare) { return spare->getSpareType() == spareDedicated && spare->getSpareListSize() > 1; });
         const bool pools = !own.empty() || protectedDrives.size() > 1;
-        if (!pools || !adapter.getExtendedLimitVersion() || adapter.getLimit(limitPooledSpares) != pooled) return;
-        if (pooled == 0) refuse("Pooled spare feature is not supported on this controller.\n");
-        refuse("The maximum number of pooled spares( %d ) allowed for this controller have already been configured.\n",
-               static_cast<int>(pooled));
+        if (!pools || !adapter.getExtendedLimitVersion()) return;
+        needPooledSpares(adapter);
+        needRoom(adapter, limitPooledSpares, pooled, "pooled");
     }
 
     int makeGlobalSpare(Adapter& adapter, HardDrive& drive, const std::vector<HardDrive*>& spares) {
-        const int most = adapter.getLimit(limitGlobalSpares);
-        if (adapter.getExtendedLimitVersion() && std::ranges::count(spares, spareGlobal, &HardDrive::getSpareType) == most)
-            refuse("The maximum number of global spares( %d ) allowed for this controller have already been configured.\n", most);
-        if (std::ssize(spares) >= most) tooManySpares();
+        if (adapter.getExtendedLimitVersion())
+            needRoom(adapter, limitGlobalSpares, std::ranges::count(spares, spareGlobal, &HardDrive::getSpareType), "global");
+        needRoom(adapter, limitGlobalSpares, std::ssize(spares));
         if (drive.getState() != driveReady) cannotChange(drive);
-        const auto unprotected = [&](LogicalDrive* other) {
-            return other->getBlockSize() == drive.getBlockSize() && obstacle(adapter, drive, *other) != "";
+        const auto unprotected = [&](const LogicalDrive* other) {
+            return other->getBlockSize() == drive.getBlockSize() && drive.fitAsSpare(*other) != SpareFit::good;
         };
         if (std::ranges::any_of(each<LogicalDrive>(&adapter, false), unprotected))
             print("One or more existing logical devices cannot be protected by this spare.\n");

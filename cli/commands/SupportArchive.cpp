@@ -265,7 +265,7 @@ private:
         }
         out.write(rule + "Drive Logs" + rule);
         auto drives = each<HardDrive>(&adapter, true);
-        std::erase_if(drives, [](const HardDrive* drive) { return drive->isMissing(); });
+        std::erase_if(drives, [](const HardDrive* drive) { return !drive->hasPlace(); });
         if (drives.empty()) out.print("No physical devices connected to controller %u\n", adapter.getAdapterID() + 1);
         for (HardDrive* drive : drives) printDrivePhyLog(out, *drive);
     }

@@ -262,7 +262,7 @@ private:
             const bool free = raw || drive->getState() == driveReady;
             if (force || free) {
                 drives.addAddr(drive->getAddr());
-                someInUse |= !free;
+                someInUse |= raw || !free; // the host may work on a raw drive
             } else {
                 someNotReady = true;
             }

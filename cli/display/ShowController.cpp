@@ -43,8 +43,8 @@ void printStayAwake(const Fields& line, const Adapter& adapter, bool hba) {
 
 void printDeviceCounts(const Fields& line, Adapter& adapter, bool hba) {
     if (!hba) {
-        line("Defunct disk drive count", "%d",
-             static_cast<int>(std::ranges::count(adapter.hardDrives, int{driveFailed}, &HardDrive::getState)));
+        const auto defunct = [](const HardDrive* drive) { return drive->hasPlace() && drive->getState() == driveFailed; };
+        line("Defunct disk drive count", "%d", static_cast<int>(std::ranges::count_if(adapter.hardDrives, defunct)));
     }
     int all = 0, failed = 0, degraded = 0;
     for (const LogicalDrive* drive : each<LogicalDrive>(&adapter, false)) {

@@ -306,7 +306,7 @@ void printChannel(Run& run, Out& out, Adapter& adapter, Channel& channel) {
     if (scsi) out.print("      Initiator at SCSI ID %d\n", static_cast<SCSIChannel&>(channel).getInitiatorID());
     bool any = false;
     for (PhysicalDevice* device : each<PhysicalDevice>(&channel, true)) {
-        if (device->isMissing()) continue;
+        if (!device->hasPlace()) continue;
         printAny(run, out, adapter, *device, -1);
         any = true;
     }
@@ -314,11 +314,10 @@ void printChannel(Run& run, Out& out, Adapter& adapter, Channel& channel) {
 }
 
 void printSASPhysicalDevices(Run& run, Out& out, Adapter& adapter) {
-    constexpr std::uint32_t noDevice = 0xffffffff;
     const std::vector<PhysicalDevice*> devices = each<PhysicalDevice>(&adapter, true);
     bool any = false;
     for (std::size_t i = 0; i < devices.size(); ++i) {
-        if (devices[i]->getDeviceID() == noDevice) continue;
+        if (!devices[i]->hasPlace()) continue;
         printAny(run, out, adapter, *devices[i], static_cast<int>(i));
         any = true;
     }

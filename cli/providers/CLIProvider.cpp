@@ -38,8 +38,11 @@ public:
         const FnLogger trace(named("cleanup"));
         const std::lock_guard lock(m_MethodMutex);
         ready = false;
+        forgetQuestions();
         return CMPI_RC_OK;
     }
+
+    bool remembers() const override { return true; } // the questions that its callers have not answered yet
 
     CmpiStatus invokeMethod(const CmpiContext&, CmpiResult& result, const CmpiObjectPath& reference, const char* method, const CmpiArgs& in,
                             CmpiArgs& out) override {

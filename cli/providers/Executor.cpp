@@ -1,5 +1,8 @@
 #include "cli/providers/Executor.h"
 
+#include <algorithm>
+#include <chrono>
+#include <deque>
 #include <utility>
 
 #include "RaidLib/Targets.h"
@@ -7,11 +10,41 @@
 
 namespace {
 
-// The last question that a caller got back, and how everything was arranged then. The answer is the same line without a question.
-struct {
+using Clock = std::chrono::steady_clock;
+
+// A question that a caller got back, and how everything was arranged then. The answer is the same line without a question.
+struct Question {
     std::vector<std::string> words; // without passwords
     Arrangement arrangement;
-} question;
+    Clock::time_point asked = Clock::now();
+};
+
+// Those that nobody has answered yet, the oldest first.
+class Questions {
+public:
+    void add(Question question) {
+        take(question.words);
+        if (open.size() == most) open.pop_front();
+        open.push_back(std::move(question));
+    }
+
+    std::optional<Question> take(const std::vector<std::string>& words) {
+        std::erase_if(open, [](const Question& one) { return Clock::now() - one.asked > longest; });
+        const auto found = std::ranges::find(open, words, &Question::words);
+        if (found == open.end()) return {};
+        std::optional<Question> taken = std::move(*found);
+        open.erase(found);
+        return taken;
+    }
+
+    void clear() { open.clear(); }
+
+private:
+    static constexpr std::size_t most = 256;
+    static constexpr std::chrono::hours longest{24}; // whoever sends the line later was not asked
+
+    std::deque<Question> open;
+} questions;
 
 Arrangement arrangementNow(const Run& run) {
     Arrangement all;
@@ -22,9 +55,9 @@ Arrangement arrangementNow(const Run& run) {
 
 // False when the line answers a question that was about something else.
 bool mayRun(Run& run, const std::vector<std::string>& words) {
-    if ((run.prompt && run.inputWarningFlag) || words != question.words) return true;
-    question.words.clear();
-    if (std::exchange(question.arrangement, {}) == arrangementNow(run)) return true;
+    if (run.prompt && run.inputWarningFlag) return true;
+    const std::optional<Question> answered = questions.take(words);
+    if (!answered || answered->arrangement == arrangementNow(run)) return true;
     run.out.write("\nDrives or logical devices have changed since the question was asked, or cannot be read. Please check and repeat.\n");
     return false;
 }
@@ -48,7 +81,7 @@ Answer executeCommand(std::vector<std::string> words, bool warningFlag, const st
         say("Invoking executeOrShowHelp");
         const std::vector<std::string> masked = maskedWords(run.words);
         const int code = mayRun(run, masked) ? executeOrShowHelp(run) : int{cmdAborted};
-        if (run.outputWarningFlag == warningQuestion) question = {masked, arrangementNow(run)};
+        if (run.outputWarningFlag == warningQuestion) questions.add({masked, arrangementNow(run)});
         say(formatted("Completed executeOrShowHelp, rc = %d", code));
         answer.value = processReturnCode(run, code);
     }
@@ -58,3 +91,5 @@ Answer executeCommand(std::vector<std::string> words, bool warningFlag, const st
     say(answer.text);
     return answer;
 }
+
+void forgetQuestions() { questions.clear(); }

@@ -15,3 +15,4 @@ struct Answer {
 
 // The words after the program's name. With the warning flag the caller is asked before something that cannot be undone.
 Answer executeCommand(std::vector<std::string> words, bool warningFlag, const std::function<void(const std::string&)>& trace = {});
+void forgetQuestions(); // those that nobody has answered: the provider ends

@@ -273,6 +273,7 @@ CMPIMethodMI* CmpiProviderBase::methodMI(const CMPIBroker* broker, const CMPICon
 
 CMPIStatus CmpiProviderBase::cleanup(const CMPIContext* context, bool terminating) {
     const std::lock_guard lock(m_mutex);
+    if (!terminating && m_provider && m_provider->remembers()) return {CMPI_RC_NEVER_UNLOAD, nullptr};
     if (m_uses == 0 || --m_uses > 0) return {CMPI_RC_OK, nullptr};
     const std::unique_ptr<CmpiBaseMI> provider = std::move(m_provider);
     return guarded([&] { return provider->cleanup(CmpiContext(context), terminating); });

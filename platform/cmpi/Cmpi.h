@@ -156,6 +156,7 @@ public:
     virtual ~CmpiBaseMI() = default;
     virtual CmpiStatus initialize(const CmpiContext&) { return CMPI_RC_OK; }
     virtual CmpiStatus cleanup(const CmpiContext&, bool /*terminating*/) { return CMPI_RC_OK; }
+    virtual bool remembers() const { return false; } // something between calls, so it is not unloaded while it is idle
 };
 
 class CmpiInstanceMI : public virtual CmpiBaseMI {

@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <cstdarg>
 #include <functional>
+#include <optional>
 
 class FailingDriver {
 public:
@@ -21,6 +22,8 @@ public:
     }
 
     static inline thread_local std::function<bool()> fails;
+    // An errno, or 0 for a request that it has answered in the place of the controller; nothing when that shall answer.
+    static inline thread_local std::function<std::optional<int>(unsigned long request, void* argument)> answers;
 };
 
 // Stands in front of the simulator's.
@@ -31,5 +34,7 @@ extern "C" int ioctl(int descriptor, unsigned long request, ...) noexcept {
     void* const argument = va_arg(arguments, void*);
     va_end(arguments);
     if (FailingDriver::fails && FailingDriver::fails()) return errno = EIO, -1;
+    const auto answered = FailingDriver::answers ? FailingDriver::answers(request, argument) : std::nullopt;
+    if (answered) return *answered == 0 ? 0 : (errno = *answered, -1);
     return next(descriptor, request, argument);
 }

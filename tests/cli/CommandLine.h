@@ -11,6 +11,7 @@
 class CommandLine : public SimulatedHost {
 protected:
     explicit CommandLine(const std::string& preset = "modern") : SimulatedHost(preset, false) {}
+    ~CommandLine() override { forgetQuestions(); }
 
     // line("SETNAME 1 LOGICALDRIVE 0 x"); with `ask` a question comes back instead of being passed over.
     Answer line(const std::string& text, bool ask = false) {

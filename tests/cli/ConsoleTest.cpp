@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <csignal>
+#include <iterator>
 
 #include "cli/Console.h"
 #include "tests/api/FirmwareImage.h"
@@ -93,16 +94,39 @@ TEST_F(ConsoleTest, KeepsPasswordsOutOfTheLogs) {
     EXPECT_EQ(arguments[5], "******");
 }
 
-TEST_F(ConsoleTest, ActsOnWhatThePersonWasAskedAbout) {
-    const std::vector<std::string> clear = {"TASK", "START", "1", "DEVICE", "0", "14", "clear"};
-    out.sitDown([&] { EXPECT_EQ(line("CREATE 1 LOGICALDRIVE 100 0 0 14 0 15").value, 0); });
-    EXPECT_EQ(program(clear, "qorconf", true), 2) << out.text;
-    EXPECT_NE(out.text.find("have changed since the question was asked"), std::string::npos) << out.text;
-    EXPECT_EQ(line("TASK STOP 1 DEVICE 0 14").value, 2); // there is none
+TEST_F(ConsoleTest, ActsOnWhatWasAskedAbout) {
+    does({"prop", "25", "off"}); // a controller that has JBODs
+    const auto mount = [&](const char* table) { return [this, table] { write("/etc/mtab", table); }; };
+    const auto run = [&](const char* text) { return [this, text] { EXPECT_EQ(line(text).value, 0) << text; }; };
+    const std::uint32_t data[] = {1, 0x10001, 0}; // logical device 1
+    write("/dev/sdb", "UVOD" + std::string(reinterpret_cast<const char*>(data), sizeof data));
+    const struct {
+        const char* asked;
+        std::function<void()> meanwhile, undo;
+    } cases[] = {
+        {"TASK START 1 DEVICE 0 14 clear", run("CREATE 1 LOGICALDRIVE 100 0 0 14 0 15"), run("DELETE 1 LOGICALDRIVE 3")},
+        {"TASK START 1 DEVICE 0 14 clear", run("CREATE 1 JBOD 0 14"), run("DELETE 1 JBOD 0 14")},
+        {"DELETE 1 LOGICALDRIVE 1", mount("/dev/sdb /data ext4 rw 0 0\n"), mount("")},
+    };
+    out.sitDown([] {});
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.asked);
+        std::istringstream words(row.asked);
+        const std::vector<std::string> list(std::istream_iterator<std::string>(words), {});
+        out.meanwhile = row.meanwhile;
+        EXPECT_EQ(program(list, "qorconf", true), 2) << out.text;
+        EXPECT_NE(out.text.find("have changed since the question was asked"), std::string::npos) << out.text;
+        row.undo();
 
-    ASSERT_EQ(line("DELETE 1 LOGICALDRIVE 3").value, 0);
+        EXPECT_EQ(line(row.asked, true).warningType, warningQuestion); // a management station is asked, and answers by the line again
+        row.meanwhile();
+        const Answer answer = line(row.asked);
+        EXPECT_EQ(answer.value, 2) << answer.text;
+        EXPECT_NE(answer.text.find("have changed since the question was asked"), std::string::npos) << answer.text;
+        row.undo();
+    }
     out.meanwhile = [] {};
-    EXPECT_EQ(program(clear, "qorconf", true), 0) << out.text;
+    EXPECT_EQ(program({"TASK", "START", "1", "DEVICE", "0", "14", "clear"}, "qorconf", true), 0) << out.text;
 }
 
 // Somebody ends the program, again and again, each time some requests to the controller later.

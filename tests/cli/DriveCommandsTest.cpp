@@ -98,6 +98,9 @@ TEST_F(DriveCommands, AreGivenBackAndPrepared) {
     does({"override", "500/2/251", "times=9", "errno=5"});
     EXPECT_EQ(line("TASK START 1 DEVICE 0 14 uninitialize force").value, 1);
     EXPECT_EQ(kindOf(14), uvosim::PhyDev::raw);
+
+    ASSERT_EQ(line("SETCONFIG 1 DEFAULT").value, 0); // all others are ready now
+    expectRefusals({{"TASK START 1 DEVICE ALL initialize", 0, "WARNING: One or more device(s) are in use."}}, true);
 }
 
 TEST_F(DriveCommands, Blink) {

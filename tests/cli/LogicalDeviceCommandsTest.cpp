@@ -358,6 +358,7 @@ TEST_F(DeletionOneByOne, KeepsWhatIsInUse) {
     expectRefusals({{"DELETE 1 LOGICALDRIVE 0", 0, "\nWARNING: logical device 0 may contain a partition.\nAll data in logical device 0"}},
                    true);
     write("/etc/mtab", "/dev/sda /data ext4 rw 0 0\n");
+    forgetQuestions(); // from here on it is another caller
     expectRefusals({{"DELETE 1 LOGICALDRIVE 0 0", 2, "Logical device 0 is mounted on /data and cannot be deleted.\n"}});
     write("/etc/mtab", "");
     expectDone("DELETE 1 LOGICALDRIVE 0", "Deleting: logical device 0 (\"BOOT\")\n");

@@ -113,10 +113,13 @@ TEST_F(CLIProviderTest, LeavesNoDescriptorsOrThreadsBehind) {
 
 // The answer to a question is the line once more. What it was about may have got data in the meantime.
 TEST_F(CLIProviderTest, TakesAnAnswerOnlyForWhatTheQuestionWasAbout) {
-    const std::vector<CimValue> clear = {"TASK", "START", "1", "DEVICE", "0", "14", "clear"};
+    const std::vector<CimValue> clear = {"TASK", "START", "1", "DEVICE", "0", "14", "clear"},
+                                create = {"CREATE", "1", "LOGICALDRIVE", "1000", "1", "0", "14", "0", "15"};
     const auto answer = [&] { return text(execute(clear), "result"); };
     execute(clear, "true");
-    execute({"CREATE", "1", "LOGICALDRIVE", "1000", "1", "0", "14", "0", "15"});
+    execute(create, "true");
+    EXPECT_EQ(provider.unload(), CMPI_RC_NEVER_UNLOAD); // an idle provider that did would forget its questions
+    execute(create);
     EXPECT_NE(answer().find("have changed since the question was asked"), std::string::npos);
     EXPECT_NE(answer().find("Clearing Channel 0, Device 14."), std::string::npos); // asked for again, now that this is known
 }

@@ -38,6 +38,17 @@ TEST_F(ReportsTest, ShowsTheWantedSections) {
     EXPECT_EQ(line("GETCONFIG 1").text, line("GETCONFIG 1 AL").text);
 }
 
+TEST_F(ReportsTest, NameALostMemberUntilAnotherDriveIsInItsPlace) {
+    does({"pull", "10"});
+    for (const Expected& row : {Expected{"GETCONFIG 1 AD", 0, {"Defunct disk drive count                 : 1\n"}, {}},
+                                {"BACKUP 1 /tmp/saved", 2, {"Physical device 0,10 status: Failed.\n"}, {}},
+                                {"PHYERRORLOG 1 DEVICE ALL", 0, {"to a failed drive, channel: 0 device: 10\n"}, {}},
+                                {"CREATE 1 LOGICALDRIVE 100 1 0 10 0 14", 2, {"A selected device is not available for use.\n"}, {}}})
+        check(row, line(row.line));
+    does({"insert", "10"});
+    check({"with another drive", 0, {"Defunct disk drive count                 : 0\n"}, {}}, line("GETCONFIG 1 AD"));
+}
+
 class ReportsOfAnEmptyControllerTest : public CommandLine {
 protected:
     ReportsOfAnEmptyControllerTest() : CommandLine("empty") {}

@@ -82,6 +82,33 @@ TEST_F(HardDriveOperations, ASpareHasBlocksOfTheSameSize) {
     expectSpare(40, spareNone);
 }
 
+TEST_F(HardDriveOperations, ASpareCanHelp) {
+    does({"insert", "20", "ssd", "100000"}); // smaller than any member
+    renew();
+    expectBadParam(library.createAssignedHotSpare(drive(20), logicals({0})), static_cast<std::int32_t>(SpareFit::tooSmall));
+    expectBadParam(driveAt(20).createAssignedHotSpare(&logicalDrive(0)), static_cast<std::int32_t>(SpareFit::tooSmall));
+    ASSERT_EQ(library.createGlobalHotSpare(drive(20)), Ret()); // for logical drives to come
+    expectSpare(20, spareGlobal);
+}
+
+TEST_F(HardDriveOperations, ASpareIsGlobalOrDedicated) {
+    expectBadParam(library.createAssignedHotSpare(drive(13), logicals({1})), spareGlobal);
+    ASSERT_EQ(library.createAssignedHotSpare(drive(14), logicals({1})), Ret());
+    renew();
+    expectBadParam(library.createGlobalHotSpare(drive(14)), spareDedicated);
+
+    // An older program may have given it both roles. It loses both.
+    const RIR_STORAGE_DEVICE* const device = attachmentOf(driveAt(14))->getStorageDevice();
+    std::uint32_t count = 1;
+    RIR_STORAGE_DEVICE both = *device;
+    constexpr std::uint32_t addGlobal = 3;
+    reopen();
+    ASSERT_EQ(RirFailoverSpace(handle, nullptr, addGlobal, &count, &both), RIR_STS_SUCCESS);
+    renew();
+    ASSERT_EQ(library.deleteHotSpare(drive(14)), Ret());
+    expectSpare(14, spareNone);
+}
+
 TEST_F(HardDriveOperations, FailedDriveTakesItsMembersDown) {
     for (const std::int32_t state : {driveReady, driveHotSpare}) expectBadParam(driveAt(8).setState(EnumPhysicalDeviceState(state)), state);
     EXPECT_TRUE(log().empty());

@@ -154,6 +154,7 @@ TEST_F(LogicalDriveCreate, ARefusedRequestChangesNothing) {
         {"no member", specOf(raidLevel0, {}), retBadParam, 0},
         {"unknown drive", specOf(raidLevel0, {8, 77}), retBadParam, 1},
         {"an enclosure", specOf(raidLevel0, {8, 30}), retBadParam, 0},
+        {"a mirror on one drive", specOf(raidLevel1, {8, 8}), retBadParam, 8},
         {"simple volume of two", specOf(raidLevelSimpleVolume, {8, 9}), retBadParam, 2},
         {"RAID volume of drives", specOf(raidLevelRaidVolume, {8, 9}), retBadParam, 0},
         {"a JBOD", specOf(raidLevel0, {8, 15}), retBadParam, 0},

@@ -58,10 +58,12 @@ public:
     bool lacksDrives() const { return isIncomplete; }     // else a drive or logical drive that is not in the tree is gone
     bool isUnread(const RIR_STORAGE_DEVICE& drive) const; // the controller has it, but did not tell of it
     void needsAllLogicalDrives() const;                   // throws that failure
-    void needsNoPreserved() const;                    // throws when it keeps, or may keep, the cached data of logical drives that are away
-    void needsCleanTessel() const;                    // throws when the SSD cache holds, or may hold, data that are written nowhere else
-    void needsIdleTessel() const;                     // likewise when it goes on taking them
-    void needsTakeable(const HardDrive& drive) const; // throws when the host works on it, and its mode offers no way to take it
+    void needsNoPreserved() const; // throws when it keeps, or may keep, the cached data of logical drives that are away
+    void needsCleanTessel() const; // throws when the SSD cache holds, or may hold, data that are written nowhere else
+    void needsIdleTessel() const;  // likewise when it goes on taking them
+    void needsUnmounted(const LogicalDrive& drive) const; // throws when the host works with it; one that has failed serves nobody
+    void needsTakeable(const HardDrive& drive) const;     // throws when the host works on it, and its mode offers no way to take it
+    bool isGlobalSpare(const HardDrive& drive);           // it may also be a dedicated one
     const std::optional<std::string>& getMountTable() const { return mountTable; } // of the host, when the tree was built
     Ret updateVantixDeviceProperties() override;
     Ret updateControllerSASPhyErrorLogInfo() override;

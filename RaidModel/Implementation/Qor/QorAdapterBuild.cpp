@@ -383,6 +383,10 @@ void QorAdapter::assignSpares() {
         static_cast<std::int32_t>(std::ranges::count_if(hardDrives, [](const HardDrive* d) { return d->getSpareType() != spareNone; }));
 }
 
+bool QorAdapter::isGlobalSpare(const HardDrive& drive) {
+    return std::ranges::any_of(globalSpares, [&](const RIR_STORAGE_DEVICE& spare) { return hardDriveAt(*this, spare) == &drive; });
+}
+
 void QorAdapter::buildPreserved() {
     std::vector<_RIR_PRESERVED_CACHE_INFO_ENTRIES_V1> entries;
     const RIR_STATUS status = growingCall(entries, [&](_RIR_PRESERVED_CACHE_INFO_ENTRIES_V1* list, std::uint32_t* count) {

@@ -57,6 +57,7 @@ struct Members {
 };
 
 Members membersOf(const QorAdapter& adapter, const LogicalDriveSpec& spec) {
+    needDistinctMembers(spec);
     Members members;
     for (std::size_t i = 0; i < spec.chunks.size(); ++i) {
         const ChunkSpec& chunk = spec.chunks[i];

@@ -136,6 +136,11 @@ private:
 
 } // namespace
 
+void QorAdapter::needsUnmounted(const LogicalDrive& drive) const {
+    const bool hasFailed = drive.getState() == logicalFailed && !drive.stateUnread;
+    if (drive.isMounted() && !hasFailed) refused("logical drive in use by the host", RIR_STS_CONTAINER_OPEN);
+}
+
 void QorAdapter::needsTakeable(const HardDrive& drive) const {
     const bool onHbaConnector = drive.getState() == driveRawVantix, inHbaMode = drive.getState() == driveRaw && functionalMode == modeHBA;
     if (onHbaConnector || inHbaMode) refused("drive of the host", RIR_STS_DEVICE_CONFIGURED);

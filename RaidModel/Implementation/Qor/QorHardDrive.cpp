@@ -105,15 +105,18 @@ std::vector<QorBasicLogicalDrive*> logicalDrivesAt(const QorAdapter& adapter, co
     return found;
 }
 
-const RIR_STORAGE_DEVICE_INFO& recordOfSpare(const HardDrive& drive) {
+// A drive is a spare for all logical drives or for some, and none is one that the host works on.
+const RIR_STORAGE_DEVICE_INFO& recordOfSpare(const HardDrive& drive, EnumSpareType otherKind) {
     if (drive.isHostsOwn()) refused("drive of the host", RIR_STS_DEVICE_CONFIGURED);
+    if (drive.getSpareType() == otherKind) badParam("The drive is a spare of the other kind", otherKind);
     return *needAttachment(drive, noAttachment).getRirInfo();
 }
 
-// A spare can only take the place of a drive whose blocks have the same size.
-void needSameBlocks(const HardDrive& spare, const LogicalDrive& logicalDrive) {
+void needFit(const HardDrive& spare, const LogicalDrive& logicalDrive) {
     if (blockSizeOr512(spare.getBlockSize()) != blockSizeOr512(logicalDrive.getBlockSize()))
         badParam("The block size of the logical drive is not that of the spare", static_cast<std::int32_t>(logicalDrive.getBlockSize()));
+    if (const SpareFit fit = spare.fitAsSpare(logicalDrive); fit != SpareFit::good)
+        badParam("The drive cannot protect the logical drive", static_cast<std::int32_t>(fit));
 }
 
 } // namespace
@@ -303,7 +306,7 @@ Ret QorHardDrive::getSCSIPowerManagementState() {
 
 Ret QorHardDrive::createGlobalHotSpare() {
     return guarded("QorHardDrive::createGlobalHotSpare()", [&] {
-        const RIR_STORAGE_DEVICE_INFO& info = recordOfSpare(*this);
+        const RIR_STORAGE_DEVICE_INFO& info = recordOfSpare(*this, spareDedicated);
         const WriteHandle handle(*this);
         prepareDrives(handle, {&info});
         changeSpare(handle, addGlobal, nullptr, info.device);
@@ -312,10 +315,10 @@ Ret QorHardDrive::createGlobalHotSpare() {
 
 Ret QorHardDrive::createAssignedHotSpare(const AddrCollection& addresses) {
     return guarded("QorHardDrive::createAssignedHotSpare(const AddrCollection &)", [&] {
-        const RIR_STORAGE_DEVICE_INFO& info = recordOfSpare(*this);
+        const RIR_STORAGE_DEVICE_INFO& info = recordOfSpare(*this, spareGlobal);
         const auto protectedDrives = logicalDrivesAt(*qorAdapter, addresses, "pQorLogical==NULL");
         if (protectedDrives.empty()) return;
-        for (const QorBasicLogicalDrive* logicalDrive : protectedDrives) needSameBlocks(*this, *logicalDrive);
+        for (const QorBasicLogicalDrive* logicalDrive : protectedDrives) needFit(*this, *logicalDrive);
         const WriteHandle handle(*this);
         prepareDrives(handle, {&info});
         for (const QorBasicLogicalDrive* logicalDrive : protectedDrives) changeSpare(handle, addDedicated, logicalDrive, info.device);
@@ -327,8 +330,8 @@ Ret QorHardDrive::createAssignedHotSpare(LogicalDrive* logicalDrive) {
         if (!logicalDrive) badParam("pLogicalDriveIN==NULL", 0);
         const QorBasicLogicalDrive* own = asOwn(logicalDrive);
         if (!own) badParam("pLogicalDriveIN parameter is not an QorBasicLogicalDrive", 0);
-        needSameBlocks(*this, *own);
-        const RIR_STORAGE_DEVICE_INFO& info = recordOfSpare(*this);
+        needFit(*this, *own);
+        const RIR_STORAGE_DEVICE_INFO& info = recordOfSpare(*this, spareGlobal);
         const WriteHandle handle(*this);
         prepareDrives(handle, {&info});
         changeSpare(handle, addDedicated, own, info.device);
@@ -342,7 +345,7 @@ Ret QorHardDrive::deleteHotSpare() {
         const RIR_STORAGE_DEVICE_INFO& info = *needAttachment(*this, noAttachment).getRirInfo();
         const WriteHandle handle(*this);
         if (info.rirIsCandidateSpare) changeSpare(handle, removeCandidate, nullptr, info.device);
-        if (spareType == spareGlobal) changeSpare(handle, removeGlobal, nullptr, info.device);
+        if (qorAdapter->isGlobalSpare(*this)) changeSpare(handle, removeGlobal, nullptr, info.device);
         for (LogicalDrive* logicalDrive : assignedLogicals)
             if (const QorBasicLogicalDrive* own = asOwn(logicalDrive)) changeSpare(handle, removeDedicated, own, info.device);
     });

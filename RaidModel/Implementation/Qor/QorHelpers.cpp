@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <set>
 
 #include "RaidModel/Implementation/Qor/QorAdapter.h"
 #include "RaidModel/Implementation/Qor/QorFrame.h"
@@ -11,6 +12,7 @@
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/Channel.h"
 #include "RaidModel/Interface/HardDrive.h"
+#include "storlib/util/LogicalDriveSpec.h"
 #include "storlib/util/StorDebug.h"
 #include "storlib/util/StringUtils.h"
 
@@ -96,6 +98,14 @@ void prepareDrives(void* writeHandle, const std::vector<const RIR_STORAGE_DEVICE
     }
     for (const RIR_STORAGE_DEVICE& device : unprepared)
         mustSucceed("RirInitStorageDeviceForRir()", RirInitStorageDeviceForRir(writeHandle, 1, &device, 0));
+}
+
+void needDistinctMembers(const LogicalDriveSpec& spec) {
+    if (spec.raidLevel == raidLevelSpannedVolume) return;
+    std::set<std::array<std::uint32_t, 3>> members;
+    for (const ChunkSpec& chunk : spec.chunks)
+        if (!members.insert({chunk.getLogicalDriveID(), chunk.getChannelID(), chunk.getDeviceID()}).second)
+            badParam("member named twice", static_cast<std::int32_t>(chunk.getDeviceID()));
 }
 
 RIR_STATUS readTasks(void* handle, const RIR_STORAGE_DEVICE* device, const tag_RIR_CONTAINER* container,

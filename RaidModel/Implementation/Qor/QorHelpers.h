@@ -13,6 +13,7 @@
 
 class Adapter;
 class HardDrive;
+class LogicalDriveSpec;
 class QorAdapter;
 class QorLogicalDriveInfo;
 
@@ -35,6 +36,9 @@ bool isUnprepared(const RIR_STORAGE_DEVICE_INFO& info);
 // Initialises those of the drives, also over a foreign partition table, or none: a task on any of them refuses, and a raw drive that the
 // host works on. Taking that needs a decision of its own, `initializeHardDriveSet`. Throws the failure.
 void prepareDrives(void* writeHandle, const std::vector<const RIR_STORAGE_DEVICE_INFO*>& drives);
+
+// Throws -2 when a request names a member twice. Only a spanned volume gains by that; what others keep twice would be lost at once.
+void needDistinctMembers(const LogicalDriveSpec& spec);
 
 // The tasks of a device or a logical drive, or with neither those of the controller.
 RIR_STATUS readTasks(void* handle, const RIR_STORAGE_DEVICE* device, const tag_RIR_CONTAINER* container,

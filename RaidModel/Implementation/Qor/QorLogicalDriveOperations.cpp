@@ -70,6 +70,7 @@ Ret QorBasicLogicalDrive::synchronize() {
 Ret QorBasicLogicalDrive::initializeLogicalDrive(EnumInitMethod method, EnumPriorityLevel) {
     return guarded("QorBasicLogicalDrive::initializeLogicalDrive()", [&] {
         if (method != initClear) badParam("methodIN != INIT_CLEAR", 0);
+        qorAdapter->needsUnmounted(*this);
         return containerCall(*this, "RirContainer(x,x,RIR_CO_ZERO_ALWAYS,x)", zeroAlways);
     });
 }
@@ -116,6 +117,9 @@ Ret QorBasicLogicalDrive::setState(EnumLogicalDeviceState wanted, EnumLogicalDev
 Ret QorBasicLogicalDrive::containerSwapDrives() {
     return guarded("QorBasicLogicalDrive::containerSwapDrives()", [&] {
         qorAdapter->needsNoPreserved(); // they are kept by number
+        qorAdapter->needsUnmounted(*this);
+        for (const LogicalDrive* first : qorAdapter->logicalDrives)
+            if (first->getLogicalDriveID() == 0) qorAdapter->needsUnmounted(*first);
         return writeCall(*this, "containerSwapDrives()", [&](void* handle) { return RirContainerSwapDrives(handle, getContainer()); });
     });
 }
@@ -217,6 +221,7 @@ Ret QorBasicLogicalDrive::modify(const LogicalDriveSpec& spec) {
     return guarded("QorBasicLogicalDrive::modify()", [&] {
         constexpr std::uint32_t typeMirror = 1, typeVolume = 3;
         needChangeable(*this);
+        needDistinctMembers(spec);
         for (const ChunkSpec& chunk : spec.chunks) checkPlace(*this, chunk);
         const std::uint32_t type = getRirRaidLevel(spec.raidLevel, initBuild);
         if (!type) badParam("invalid RAID level", spec.raidLevel);

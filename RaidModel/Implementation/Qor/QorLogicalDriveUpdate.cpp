@@ -193,10 +193,14 @@ void refineState(const Info& info, LogicalDrive& drive) {
         drive.setSubState(subStateImpacted);
 }
 
-void showTask(const Info& container, LogicalDrive& drive) {
+void showTask(const Info& container, QorBasicLogicalDrive& drive) {
     constexpr std::uint32_t typeRaid6 = 45;
     Progress progress;
-    if (drive.getProgress(progress).getReturn() != retSuccess) return;
+    if (const Ret asked = drive.getProgress(progress); asked.getReturn() != retSuccess) { // it may be reconfiguring
+        drive.getQorAdapter()->ask("RirGetTaskList()", rirStatus(asked.getAPIReturn()), {RIR_STS_CONTAINER_NOT_FOUND},
+                                   QorAdapter::Unread::logicalDrives);
+        return;
+    }
     switch (progress.getType()) {
         case taskClear:
             drive.mergeStateProperty(logicalFailed);
