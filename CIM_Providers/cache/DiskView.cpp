@@ -7,6 +7,7 @@
 #include "CIM_Providers/cache/EnclosureView.h"
 #include "CIM_Providers/cache/QorCacheManager.h"
 #include "CIM_Providers/cache/View.h"
+#include "CIM_Providers/monitor/NLSParser.h"
 #include "CIM_Providers/os/WYXLog.h"
 #include "RaidModel/Implementation/Qor/QorPhysicalDeviceAttach.h"
 #include "RaidModel/Interface/Adapter.h"
@@ -150,7 +151,7 @@ void insertStorageDevInfoDetails(const PhysicalDevice& d, const vector<SES2Enclo
     v.add<string>("PPModel", d.getModel());
     v.add<string>("PPManufacturer", d.getVendor());
     v.add<string>("SIManufacturer", d.getVendor());
-    v.add<string>("PPSerialNumber", d.getSerialNumber());
+    v.add<string>("PPSerialNumber", NLSParser::trim(d.getSerialNumber()));
     v.add<vector<u16>>("SEOperationalStatus", {state.operational});
     v.add<vector<u16>>("DDOperationalStatus", {state.operational});
     v.add<u16>("SEHealthState", state.health);

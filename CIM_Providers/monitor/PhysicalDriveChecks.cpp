@@ -51,9 +51,16 @@ bool isValidPhysicalDrive(const Reporter& events, const HardDrive* drive) {
     return false;
 }
 
+// Whether a healthy drive gave its bay to another one. The successor of a failed drive counts as the same, repaired.
+bool wasExchanged(const HardDrive& a, const HardDrive& b) {
+    const auto isKnown = [](const HardDrive& drive) { return drive.getState() != driveFailed && !serialOf(drive).empty(); };
+    return isKnown(a) && isKnown(b) && serialOf(a) != serialOf(b);
+}
+
 HardDrive* findPD(const HardDrive* drive, Adapter* adapter) {
     const std::uint32_t channel = drive->getChannel() ? drive->getChannel()->getChannelID() : kUnset;
-    return dynamic_cast<HardDrive*>(adapter->getObject(adapter->getAdapterID(), kUnset, kUnset, channel, drive->getDeviceID()));
+    auto* found = dynamic_cast<HardDrive*>(adapter->getObject(adapter->getAdapterID(), kUnset, kUnset, channel, drive->getDeviceID()));
+    return found && !wasExchanged(*drive, *found) ? found : nullptr;
 }
 
 void checkPhysicalDrive(Reporter& events, Adapter* adapter, HardDrive* drive) {

@@ -18,9 +18,12 @@ bool isInSlot(const HardDrive* drive) { return drive->getSlotID() != kUnset && d
 
 std::string orUnknown(const std::string& text) { return text.empty() ? "Unknown" : text; }
 
-std::string serialOf(const HardDrive* drive) { return strcasecmp(drive->getSerialNumber(), "none") ? drive->getSerialNumber() : ""; }
-
 } // namespace
+
+std::string serialOf(const HardDrive& drive) {
+    const std::string serial = NLSParser::trim(drive.getSerialNumber());
+    return strcasecmp(serial.c_str(), "none") ? serial : "";
+}
 
 void Reporter::raise(Event event, NRMEvent about, const Args& arguments) {
     const MessageRow& row = event.row;
@@ -74,7 +77,7 @@ std::string Reporter::getEventID(const HardDrive* drive) {
     const bool inSlot = isInSlot(drive);
     return catalogue.get(inSlot ? "eventArgControllerSASDeviceEnclosure" : "eventArgControllerScsiDevice",
                          {getOwnerID(drive->getAdapter()), std::to_string(inSlot ? drive->getEnclosureID() : drive->getChannelID()),
-                          std::to_string(inSlot ? drive->getSlotID() : drive->getDeviceID()), serialOf(drive)});
+                          std::to_string(inSlot ? drive->getSlotID() : drive->getDeviceID()), serialOf(*drive)});
 }
 
 std::string Reporter::getFullDeviceInfo(const Adapter* adapter, const HardDrive* drive) {
@@ -82,7 +85,7 @@ std::string Reporter::getFullDeviceInfo(const Adapter* adapter, const HardDrive*
     const bool inSlot = isInSlot(drive);
     if (inSlot) arguments.insert(arguments.end(), {std::to_string(drive->getEnclosureID()), std::to_string(drive->getSlotID())});
     arguments.insert(arguments.end(), {drive->getWWN(), orUnknown(drive->getVendor()), orUnknown(drive->getModel()),
-                                       orUnknown(NLSParser::trim(serialOf(drive))), orUnknown(drive->getFirmwareLevel())});
+                                       orUnknown(serialOf(*drive)), orUnknown(drive->getFirmwareLevel())});
     return catalogue.get(inSlot ? "eventArgControllerPDFullInfowithEnclosure" : "eventArgControllerPDFullInfo", arguments);
 }
 

@@ -10,6 +10,8 @@
 class Channel;
 class HardDrive;
 
+std::string serialOf(const HardDrive& drive); // without the blanks that fill it up; empty when nobody knows it
+
 class Reporter {
 public:
     void raise(Event event, NRMEvent about, const Args& arguments);

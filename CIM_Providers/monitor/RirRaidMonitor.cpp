@@ -173,6 +173,7 @@ void RirRaidMonitor::compareConfig() {
             Adapter* const before = findOldAdapter(adapter, old);
             PassThroughEventsNeedRefresh(events, adapter, pendingOf(adapter));
             compareController(adapter, before, false, remind);
+            if (configNeedsRefresh(pendingOf(adapter))) forceCacheUpdate(); // the controller's lists may follow its events
         }
         for (Adapter* removed : old) {
             events.raiseOnController("agentEventInfControllerRemoved", removed);

@@ -229,7 +229,7 @@ void TaskProgress::forgetTasks(const Adapter& controller) {
 void TaskProgress::rememberEnd(const Adapter& controller, const RirEventNRM& record) {
     constexpr std::size_t most = 1000;
     const std::scoped_lock lock(endedJobsLock);
-    endedJobs.emplace_front(std::to_string(controller.getAdapterID()) + "_" + std::to_string(record.taskID),
+    endedJobs.emplace_front(std::to_string(controller.getAdapterID()) + "_" + std::to_string(static_cast<std::uint32_t>(record.taskID)),
                             record.taskState == stateComplete);
     if (endedJobs.size() > most) endedJobs.pop_back();
 }

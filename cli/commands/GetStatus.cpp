@@ -59,7 +59,7 @@ private:
             print("Logical device Task:\n");
             line("Logical device", "%d", number);
         }
-        line("Task ID", "%d", task.getTaskID());
+        line("Task ID", "%u", task.getTaskID());
         line("Current operation", "%s", getTaskType(type, address));
         line("Status", "%s", getTaskState(task.getStatus()));
         line("Priority", "%s", getTaskPriority(task.getPriority()));

@@ -59,8 +59,8 @@ private:
         ProgressCollection tasks;
         for (const LogicalDrive* drive : each<LogicalDrive>(&adapter, true)) run.library->getTasks(drive->getAddr(), tasks);
         const auto task = std::ranges::find(tasks.getCollection(), id, &Progress::getTaskID);
-        if (task == tasks.getCollection().end()) refuse("Task %d is not a valid logical device task ID.\n", id);
-        if (task->getPriority() == priority) refuse("Task %d is already running at %s priority.\n", id, getTaskPriority(priority));
+        if (task == tasks.getCollection().end()) refuse("Task %u is not a valid logical device task ID.\n", id);
+        if (task->getPriority() == priority) refuse("Task %u is already running at %s priority.\n", id, getTaskPriority(priority));
         return done(run.library->setTaskPriority(adapter.getAddr(), static_cast<std::uint32_t>(id), priority));
     }
 };

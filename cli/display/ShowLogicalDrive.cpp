@@ -172,7 +172,7 @@ std::string memberText(const Chunk& chunk) {
     if (place) text += formatted(",%s:%d,%s:%d", place->unit, place->number, place->part, place->partNumber);
     if (!place || place->part == std::string_view("Port"))
         text += formatted(",Channel:%d,Device:%d", chunk.getChannelID(), chunk.getDeviceID() & 0xffff);
-    return text + ") " + device.getSerialNumber();
+    return text + ") " + trim(device.getSerialNumber());
 }
 
 } // namespace

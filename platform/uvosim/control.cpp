@@ -216,6 +216,7 @@ struct Switch {
 constexpr Switch switches[] = {
     {"inline", "long replies begin in the first answer", [](Controller& c, bool on) { c.inlineChunks = on; }},
     {"packed", "one event reports several steps of a task", [](Controller& c, bool on) { c.packedReports = on; }},
+    {"late", "the lists show a change a second after it", [](Controller& c, bool on) { c.late = on; }},
     {"battery", "the controller has one", [](Controller& c, bool on) { c.battery = on; }},
     {"connectormodes", "each connector has a mode of its own",
      [](Controller& c, bool on) { setMode(c, on ? State::vantix : State::hideRaw); }},

@@ -196,14 +196,18 @@ LogDev* build(Controller& c, const Plan& plan) {
             *freeSegment(c) = {.inUse = 1, .leg = 1, .source = number, .number = plan.number, .member = i / inLeg};
         }
         const auto& m = plan.members[i];
+        dropEntries(c, m.slice);
         *freeSegment(c) = {.inUse = 1, .source = m.slice, .number = number, .member = i % inLeg, .start = m.start, .blocks = m.blocks};
     }
     return &top;
 }
 
 void destroy(Controller& c, u32 number) {
+    const auto isPart = [&](const Segment& s) { return s.inUse && (s.number == number || c.ld[s.number].top == number); };
+    for (const auto& s : c.seg)
+        if (isPart(s)) leaveEntry(c, s);
     for (auto& s : c.seg)
-        if (s.inUse && (s.number == number || c.ld[s.number].top == number)) s = {};
+        if (isPart(s)) s = {};
     for (auto* ld : withLegs(c, number)) *ld = {.open = ld->open, .deleted = ld->deleted};
 }
 

@@ -113,6 +113,7 @@ void wipe(Controller& c, PhyDev& d, bool initialise) {
     breakMembersOn(c, slice);
     for (auto& s : c.seg)
         if (s.inUse && !s.leg && s.diskOnly && s.source == slice) s = {};
+    dropEntries(c, slice);
     keepLostMembers(c, d);
     for (auto& ld : c.ld) ld.spare[slice] = 0;
     std::ranges::fill(d.metadata, u8{0});

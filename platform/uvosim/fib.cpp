@@ -177,6 +177,15 @@ void upload(Call& call) {
     call.output(std::array{last ? u32{complete} : u32{goOn}, u.id});
 }
 
+// As before the latest change.
+void answerLate(Call& call, const Row& row) {
+    State& state = call.c;
+    const auto present = std::make_unique<State>(state);
+    state = call.c.shown;
+    row.answer(call);
+    state = *present;
+}
+
 const Rows rows{
     {907, 0, anyCommand, "GenFIBExecuteWithLargeTransfer", reads, upload},
     ct(continueTransfer, "CONTINUE_DATA", reads, continueData),
@@ -226,8 +235,9 @@ int answerFib(Controller& c, _FIB& fib, u32 request, u32 sent) {
         call.status = unknownCommand;
         call.result = 0;
     } else if (row->effect == reads || !override) {
+        const bool shows = row->effect == reads && key.layout() == Key::container;
         if (row->effect == changes) willChange(c);
-        row->answer(call);
+        shows && c.late && now(c) < c.shownUntil ? answerLate(call, *row) : row->answer(call);
     }
     layOut(call, key, fib);
     if (override)

@@ -51,6 +51,8 @@ bool revive(Controller& c, Segment& segment) {
             if (!d.sound() || d.info.blockSize != ld.info.blockSize || !(dedicated ? ld.spare[slice] : d.spare())) continue;
             u64 start = firstFit(c, slice, segment.blocks);
             if (!start) continue;
+            leaveEntry(c, segment);
+            dropEntries(c, slice);
             segment.source = slice;
             segment.start = start;
             spend(slice);
@@ -79,7 +81,7 @@ bool forceOnline(Controller& c, u32 number) {
     constexpr u32 enoughMembers = 0x2, forced = 1U << 8;
     if (!(forceOnlineFlags(c, number) & enoughMembers)) return false;
     for (auto* s : membersOnDrives(c, number)) {
-        if (!holdsItsData(c, *s)) continue;
+        if (!holdsItsData(c, *s) || s->partly) continue;
         s->dead = 0;
         c.drive[s->source].info.flags[0] &= u8(~QORIO_PHYDEV_INFO_S::failed);
     }
@@ -193,7 +195,7 @@ u32 rebuild(Controller& c, u32 number, i64 seconds) {
     bool any = false;
     if (!kind.rebuildJob || c.ld[number].offline() || !freeJob(c)) return 0;
     for (auto* s : membersOnDrives(c, number))
-        if (s->dead && !s->building && revive(c, *s)) s->building = any = true;
+        if (s->dead && !s->building && revive(c, *s)) s->building = s->partly = any = true;
     if (!any) return 0;
     notify(c, event::logicalEvent, {number, kind.rebuildCode});
     return startJob(c, kind.rebuildJob, number, seconds);
@@ -221,7 +223,7 @@ void jobEnded(Controller& c, const Job& job) {
     bool rebuilt = job.type == kind.rebuildJob;
     if (!rebuilt && job.type != kind.buildJob) return;
     for (auto* s : membersOnDrives(c, job.object)) {
-        if (s->building && rebuilt && job.status == job::completed) s->dead = 0;
+        if (s->building && rebuilt && job.status == job::completed) s->dead = s->partly = 0;
         s->building = 0;
     }
     if (job.status == job::completed) c.ld[job.object].info.performanceFlags = 0; // no longer only quickly initialised

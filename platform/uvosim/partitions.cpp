@@ -64,6 +64,14 @@ std::vector<const Segment*> onSlice(const Controller& c, u32 slice) {
     return list;
 }
 
+std::vector<Partition> tableOnDisk(Controller& c, u32 slice) {
+    std::vector<Partition> table;
+    for (const auto* s : onSlice(c, slice)) table.push_back(partitionOf(c, *s));
+    for (const auto& r : c.remains)
+        if (r.inUse && r.slice == slice) table.push_back(r.entry);
+    return table;
+}
+
 void sliceCount(Call& call) {
     call.result = 0;
     for (u32 i = 0; i < driveCount; ++i)
@@ -76,7 +84,7 @@ void readMbr(Call& call) {
         SliceMBR mbr{};
         if (d->kind == PhyDev::initialised) {
             mbr.cookie = SliceMBR::rirCookie;
-            mbr.partitions = u32(onSlice(call.c, call.p(0)).size());
+            mbr.partitions = u32(tableOnDisk(call.c, call.p(0)).size());
         }
         call.output(mbr);
     } else {
@@ -130,7 +138,7 @@ void partitionInfo(Call& call) {
 void diskPartitions(Call& call) {
     if (!driveOfSlice(call.c, call.p(0))) return call.refuse(CT_RES_BAD_ARGUMENT);
     call.result = CT_RES_DISK_TABLE_READ;
-    for (const auto* s : onSlice(call.c, call.p(0))) call.output(partitionOf(call.c, *s));
+    for (const auto& entry : tableOnDisk(call.c, call.p(0))) call.output(entry);
 }
 
 // ---- Older forms of the same: shorter records, which are the first bytes of the present ones ----
@@ -190,4 +198,16 @@ const Rows rows{
 };
 
 } // namespace
+
+void leaveEntry(Controller& c, const Segment& segment) {
+    auto* place = std::ranges::find(c.remains, 0, &Remains::inUse);
+    if (segment.leg || c.drive[segment.source].presence != PhyDev::gone || place == std::end(c.remains)) return;
+    *place = {1, u8(segment.source), partitionOf(c, segment)};
+}
+
+void dropEntries(Controller& c, u32 slice) {
+    for (auto& r : c.remains)
+        if (r.slice == slice) r = {};
+}
+
 } // namespace uvosim

@@ -187,6 +187,10 @@ bool fillDrive(PhyDev& d, u32 target, const std::string& model, u64 blocks, u32 
     info.powerState = 1;
     info.reservedBlocks = dataStart;
     info.connector = 0xFF;
+    if (model == "sata") { // such disks fill their serial numbers from the right
+        std::ranges::rotate(info.serial, std::ranges::find(info.serial, '\0'));
+        std::ranges::replace(info.serial, '\0', ' ');
+    }
     if (sata) {
         info.bits = QORIO_PHYDEV_INFO_S::ncq | QORIO_PHYDEV_INFO_S::ataSecurity;
         if (info.nonSpinning) info.bits |= QORIO_PHYDEV_INFO_S::poolCapable;

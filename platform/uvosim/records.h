@@ -96,12 +96,20 @@ struct Segment {
     u8 leg = 0; // `source` is a leg's container number, else a drive
     u8 dead = 0;
     u8 building = 0; // redundancy is being built or rebuilt
+    u8 partly = 0;   // a rebuild has not filled it yet, or has failed
     u8 diskOnly = 0;
     u32 source = 0;
     u32 number = 0; // of the logical drive
     u32 member = 0;
     u64 start = 0;
     u64 blocks = 0;
+};
+
+// What a drive that was away still tells of a logical drive that went on, or away, without it.
+struct Remains {
+    u8 inUse;
+    u8 slice;
+    Partition entry;
 };
 
 struct Job {
@@ -153,6 +161,7 @@ struct State {
     PhyDev drive[driveCount];
     LogDev ld[logDevCount];
     Segment seg[segmentCount];
+    Remains remains[64];
     Job job[32];
     Morph morph[8];
     u64 newest; // events so far
@@ -231,6 +240,9 @@ struct Head {
 
 struct Controller : Head, State {
     State before;
+    u8 late; // the lists show a change a second after it
+    State shown;
+    i64 shownUntil;
     Event ring[eventCount + 64];
     Channel channel[64];
     u32 nextChannel;

@@ -136,6 +136,11 @@ u64 firstFit(const Controller& c, u32 slice, u64 blocks); // 0: no room
 u64 largestPiece(const Controller& c, u32 slice);         // of free space
 bool anyPreserved(const Controller& c);
 
+// ---- partitions.cpp ----
+
+void leaveEntry(Controller& c, const Segment& segment); // on its drive, if that is away: nobody can clear it there
+void dropEntries(Controller& c, u32 slice);             // that were left: the drive is wiped, or has got members again
+
 // ---- levels.cpp ----
 
 enum class Redundancy : u8 { nothing, mirrored, raid5, raid6 };

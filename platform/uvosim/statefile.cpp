@@ -178,6 +178,10 @@ Held::~Held() {
 
 void willChange(Controller& c) {
     if (c.undo) return;
+    if (c.late) {
+        if (now(c) >= c.shownUntil) c.shown = c;
+        c.shownUntil = now(c) + 1000;
+    }
     c.before = c;
     std::atomic_ref(c.undo).store(1);
 }

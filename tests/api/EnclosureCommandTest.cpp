@@ -75,7 +75,14 @@ TEST_F(EnclosureCommandTest, PagesTravelThroughTheCallersBuffer) {
 TEST_F(EnclosureCommandTest, AnswerLongerThanItsPlaceIsRefused) {
     answers("500/12", "w3=909");
     EXPECT_EQ(ask(enclosureOperation, state), 37U);
-    EXPECT_EQ(sent(500, 84).size(), 1U); // the controller may forget the transfer
+    EXPECT_EQ(sent(500, 84).size(), 3U); // each time the controller may forget the transfer
+}
+
+TEST_F(EnclosureCommandTest, AnswerThatWasLostToOthersIsAskedForAgain) {
+    does({"override", "500/2/83", "skip=1", "times=1", "w0=5"});
+    EXPECT_EQ(ask(enclosureOperation, state, 1), 1U);
+    EXPECT_EQ(word(288 - 168), 16U);
+    EXPECT_EQ(sent(500, 83).size(), 2U + 3);
 }
 
 TEST_F(EnclosureCommandTest, RefusalsAreTold) {

@@ -6,6 +6,7 @@
 #include "CIM_Providers/events/QorRIRPluginRegManager.h"
 #include "CIM_Providers/framework/PluginsManager.h"
 #include "CIM_Providers/monitor/QORRaidEventMonitor.h"
+#include "platform/uvosim/records.h"
 #include "tests/cimclasses/ControllerProvider.h"
 
 using namespace std::chrono_literals;
@@ -251,6 +252,7 @@ TEST_F(BlockServicesTest, Jobs) {
         std::thread([] { EXPECT_TRUE(RirIfEventManager::getInstance().eventUpdateCache(true)); }).join();
     };
     const auto jobs = [&](const char* cls) { return provider.enumerate(object(smi, cls)).objects; };
+    uvosim::controller().nextJob = 0x80000001; // numbers are unsigned
     does({"task", "107", "1", "100"});
     later("0");
     ASSERT_EQ(jobs("QOR_ConcreteJob").size(), 1U);

@@ -60,6 +60,29 @@ TEST_F(Monitor, ReportsWhatHappensOnce) {
     EXPECT_EQ(restart(), Texts());
 }
 
+TEST_F(Monitor, LooksAgainForWhatAnEventTold) {
+    does({"event", "5", "10"}); // the controller's lists follow seconds later
+    EXPECT_EQ(cycle(), Texts());
+    does({"fail", "10", "silent"});
+    EXPECT_EQ(cycle(), (Texts{"A drive has failed", "A logical drive is critical"}));
+    forget();
+    cycle();
+    EXPECT_TRUE(sent(500).empty());
+}
+
+// Both times the new drive has the address of the old one.
+TEST_F(Monitor, TellsOneDriveFromAnother) {
+    const auto exchange = [&](const char* target) {
+        does({"pull", target});
+        does({"insert", target, "sas"});
+        return cycle();
+    };
+    EXPECT_EQ(exchange("14"), (Texts{"A drive was removed", "A drive was added"}));
+    EXPECT_EQ(exchange("10"), (Texts{"A drive was removed", "A drive was added", "A logical drive is critical"}));
+    EXPECT_EQ(cycle(), Texts());
+    EXPECT_EQ(restart(), Texts());
+}
+
 TEST_F(Monitor, KeepsEventsUntilASnapshotSucceeds) {
     ASSERT_EQ(library->createGlobalHotSpare(Addr(0, kUnset, kUnset, 0, 14, kUnset64, kUnset, kUnset)), Ret());
     library->change = [](Adapter&) { throw std::runtime_error("no snapshot"); };

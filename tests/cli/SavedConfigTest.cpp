@@ -43,7 +43,9 @@ TEST_F(SavedConfig, ComesBackAfterEverythingWasDeleted) {
 
     deleteEverything();
     ASSERT_EQ(logicalDrives(), 0u);
+    does({"set", "late", "on"});
     const Answer played = line("PLAYCONFIG /var/log/cfg.xml play.log slotid");
+    does({"set", "late", "off"});
     EXPECT_EQ(played.value, 0);
     EXPECT_THAT(played.text, EndsWith(saved));
     EXPECT_EQ(logicalDrives(), before);

@@ -223,7 +223,7 @@ constexpr ApiCall apiCalls[] = {
     api<RirGetGeneralInformation>, api<RirGetGeneralInformation2>, api<RirGetGeneralInformation2Ex>, api<RirStartGetConfig>,
     api<RirGetAdapterOemId>, api<RirRefreshSupportedRAIDFeatures>, api<RirSetControllerDeviceCachePolicy>, api<RirGetChannelEnumInfo>,
     api<RirGetAdapterProperties>, api<RirSetAdapterProperty>, api<RirClearPpiTable>, api<RirClearControllerNvsRam>,
-    api<RirResetController>, api<RirGetContainerInfo>, api<RirGetContainerInfo2>, api<RirGetRirPartitionInfo>,
+    api<RirResetController>, api<RirGetContainerInfo>, api<RirGetContainerInfo2>, api<RirGetRirPartitionInfo>, api<RirCheckFreeSpace>,
     api<RirGetContainerUsage>, api<RirForcePartitionCacheUpdate>, api<RirCommitDriveConfiguration>, api<RirCreateLogicalDrive>,
     api<RirCreatePrimaryContainer>, api<RirCreateRAID50>, api<RirCreateRAID60>, api<RirCreateSecondaryContainer>, api<RirContainer>,
     api<RirDeleteMultipleContainer>, api<deletePhantomContainerPartitions>, api<RirMorphContainer>, api<RirGrowPrimaryVolumeSet>,

@@ -194,7 +194,7 @@ TEST_F(Changes, ADriveIsExchangedInItsBay) {
     const auto old = device();
     EXPECT_THROW(does({"insert", "9", "sas"}), std::runtime_error) << "the old one is still there";
     does({"pull", "9"});
-    does({"insert", "9", "sata", "1000000000"});
+    does({"insert", "9", "sas", "1000000000"});
     const auto fresh = device();
     EXPECT_EQ(fresh.slot, old.slot);
     EXPECT_NE(std::string(fresh.serial), std::string(old.serial));

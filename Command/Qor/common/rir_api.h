@@ -59,6 +59,8 @@ RIR_STATUS RirCreateLogicalDrive(void* handle, tag_RIR_CONTAINER* container, std
                                  std::uint32_t memberCount, const RIR_STORAGE_DEVICE_SPACE* members, std::uint32_t stripeSize,
                                  const tag_RIR_CONTAINER_PARAMS* cache, std::uint32_t initMethod, std::uint32_t initPriority,
                                  std::uint32_t tesselPolicy, std::uint32_t tesselDrive, std::uint32_t blockSize, std::uint32_t expose);
+// Whether a logical drive may begin there. RIR_STS_SPACE_IN_USE also for what lies on the physical drive alone.
+RIR_STATUS RirCheckFreeSpace(void* handle, const RIR_STORAGE_DEVICE_SPACE* space, std::uint32_t blockSize);
 RIR_STATUS RirCreatePrimaryContainer(void* handle, tag_RIR_CONTAINER* container, std::uint32_t type, const char* name,
                                      std::uint32_t memberCount, const RIR_STORAGE_DEVICE_SPACE* members, std::uint32_t stripeSize,
                                      const tag_RIR_CONTAINER_PARAMS* cache, std::uint32_t blockSize, std::uint32_t skipInit,

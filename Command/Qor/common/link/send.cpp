@@ -34,8 +34,14 @@ CtReply completeReply(std::span<const std::uint8_t> payload, std::uint32_t resul
 class PiecewiseAnswer {
 public:
     // `request` is the FIB as it was sent first: the requests for further pieces differ from it in a few words only.
-    PiecewiseAnswer(FSAAPI_CONTEXT& c, const _FIB& request, std::span<const std::uint8_t> payload, std::span<std::uint8_t> output)
-        : c_(c), request_(request), first_(take<_CONTAINERREPONSE>(payload)), firstData_(payload.subspan(dataAt)), output_(output) {}
+    PiecewiseAnswer(FSAAPI_CONTEXT& c, const _FIB& request, std::span<const std::uint8_t> payload, std::span<std::uint8_t> output,
+                    const FibLimits& limits)
+        : c_(c),
+          request_(request),
+          first_(take<_CONTAINERREPONSE>(payload)),
+          firstData_(payload.subspan(dataAt)),
+          output_(output),
+          limits_(limits) {}
 
     CtReply receive() {
         const std::uint32_t final = first_.word4, total = first_.word3;
@@ -89,12 +95,13 @@ private:
     const _CONTAINERREPONSE first_;
     const std::span<const std::uint8_t> firstData_;
     const std::span<std::uint8_t> output_;
-    const FibLimits limits_ = fibLimits(c_);
+    const FibLimits limits_;
     const std::uint32_t fibBytes_ = limits_.fib;
     std::uint32_t index_ = 0; // of the next piece
 };
 
-CtReply fetch(FSAAPI_CONTEXT& c, const _FIB& request, std::span<const std::uint8_t> payload, std::span<std::uint8_t> output) {
+CtReply fetch(FSAAPI_CONTEXT& c, const _FIB& request, std::span<const std::uint8_t> payload, std::span<std::uint8_t> output,
+              const FibLimits& limits) {
     const auto first = take<_CONTAINERREPONSE>(payload);
     if (first.word5 == noTransfer) return completeReply(payload, first.result, output);
     switch (first.result) {
@@ -103,7 +110,7 @@ CtReply fetch(FSAAPI_CONTEXT& c, const _FIB& request, std::span<const std::uint8
                                                  : completeReply(payload, CT_RES_OK, output);
         case CT_RES_FIRST_PIECE_HERE:
         case CT_RES_PIECES_FOLLOW:
-            return PiecewiseAnswer(c, request, payload, output).receive();
+            return PiecewiseAnswer(c, request, payload, output, limits).receive();
         default:
             return completeReply(payload, first.result, output);
     }
@@ -132,13 +139,13 @@ CtReply CT_SendReceiveFIB(FSAAPI_CONTEXT& c, std::uint32_t command, Params param
     _FIB answer = request;
     RirInternalSendReceiveFib(c, answer, fibBytes);
     checkAnswer(answer, command, RIR_STS_NO_DEVICE_LOG_ENTRY);
-    return fetch(c, request, sentPayload(answer, fibBytes), output);
+    return fetch(c, request, sentPayload(answer, fibBytes), output, limits);
 }
 
-CtReply ctFetch(FSAAPI_CONTEXT& c, std::span<const std::uint8_t> payload, std::span<std::uint8_t> output) {
+CtReply ctFetch(FSAAPI_CONTEXT& c, std::span<const std::uint8_t> payload, std::span<std::uint8_t> output, std::optional<FibLimits> limits) {
     _FIB request(FIB_CONTAINER);
     request.word(7, std::uint32_t(output.size()) | (c.feature(FEAT_LARGE_REPLIES) ? largeAnswers : 0));
-    return fetch(c, request, payload, output);
+    return fetch(c, request, payload, output, limits.value_or(fibLimits(c)));
 }
 
 void CT_SendReceiveHistBufferFIB(FSAAPI_CONTEXT& c, std::uint32_t command, std::array<std::uint32_t, 6>& words,

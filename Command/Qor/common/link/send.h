@@ -5,6 +5,7 @@
 #include <array>
 #include <cstdint>
 #include <initializer_list>
+#include <optional>
 #include <span>
 #include <type_traits>
 #include <vector>
@@ -58,8 +59,9 @@ CtReply CT_SendReceiveFIB(FSAAPI_CONTEXT& c, std::uint32_t command, Params param
                           std::span<std::uint8_t> output = {}, VmCommand vmCommand = VM_ContainerConfig);
 
 // Takes the output out of a first answer that the caller already has, and fetches what is missing. `payload` is that answer from its
-// status word on, `capacity` the reply capacity that was asked for with it.
-CtReply ctFetch(FSAAPI_CONTEXT& c, std::span<const std::uint8_t> payload, std::span<std::uint8_t> output);
+// status word on; other limits give pieces of another size.
+CtReply ctFetch(FSAAPI_CONTEXT& c, std::span<const std::uint8_t> payload, std::span<std::uint8_t> output,
+                std::optional<FibLimits> limits = {});
 
 // Sends a command of the SMART history log; `words` are words 2 to 7 of request and answer.
 void CT_SendReceiveHistBufferFIB(FSAAPI_CONTEXT& c, std::uint32_t command, std::array<std::uint32_t, 6>& words,

@@ -156,8 +156,13 @@ void finish(std::initializer_list<std::function<void()>> steps) {
 }
 
 tag_RIR_CONTAINER idOfNew(FSAAPI_CONTEXT& c, std::uint32_t number) {
+    constexpr int longest = 5; // seconds until the controller's lists show it
     tag_RIR_CONTAINER id{number, 0, c.serial()};
-    attempt([&] { id = CT_GetStandardID(c, number); });
+    const auto ask = [&] { id = CT_GetStandardID(c, number); };
+    for (int i = 0; attempt(ask) == RIR_STS_SUCCESS && id.uid == 0 && i < longest && !CT_CheckConflicts(c, number); ++i) {
+        faos_Sleep(1000);
+        CT_InvalidateCache(c);
+    }
     return id;
 }
 
@@ -264,5 +269,12 @@ RIR_STATUS RirCreateLogicalDrive(void* handle, tag_RIR_CONTAINER* container, std
         if (tesselDrive != 0) number = hostVisible; // the controller gives its cache drive this number whatever was sent
         if (expose != 0 && number < hostVisible) RirExposeCtrToOs(c, number);
         *container = idOfNew(c, number);
+    });
+}
+
+RIR_STATUS RirCheckFreeSpace(void* handle, const RIR_STORAGE_DEVICE_SPACE* space, std::uint32_t blockSize) {
+    return entry<Gate::Write>("RirCheckFreeSpace", handle, [&](FSAAPI_CONTEXT& c) {
+        if (!space) throw RIR_STS_BAD_PARAMETER;
+        PCK_ValidateFreeSpace(c, {space, 1}, true, blockSize);
     });
 }

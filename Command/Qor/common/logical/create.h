@@ -26,5 +26,6 @@ bool wasCreated(std::uint32_t firmwareResult); // by one of the commands that ma
 // What is left to do for a logical drive that exists by now. Each step is taken, whatever became of those before it; then the first
 // failure is thrown.
 void finish(std::initializer_list<std::function<void()>> steps);
-// The id of a logical drive that was just made; without a UID when the controller does not tell it.
+// The id of a logical drive that was just made, once the controller's lists show it: the next one must find that the number is taken.
+// Without a UID when the controller does not tell it.
 tag_RIR_CONTAINER idOfNew(FSAAPI_CONTEXT& c, std::uint32_t number);

@@ -27,51 +27,12 @@ void ECM_CheckError(std::uint32_t status) {
                RIR_STS_ENCLOSURE_FAILED));
 }
 
-void checkAnswer(const _FIB& fib, std::uint32_t command, const char* complaint) {
-    ECM_CheckError(fib.word(0));
-    if (fib.word(1) == command) return;
-    RirDebugPrintf("%s", complaint);
-    throw RIR_STS_ENCLOSURE_FAILED;
-}
-
-// An answer that came in one piece.
-void takeAnswer(const _FIB& fib, std::uint32_t size, Words& words, std::span<std::uint8_t> output) {
-    words = take<Words>(fib.payload, 8);
-    const auto data = std::span(fib.payload).first(size - fibHeaderSize).subspan(dataAt);
-    std::copy_n(data.begin(), std::min(data.size(), output.size()), output.begin());
-}
-
-// An answer that `fib` only announces.
-void fetchPieces(FSAAPI_CONTEXT& c, _FIB& fib, Words& words, std::span<std::uint8_t> output) {
-    const std::size_t total = fib.word(3), limit = c.info.enclosureLimit;
-    const std::uint32_t end = fib.word(4), transfer = fib.word(5);
-    const auto further = [&](std::uint32_t next, std::uint32_t index, const char* complaint) {
-        fib.size = payloadSize;
-        fib.word(0, VM_ContainerConfig);
-        fib.word(1, next);
-        fib.word(5, transfer);
-        fib.word(6, index);
-        RirInternalSendReceiveFib(c, fib);
-        checkAnswer(fib, next, complaint);
-    };
-    const bool fits = total <= output.size();
-    std::uint32_t index = 0;
-    for (std::size_t at = 0; fits && at < total; at += limit) {
-        further(CT_CONTINUE_DATA, index++, "Received wrong response2, aborting command\n");
-        std::copy_n(fib.payload.begin() + dataAt, std::min(total - at, limit), output.begin() + at);
-    }
-    further(CT_STOP_DATA, index, "Received wrong response, aborting command\n");
-    if (!fits) throw RIR_STS_BAD_PACKET; // half a page would pass for a whole one
-    if (fib.word(2) != CT_RES_TRANSFER_ENDED) return takeAnswer(fib, fibSize, words, output);
-    words[0] = end;
-}
-
 // Sends one enclosure command. `words` are its parameters and then the words of the answer.
 void ECM_SendReceiveFIB(FSAAPI_CONTEXT& c, std::uint32_t command, Words& words, std::span<const std::uint8_t> input,
                         std::span<std::uint8_t> output) {
     const RirApiEntryExit trace("ECM_SendReceiveFIB");
     if (input.size() > mostData) throw RIR_STS_BAD_PACKET;
-    const std::size_t limit = c.info.enclosureLimit;
+    const std::uint32_t limit = c.info.enclosureLimit;
     const bool ordinary = input.size() <= limit;
     const std::uint32_t size = ordinary ? fibSize : largeFibSize;
     _FIB fib(FIB_CONTAINER, std::uint16_t(payloadSize + (ordinary ? 0 : (input.size() + 7) / 8 * 8 - limit)));
@@ -81,13 +42,22 @@ void ECM_SendReceiveFIB(FSAAPI_CONTEXT& c, std::uint32_t command, Words& words, 
     fib.word(7, std::uint32_t(input.empty() ? output.size() : input.size()));
     std::ranges::copy(input, fib.payload.begin() + dataAt);
     RirInternalSendReceiveFib(c, fib, size);
-    checkAnswer(fib, command, "Received wrong response, aborting command\n");
-    if (fib.word(2) == CT_RES_PIECES_FOLLOW) return fetchPieces(c, fib, words, output);
+    ECM_CheckError(fib.word(0));
+    if (fib.word(1) != command) {
+        RirDebugPrintf("Received wrong response, aborting command\n");
+        throw RIR_STS_ENCLOSURE_FAILED;
+    }
+    if (fib.word(2) == CT_RES_PIECES_FOLLOW) {
+        words[0] = ctFetch(c, std::span(fib.payload).first(payloadSize), output, FibLimits{fibSize, payloadSize, limit, limit}).result;
+        return;
+    }
     if (std::max(input.size(), output.size()) > mostData) {
         RirDebugPrintf("Error: count larger then packet size fcount:%zu tcount:%zu\n", input.size(), output.size());
         throw RIR_STS_ENCLOSURE_FAILED;
     }
-    takeAnswer(fib, size, words, output);
+    words = take<Words>(fib.payload, 8);
+    const auto data = std::span(fib.payload).first(size - fibHeaderSize).subspan(dataAt);
+    std::copy_n(data.begin(), std::min(data.size(), output.size()), output.begin());
 }
 
 // Where the data of a request lies, by the bits of its sub-command, and what the caller reads as its direction.
@@ -159,8 +129,12 @@ RIR_STATUS RirEnclosureMgt(void* handle, RIR_ENCLOSURE_MGT* request) {
 
         const std::uint32_t command = std::uint32_t(request->command) << 16 | std::uint32_t(request->subCommand);
         Words words;
-        std::ranges::copy(request->parameters, words.begin());
-        const RIR_STATUS result = attempt([&] { ECM_SendReceiveFIB(c, command, words, data.input, data.output); });
+        RIR_STATUS result = RIR_STS_BAD_PACKET;
+        // An answer in pieces may be lost to other clients, who ask too.
+        for (int tries = 3; tries > 0 && isOneOf(result, {RIR_STS_BAD_PACKET, RIR_STS_WRONG_RESPONSE}); --tries) {
+            std::ranges::copy(request->parameters, words.begin());
+            result = attempt([&] { ECM_SendReceiveFIB(c, command, words, data.input, data.output); });
+        }
         if ((request->subCommand & classBits) == isConfiguration) put(std::span<std::uint8_t>(request->data), serialAt, c.serial());
         must(result);
         if (request->command == getProcessor) std::ranges::copy(words, request->parameters);
