@@ -430,12 +430,10 @@ void readAdapter(QorAdapter& adapter, View& view) {
     readHostBusInfo(adapter, view);
 }
 
-void updateAdapterinfo(u32 controller, View& view, bool jobsOnly, bool refreshVantix) {
-    QorRIRInterface& interface = QorRIRInterface::getInstance();
-    auto* const adapter = dynamic_cast<QorAdapter*>(interface.getAdapter(controller));
+void updateAdapterinfo(u32 controller, View& view, bool jobsOnly) {
+    auto* const adapter = dynamic_cast<QorAdapter*>(QorRIRInterface::getInstance().getAdapter(controller));
     if (!jobsOnly) setInfoFromRirEnum(controller, adapter, view);
     if (!adapter) return;
-    if (refreshVantix) interface.getStorLibPlugin().updateVantixDeviceProperties(Addr(controller));
     if (!jobsOnly && answers(*adapter)) {
         readAdapter(*adapter, view);
         view.add<u16>("CSNoOfReadyDrives", each<HardDrive>(adapter, false).size());

@@ -10,4 +10,4 @@ class QorAdapter;
 void readAdapter(QorAdapter& adapter, View& view); // what it tells of itself
 
 // The view of one controller; the views of everything below it are stored. With jobsOnly those of its tasks alone.
-void updateAdapterinfo(std::uint32_t controller, View& view, bool jobsOnly, bool refreshVantix);
+void updateAdapterinfo(std::uint32_t controller, View& view, bool jobsOnly);

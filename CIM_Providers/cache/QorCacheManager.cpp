@@ -27,19 +27,16 @@ bool matches(const CIMInstance& stored, const std::string& prefix, const Keys& k
     });
 }
 
-// False: no property of this view.
-bool view(const CIMInstance& stored, const std::string& prefix, bool keysOnly, CIMInstance& out) {
-    bool found = prefix.empty();
+CIMInstance view(const CIMInstance& stored, const std::string& prefix) {
+    CIMInstance view;
     for (const CIMProperty& property : stored.properties()) {
         if (!property.name().starts_with(prefix)) continue;
-        found = true;
-        if (keysOnly && !(prefix.empty() ? property.isKey : property.isClassKey)) continue;
         CIMProperty own = property;
         own.setName(property.name().substr(prefix.size()));
-        if (!prefix.empty()) own.isKey = property.isClassKey;
-        out.addProperty(std::move(own));
+        own.isKey = property.isClassKey;
+        view.addProperty(std::move(own));
     }
-    return found;
+    return view;
 }
 
 int missingType(_eQORObjectType type) {
@@ -65,21 +62,18 @@ QorCacheManager::Instances QorCacheManager::instances(_eQORObjectType type) cons
     return found == m_repository.end() ? Instances() : found->second;
 }
 
-int QorCacheManager::getRepositoryObject(_eQORObjectType type, const std::string& prefix, const Keys& keys, bool keysOnly,
+int QorCacheManager::getRepositoryObject(_eQORObjectType type, const std::string& prefix, const Keys& keys,
                                          std::vector<CIMInstance>& out) const {
     std::shared_lock lock(m_lock);
     const auto entry = m_repository.find(type);
     if (entry == m_repository.end()) return missingType(type);
     const Instances all = entry->second;
     lock.unlock();
-    if (prefix.empty() && keys.empty() && !keysOnly) out.clear();
+    if (prefix.empty() && keys.empty()) out.clear();
     for (const auto& stored : all) {
         if (!matches(*stored, prefix, keys)) continue;
-        CIMInstance found;
-        if (prefix.empty() && !(keysOnly && keys.empty()))
-            out.push_back(*stored);
-        else if (view(*stored, prefix, keysOnly && keys.empty(), found))
-            out.push_back(std::move(found));
+        CIMInstance found = prefix.empty() ? *stored : view(*stored, prefix);
+        if (prefix.empty() || !found.properties().empty()) out.push_back(std::move(found));
     }
     if (keys.empty() || !out.empty()) return 0;
     WyxLogMsg(2, "QOR_CM_ENTRY_NOT_EXISTS--%s--Device Type:: %d", prefix.empty() ? "View CLass" : "SubView Class", static_cast<int>(type));

@@ -26,9 +26,9 @@ public:
     Instances instances(_eQORObjectType type) const;
 
     // Copies instances out. Without a prefix they are whole, and every key must equal the property of its name; with a prefix
-    // they have the properties that begin with it, named without it, and keys are named so too. keysOnly holds without keys alone.
+    // they have the properties that begin with it, named without it, and keys are named so too.
     // They are appended; only all instances, whole, replace what `out` held. 0: done; 1: nothing matched the keys; 3: nothing of this type.
-    int getRepositoryObject(_eQORObjectType type, const std::string& prefix, const std::vector<CIMProperty>& keys, bool keysOnly,
+    int getRepositoryObject(_eQORObjectType type, const std::string& prefix, const std::vector<CIMProperty>& keys,
                             std::vector<CIMInstance>& out) const;
 
     int addObjInstance(_eQORObjectType type, const CIMInstance& instance); // 2: its keys are there already

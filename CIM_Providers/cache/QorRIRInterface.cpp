@@ -15,7 +15,6 @@
 #include "RaidLib/StorLibPlugin.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/System.h"
-#include "storlib/util/Features.h"
 
 using qor::cim::fwf::CIMInstance;
 
@@ -82,13 +81,13 @@ _FSAIF_Return QorRIRInterface::refreshSmartProperties() {
     const rirMethodTrace trace("refreshSmartProperties");
     const std::scoped_lock guard(storlibGuard);
     if (!m_storLib) return FSAIF_NO_LIBRARY;
-    build(Build::smart);
+    for (std::uint32_t i = 0; i < m_storLib->getNumAdapters(); ++i) m_storLib->updateVantixDeviceProperties(Addr(i));
+    build(Build::devices);
     return FSAIF_SUCCESS;
 }
 
 void QorRIRInterface::build(Build kind) {
     const bool jobsOnly = kind == Build::jobs;
-    const bool refreshVantix = kind == Build::smart && m_vantixEnabled;
     CacheBuild build;
     QorCacheManager& cache = QorCacheManager::getInstance(true);
     FSAIF_PutSignature();
@@ -100,12 +99,9 @@ void QorRIRInterface::build(Build kind) {
     }
 
     m_numControllers = m_storLib->getNumAdapters();
-    m_vantixEnabled = false;
     for (std::uint32_t i = 0; i < m_numControllers; ++i) {
         View view;
-        updateAdapterinfo(i, view, jobsOnly, refreshVantix);
-        const Adapter* adapter = getAdapter(i);
-        m_vantixEnabled = adapter && adapter->getFeature(featVantixSupport) != 0;
+        updateAdapterinfo(i, view, jobsOnly);
         if (!jobsOnly) cache.addObjInstance(QOR_CONTROLLER, view);
     }
     if (!jobsOnly) dropSettingsOfLostPools();

@@ -22,7 +22,6 @@ public:
     // that clients generated, with jobsOnly all but the jobs. 0: there are controllers; 9: there are none; 21: there is no library.
     _FSAIF_Return initialize(bool refresh = false, bool jobsOnly = false, bool newSnapshot = false);
     bool isRefreshDue() const { return m_refreshDue; } // the last new snapshot left something open and should be taken again soon
-    _FSAIF_Return refreshSmartProperties();            // like a refresh, with newly read device properties
 
     // The library that everything here uses; null: none. The first build attaches the monitor's.
     void attach(std::shared_ptr<StorLibPlugin> library);
@@ -37,9 +36,13 @@ public:
     // Until the first build that found a controller. The events of that time wait.
     static inline std::atomic<bool> notInitialized = true;
 
+    // ---- Nothing in the system calls this ----
+
+    _FSAIF_Return refreshSmartProperties(); // like a refresh, with newly read device properties
+
 private:
     // Each renews what those before it do; only the first build drops the settings that clients generated.
-    enum class Build { jobs, devices, smart, first };
+    enum class Build { jobs, devices, first };
 
     QorRIRInterface();
     void build(Build kind);
@@ -47,5 +50,4 @@ private:
     std::shared_ptr<StorLibPlugin> m_storLib; // guarded by the storage library's guard
     std::atomic<std::uint32_t> m_numControllers = 0;
     std::atomic<bool> m_refreshDue = false;
-    std::atomic<bool> m_vantixEnabled = false; // of the controller that the latest build read last
 };

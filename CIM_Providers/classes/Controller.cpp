@@ -17,7 +17,7 @@ namespace qor::cim::fwf {
 
 Instances controllerEntries(const std::string& prefix) {
     Instances entries;
-    if (QorCacheManager::getInstance(true).getRepositoryObject(QOR_CONTROLLER, prefix, {}, false, entries) == 0) return entries;
+    if (QorCacheManager::getInstance(true).getRepositoryObject(QOR_CONTROLLER, prefix, {}, entries) == 0) return entries;
     WyxLogMsg(4, "enumerateInstances Failed");
     throw CIMException(1, "Failed to retrieve controller objects");
 }

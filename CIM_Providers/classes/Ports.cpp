@@ -93,7 +93,7 @@ void initiatorEndpoints(const CIMObjectPath& request, Instances& out) {
 void targets(const CIMObjectPath& request, Instances& raw) {
     Properties keys;
     if (!request.keys().empty()) keys = {property<std::string>("SystemName", request.getKey("SystemName").value_or(""), true)};
-    QorCacheManager::getInstance(true).getRepositoryObject(QOR_CONTROLLER, "DA", keys, false, raw);
+    QorCacheManager::getInstance(true).getRepositoryObject(QOR_CONTROLLER, "DA", keys, raw);
     if (raw.empty()) WyxLogMsg(4, "%s :: Empty list returned for class %s", "getRepositoryObjects", request.getClassName().c_str());
 }
 

@@ -31,7 +31,7 @@ void ofControllers(const CIMObjectPath& request, Instances& out) {
     constexpr const char* names[] = {"DriverName", "FirmwareName", "BIOSName"};
     constexpr Classification classifications[] = {driver, firmware, bios};
     Instances controllers;
-    QorCacheManager::getInstance(true).getRepositoryObject(QOR_CONTROLLER, "SI", {}, false, controllers);
+    QorCacheManager::getInstance(true).getRepositoryObject(QOR_CONTROLLER, "SI", {}, controllers);
     for (const CIMInstance& controller : controllers) {
         const Raw raw(controller);
         Built built(request);

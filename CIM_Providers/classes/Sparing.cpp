@@ -21,7 +21,6 @@ constexpr char poolView[] = "QOR_ConcreteStoragePoolView", extentClass[] = "QOR_
                dedicatedSet[] = "QOR_DedicatedStorageRedundancySet", globalSet[] = "QOR_GlobalStorageRedundancySet";
 
 std::string afterFirst(const std::string& id) { return CommonFunctions::getStringAt(id, 2); }
-std::string controllerOfService(const std::string& name) { return "qorController_" + afterFirst(name); }
 
 void service(const Raw& controller, Built& out) {
     out.key("SystemCreationClassName", "QOR_ControllerComputerSystem");

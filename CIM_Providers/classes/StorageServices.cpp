@@ -13,8 +13,6 @@ using Numbers = std::vector<std::uint16_t>;
 
 constexpr std::uint16_t storagePool = 5; // element type
 
-std::string controllerOfService(const std::string& name) { return controllerOf(CommonFunctions::getStringAt(name, 2)); }
-
 void service(const Raw& controller, Built& out) {
     const auto name = controller.text("CSName");
     if (!name) return;

@@ -28,7 +28,7 @@ Instances BuiltPlugin::selected(const CIMObjectPath& path) const {
         if (text.empty()) return raw;
         keys = {property<std::string>(m_row.rawKey, text, true)};
     }
-    QorCacheManager::getInstance(true).getRepositoryObject(m_row.type, m_row.prefix, keys, false, raw);
+    QorCacheManager::getInstance(true).getRepositoryObject(m_row.type, m_row.prefix, keys, raw);
     const char* const line = keys.empty() ? m_row.noEntries.atAll : m_row.noEntries.forKey;
     if (raw.empty() && line) WyxLogMsg(4, "%s", line);
     return raw;

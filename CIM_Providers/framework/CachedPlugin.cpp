@@ -32,7 +32,7 @@ std::optional<Properties> getViewClassKeys(const CachedRow& row, const CIMObject
 
 void CachedPlugin::getCIMInstance(const CIMObjectPath& path, Instances& out) {
     Instances found;
-    QorCacheManager::getInstance(true).getRepositoryObject(m_row.type, m_row.prefix, path.keys(), false, found);
+    QorCacheManager::getInstance(true).getRepositoryObject(m_row.type, m_row.prefix, path.keys(), found);
     const std::string cls = path.getClassName();
     if (found.empty()) return logEmpty("getCIMInstance", path);
     if (found.size() > 1) {
@@ -50,7 +50,7 @@ void CachedPlugin::enumerateInstances(const CIMObjectPath& path, Instances& out)
     if (m_row.type == QOR_JOB) IndicationBuffer::enableQorEventBuffer = false;
 
     Instances found;
-    cache.getRepositoryObject(m_row.type, m_row.prefix, path.keys(), false, found);
+    cache.getRepositoryObject(m_row.type, m_row.prefix, path.keys(), found);
     if (found.empty()) logEmpty("enumerateInstances", path);
     for (CIMInstance& instance : found) {
         instance.setPath(path);
@@ -60,7 +60,7 @@ void CachedPlugin::enumerateInstances(const CIMObjectPath& path, Instances& out)
 
 void CachedPlugin::enumerateInstanceNames(const CIMObjectPath& path, Paths& out) {
     Instances found;
-    QorCacheManager::getInstance(true).getRepositoryObject(m_row.type, m_row.prefix, path.keys(), true, found);
+    QorCacheManager::getInstance(true).getRepositoryObject(m_row.type, m_row.prefix, path.keys(), found);
     if (found.empty()) logEmpty("enumerateInstanceNames", path);
     for (CIMInstance& instance : found) {
         instance.setPath(path);
@@ -76,7 +76,7 @@ void CachedPlugin::modifyInstance(const CIMObjectPath& path, const CIMInstance& 
         throw CIMException(7, " :: Not supported");
     }
     Instances known;
-    QorCacheManager::getInstance(true).getRepositoryObject(m_row.type, m_row.prefix, path.keys(), false, known);
+    QorCacheManager::getInstance(true).getRepositoryObject(m_row.type, m_row.prefix, path.keys(), known);
     // Clients send back all that they have read, and keys and what has no value come without one.
     Properties changes;
     bool fixedDiffers = false;
@@ -128,7 +128,7 @@ void CachedPlugin::EventNotify(_eQORObjectType type, _eQOREventType event, const
         // With a prefix the cache wants the keys under their names in the class.
         const std::string prefix = m_row.prefix;
         Instances found;
-        QorCacheManager::getInstance(true).getRepositoryObject(type, prefix, prefix.empty() ? keys : classKeys, false, found);
+        QorCacheManager::getInstance(true).getRepositoryObject(type, prefix, prefix.empty() ? keys : classKeys, found);
         if (found.empty()) return void(WyxLogMsg(4, "Empty instance vector"));
         found[0].setPath(source);
         indication.addProperty(property<CIMInstance>("SourceInstance", found[0]));

@@ -59,15 +59,11 @@ std::uint16_t controllerOfKey(const qor::cim::fwf::CIMProperty& key) {
 }
 
 // Which key it is depends on the class that hands the method on.
-std::uint16_t Call::controller(bool last) const {
-    std::optional<std::uint16_t> found;
-    for (const auto& key : path.keys()) {
-        if (found && !last) break;
-        if (key.name() != "CSName" && key.name() != "Name" && key.name() != "SPInstanceID") continue;
-        found = controllerOfKey(key);
-    }
-    if (!found && (routine.traits & NeedsKey)) missingKey();
-    return found.value_or(0);
+std::uint16_t Call::controller() const {
+    for (const auto& key : path.keys())
+        if (key.name() == "CSName" || key.name() == "Name" || key.name() == "SPInstanceID") return controllerOfKey(key);
+    if (routine.traits & NeedsKey) missingKey();
+    return 0;
 }
 
 _pdiskIdf Call::disk() const {

@@ -52,7 +52,7 @@ public:
         : routine(routine), path(path), inputs(inputs), outputs(outputs) {}
 
     // The object that the path names. Without a disk or logical drive: 13.
-    std::uint16_t controller(bool last = false) const; // last: of several keys the last one counts
+    std::uint16_t controller() const;
     _pdiskIdf disk() const;
     _vdiskIdf volume() const;
 

@@ -119,8 +119,7 @@ _FSAIF_Return FsaifExGetFeatureList(Call& call) {
         "MaxRAID6MajCycle",        "MaxRAID10Members", "MaxRAID50Members", "MaxRAID60Members",    "PirelCacheFetchRate"};
     if (call.path.keys().empty()) return FSAIF_INVALID_PARAM;
     std::vector<qor::cim::fwf::CIMInstance> found;
-    if (QorCacheManager::getInstance(true).getRepositoryObject(QOR_CONTROLLER, "", call.path.keys(), false, found) != 0 ||
-        found.size() != 1)
+    if (QorCacheManager::getInstance(true).getRepositoryObject(QOR_CONTROLLER, "", call.path.keys(), found) != 0 || found.size() != 1)
         return FSAIF_INVALID_OBJECT_REF;
     const auto source = [&](const string& name) { return found.front().getPropertyByName("CS" + name); };
 

@@ -44,7 +44,6 @@ _FSAIF_Return erase(const char* name, Ret& result, const _pdiskIdf& disk, Ret (S
     });
 }
 
-// Initialising and uninitialising take the logical drives on a drive with them: these must be the ones that the client knows of.
 _FSAIF_Return uninitialize(Call& call, u16 controller, const PdiskList& disks) {
     constexpr const char* name = "fsaifUninitializeHardDriveSet";
     for (const _pdiskIdf& disk : disks) WyxLogMsg(4, " %s for PD - %s", name, disk.text().c_str());

@@ -67,7 +67,7 @@ bool isAsIn(const qor::cim::fwf::CIMInstance& view, const CIMProperty& property)
 Properties changesOf(_eQORObjectType type, const Properties& keys, const Properties& request, const View& present) {
     const auto isSetting = [&](const CIMProperty& property) { return Routines::isSetting(type, property.name()); };
     std::vector<qor::cim::fwf::CIMInstance> seen;
-    if (!std::ranges::all_of(request, isSetting)) QorCacheManager::getInstance(true).getRepositoryObject(type, "", keys, false, seen);
+    if (!std::ranges::all_of(request, isSetting)) QorCacheManager::getInstance(true).getRepositoryObject(type, "", keys, seen);
     Properties changes;
     std::ranges::copy_if(request, std::back_inserter(changes), [&](const CIMProperty& property) {
         return isSetting(property) && !isAsIn(present, property) && !(seen.size() == 1 && isAsIn(seen[0], property));

@@ -17,7 +17,7 @@ namespace {
 
 // The controller of "SpareConfigService_0".
 std::uint32_t serviceOf(const Call& call, const char* missing) {
-    const auto controller = parseController("qorController_" + CommonFunctions::getStringAt(call.path.getKey("Name").value_or(""), 2));
+    const auto controller = parseController(controllerOfService(call.path.getKey("Name").value_or("")));
     if (!controller) refuse(FSAIF_INVALID_PARAM, "%s%s", call.routine.name, missing);
     return *controller;
 }

@@ -1,5 +1,4 @@
-// Methods of a controller's SSD cache: its pool of drives, how it works, and its checks. Of several controllers in the path the last one
-// counts.
+// Methods of a controller's SSD cache: its pool of drives, how it works, and its checks.
 #include <limits>
 
 #include "CIM_Providers/methods/Call.h"
@@ -30,19 +29,19 @@ _FSAIF_Return FsaifExRemoveDrivetoTesselPool(Call& call) {
 }
 
 _FSAIF_Return FsaifExClearTesselPool(Call& call) {
-    return changeAsKnown("fsaifClearTesselPool", call.ret, call.controller(true), &StorLibPlugin::clearTesselPool);
+    return changeAsKnown("fsaifClearTesselPool", call.ret, call.controller(), &StorLibPlugin::clearTesselPool);
 }
 _FSAIF_Return FsaifExStartTesselCoherencyCheck(Call& call) {
-    return changeAsKnown("fsaifStartTesselCoherencyCheck", call.ret, call.controller(true), &StorLibPlugin::startTesselCoherencyCheck);
+    return changeAsKnown("fsaifStartTesselCoherencyCheck", call.ret, call.controller(), &StorLibPlugin::startTesselCoherencyCheck);
 }
 _FSAIF_Return FsaifExSetTesselWriteDisableAll(Call& call) {
-    return changeAsKnown("fsaifSetTesselWriteDisableAll", call.ret, call.controller(true), &StorLibPlugin::setPreferredTesselWriteCache,
+    return changeAsKnown("fsaifSetTesselWriteDisableAll", call.ret, call.controller(), &StorLibPlugin::setPreferredTesselWriteCache,
                          tesselWriteCacheDisabled, tesselPolicyDefault);
 }
 
 // The controller gives either answer as an error.
 _FSAIF_Return FsaifExHasTesselDirtyData(Call& call) {
-    const Addr controller(call.controller(true));
+    const Addr controller(call.controller());
     _FSAIF_Return result = callLibrary("fsaifIsTesselHasDirtyData", call.ret, [&] { return library().isTesselHasDirtyData(controller); });
     const int status = call.ret.getAPIReturn();
     if (result == FSAIF_FW_FAILURE && (status == RIR_STS_TESSEL_DIRTY || status == RIR_STS_TESSEL_CLEAN)) result = FSAIF_SUCCESS;
@@ -53,19 +52,19 @@ _FSAIF_Return FsaifExHasTesselDirtyData(Call& call) {
 _FSAIF_Return FsaifExSetTesselFetchRate(Call& call) {
     const auto rate = call.in<u64>("FetchRate", "No valid data for Fetch Rate");
     if (rate > std::numeric_limits<u32>::max()) return FSAIF_INVALID_PARAM;
-    return changeAsKnown("fsaifSetTesselFlushAndFetchRate", call.ret, call.controller(true), &StorLibPlugin::setTesselFlushAndFetchRate,
+    return changeAsKnown("fsaifSetTesselFlushAndFetchRate", call.ret, call.controller(), &StorLibPlugin::setTesselFlushAndFetchRate,
                          static_cast<u32>(rate));
 }
 
 _FSAIF_Return FsaifExSetTesselDirtyPageThreshold(Call& call) {
     const u32 threshold = call.in<u32>("Threshold");
-    return changeAsKnown("fsaifSetDirtyPageThresholdValue", call.ret, call.controller(true), &StorLibPlugin::setDirtyPageThresholdValue,
+    return changeAsKnown("fsaifSetDirtyPageThresholdValue", call.ret, call.controller(), &StorLibPlugin::setDirtyPageThresholdValue,
                          threshold);
 }
 
 _FSAIF_Return FsaifExSetTesselWrite(Call& call) {
     const bool enable = call.in<bool>("enableWriteTesselCaching", "No valid data for EnableWriteTesselCaching");
-    return changeAsKnown("fsaifSetTesselWrite", call.ret, call.controller(true), &StorLibPlugin::setTesselWrite, enable);
+    return changeAsKnown("fsaifSetTesselWrite", call.ret, call.controller(), &StorLibPlugin::setTesselWrite, enable);
 }
 
 _FSAIF_Return FsaifExSetTesselBgCheck(Call& call) {
@@ -76,12 +75,12 @@ _FSAIF_Return FsaifExSetTesselBgCheck(Call& call) {
 _FSAIF_Return FsaifExSetTesselRWFactor(Call& call) {
     const u32 read = call.in<u32>("readFactor", "No valid data for Read Factor");
     const u32 write = call.in<u32>("writeFactor", "No valid data for Write Factor");
-    return changeAsKnown("fsaifSetTesselRWFactor", call.ret, call.controller(true), &StorLibPlugin::setTesselRWFactor, read, write);
+    return changeAsKnown("fsaifSetTesselRWFactor", call.ret, call.controller(), &StorLibPlugin::setTesselRWFactor, read, write);
 }
 
 // Of the last snapshot.
 _FSAIF_Return count(Call& call, const char* name, const char* output, u32 (Adapter::*drives)() const) {
-    const u16 controller = call.controller(true);
+    const u16 controller = call.controller();
     return callLibrary(name, call.ret, [&] {
         const Adapter* adapter = QorRIRInterface::getInstance().getAdapter(controller);
         if (!adapter) throw FSAIF_INVALID_OBJECT_REF;

@@ -21,7 +21,7 @@ class RaidObject;
 
 // Keeps its entries in the order in which they were put; putting a key again moves it to the end.
 template <class Key, class Value>
-class HashTable {
+class InsertionOrderedMap {
 public:
     const Value* find(const Key& key) const {
         const auto found = std::ranges::find(m_entries, key, &std::pair<Key, Value>::first);
@@ -77,8 +77,8 @@ private:
         std::string controller;
         std::uint32_t uniqueID; // of its logical drive
     };
-    HashTable<std::string, RunningTask> runningTasks;                            // by the device's key
-    HashTable<std::pair<std::string, std::int32_t>, std::string> runningTaskIDs; // controller and task to the device's key
+    InsertionOrderedMap<std::string, RunningTask> runningTasks;                            // by the device's key
+    InsertionOrderedMap<std::pair<std::string, std::int32_t>, std::string> runningTaskIDs; // controller and task to the device's key
     std::set<std::string> partlyFailedTasks; // keys of logical drives on which one member's task failed while another's runs on
 
     mutable std::mutex endedJobsLock;

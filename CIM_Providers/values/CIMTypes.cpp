@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <cstdarg>
 #include <cstdio>
-#include <memory>
 
 #include "CIM_Providers/values/CommonFunctions.h"
 
@@ -44,6 +43,8 @@ std::string keyText(const CIMProperty& key) {
 
 CIMProperty::CIMProperty() = default;
 CIMProperty::CIMProperty(CIMProperty&& other) noexcept = default;
+CIMProperty& CIMProperty::operator=(const CIMProperty& other) = default;
+CIMProperty& CIMProperty::operator=(CIMProperty&& other) noexcept = default;
 CIMProperty::~CIMProperty() = default;
 
 CIMProperty::CIMProperty(std::string name, Holder value, bool isKey, Primitive_DataType type, bool isClassKey)
@@ -56,19 +57,6 @@ CIMProperty::CIMProperty(const CIMProperty& other)
     });
 }
 
-// Made anew, not assigned: nothing of the old value may show through an empty one.
-CIMProperty& CIMProperty::operator=(CIMProperty&& other) noexcept {
-    if (this != &other) {
-        std::destroy_at(this);
-        std::construct_at(this, std::move(other));
-    }
-    return *this;
-}
-
-CIMProperty& CIMProperty::operator=(const CIMProperty& other) {
-    return *this = CIMProperty(other.m_name, other.m_value, other.isKey, other.m_type, other.isClassKey);
-}
-
 CIMValue<CIMObjectPath> CIMProperty::getObjectPathValue() const { return copy<CIMObjectPath>(); }
 CIMValue<CIMInstance> CIMProperty::getInstanceValue() const { return copy<CIMInstance>(); }
 
@@ -77,7 +65,7 @@ bool CIMProperty::setPropValue(Primitive_DataType type, const CIMProperty& sourc
     withElementType(type, [&]<class T>(std::type_identity<T>) {
         const CIMValue<T> value = source.copy<T>();
         if (!holder<T>()) m_value.emplace<CIMValue<T>>();
-        std::get<CIMValue<T>>(m_value) = value;
+        std::get<CIMValue<T>>(m_value).take(value);
     });
     return true;
 }

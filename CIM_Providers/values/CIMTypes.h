@@ -69,16 +69,13 @@ public:
     CIMValue(const T& element, bool array, bool null) : isArray(array), isNull(null) { values.push_back(element); }
     CIMValue(const std::vector<T>& elements, bool array, bool null)
         : values(elements.begin(), elements.end()), isArray(array), isNull(null) {}
-    CIMValue(const CIMValue&) = default;
-    CIMValue(CIMValue&&) noexcept = default;
 
     // An empty source leaves the elements in place, but for three element types.
-    CIMValue& operator=(const CIMValue& other) {
+    void take(const CIMValue& other) {
         constexpr bool whole = std::is_same_v<T, bool> || std::is_same_v<T, std::int16_t> || std::is_same_v<T, CIMInstance>;
         if (whole || !other.values.empty()) values = other.values;
         if (whole) isArray = other.isArray;
         isNull = other.isNull;
-        return *this;
     }
 
     std::vector<Element> values;

@@ -24,8 +24,8 @@ struct Raid6Row {
 
 class CommonFunctions {
 public:
-    // Texts. Fields are counted from 1.
-    static std::string getStringAtPosition(const std::string& text, std::uint32_t position, char delimiter);
+    // Of "0_RAID_5", 2 gives "RAID" as a position and "RAID_5" as a selector.
+    static std::string getStringAtPosition(const std::string& text, std::uint32_t position, char delimiter); // a field, counted from 1
     static std::string getStringAt(const std::string& text, std::uint32_t selector); // 1 before, 2 after the first '_', 3 after the second
     static std::string toLower(const std::string& text);
     static std::int32_t str2int(const std::string& text);

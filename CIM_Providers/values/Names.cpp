@@ -5,6 +5,7 @@
 #include <charconv>
 #include <string_view>
 
+#include "CIM_Providers/values/CommonFunctions.h"
 #include "storlib/util/StorTypes.h"
 
 using std::string;
@@ -64,6 +65,8 @@ std::optional<std::uint16_t> parseController(const string& name) {
     if (!found) return std::nullopt;
     return static_cast<std::uint16_t>((*found)[0]);
 }
+
+string controllerOfService(const string& name) { return string(controllerStem) + qor::cim::fwf::CommonFunctions::getStringAt(name, 2); }
 
 string _pdiskIdf::text() const { return std::to_string(controller) + "_" + std::to_string(channel) + "_" + std::to_string(device); }
 

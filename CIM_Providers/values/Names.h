@@ -68,6 +68,7 @@ void logFsaifError(const _FSAIF_Return& code); // the name as the whole line
 // The identifier texts of the views. A parser wants every number, within the range of its kind, and nothing else.
 std::string controllerName(std::uint32_t controller); // "qorController_1"
 std::optional<std::uint16_t> parseController(const std::string& name);
+std::string controllerOfService(const std::string& name); // "qorController_1" for "SpareConfigService_1"
 
 struct _pdiskIdf {
     std::uint32_t controller = 0, channel = 0, device = 0;

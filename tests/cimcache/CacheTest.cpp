@@ -38,7 +38,7 @@ protected:
 
 TEST_F(CacheTest, StoreFindChangeDelete) {
     std::vector<CIMInstance> found;
-    EXPECT_EQ(cache.getRepositoryObject(QOR_JOB, "", {}, false, found), 3);
+    EXPECT_EQ(cache.getRepositoryObject(QOR_JOB, "", {}, found), 3);
     for (const char* id : {"a", "b", "c"}) EXPECT_EQ(cache.addObjInstance(QOR_JOB, job(id, 1)), 0);
     EXPECT_EQ(cache.addObjInstance(QOR_JOB, job("b", 2)), 2);
     EXPECT_EQ(cache.addObjInstance(QOR_JOB, CIMInstance()), 2); // without keys it is like any other
@@ -47,7 +47,7 @@ TEST_F(CacheTest, StoreFindChangeDelete) {
     EXPECT_EQ(cache.modifyObjectInstance(QOR_JOB, {key("InstanceID", "b")}, {property<std::uint16_t>("PercentComplete", 7)}), 0);
     EXPECT_EQ(cache.modifyObjectInstance(QOR_JOB, {key("InstanceID", "x")}, {property<std::uint16_t>("PercentComplete", 7)}), 1);
     EXPECT_EQ(cache.modifyObjectInstance(QOR_JOB, {key("InstanceID", "b")}, {property<std::uint16_t>("Missing", 7)}), 1);
-    EXPECT_EQ(cache.getRepositoryObject(QOR_JOB, "", {key("InstanceID", "b")}, false, found), 0);
+    EXPECT_EQ(cache.getRepositoryObject(QOR_JOB, "", {key("InstanceID", "b")}, found), 0);
     ASSERT_EQ(found.size(), 1U);
     EXPECT_EQ(found[0].getPropertyByName("PercentComplete")->first<std::uint16_t>(), 7);
     EXPECT_EQ(before[1]->getPropertyByName("PercentComplete")->first<std::uint16_t>(), 1); // who read it keeps what it read
@@ -67,7 +67,7 @@ TEST_F(CacheTest, StoreFindChangeDelete) {
     instances.clear();
     cache.swapObjectInstance(QOR_JOB, instances);
     found.clear();
-    EXPECT_EQ(cache.getRepositoryObject(QOR_JOB, "", {}, false, found), 0); // there, though empty
+    EXPECT_EQ(cache.getRepositoryObject(QOR_JOB, "", {}, found), 0); // there, though empty
 }
 
 TEST_F(CacheTest, BuildsArriveWholeOrNotAtAll) {
@@ -97,7 +97,7 @@ TEST_F(CacheTest, ReadersSeeFinishedBuilds) {
     const auto read = [&] {
         while (!done) {
             std::vector<CIMInstance> found;
-            ASSERT_EQ(cache.getRepositoryObject(QOR_JOB, "", {}, false, found), 0);
+            ASSERT_EQ(cache.getRepositoryObject(QOR_JOB, "", {}, found), 0);
             ASSERT_EQ(found.size(), 2U);
             ASSERT_TRUE(found[0].getPropertyByName("PercentComplete")->equals(*found[1].getPropertyByName("PercentComplete")));
         }

@@ -186,7 +186,7 @@ TEST_F(RefreshTest, ShutdownWhileEverybodyWorks) {
     clients.emplace_back([&] {
         while (!done) {
             std::vector<CIMInstance> drives;
-            const int code = QorCacheManager::getInstance(true).getRepositoryObject(QOR_PHYSICAL_DEVICE, "DD", {}, false, drives);
+            const int code = QorCacheManager::getInstance(true).getRepositoryObject(QOR_PHYSICAL_DEVICE, "DD", {}, drives);
             EXPECT_EQ(drives.size(), code == 0 ? 12U : 0U); // all, or none after the end
             ++readings;
         }

@@ -115,7 +115,7 @@ TEST_F(ViewTest, NoControllerIsLeft) {
     EXPECT_EQ(interface.initialize(true, false, true), FSAIF_NO_CONTROLLER);
     EXPECT_TRUE(views(QOR_CONTROLLER).empty());
     std::vector<CIMInstance> drives;
-    EXPECT_EQ(QorCacheManager::getInstance(true).getRepositoryObject(QOR_PHYSICAL_DEVICE, "DD", {}, false, drives), 0);
+    EXPECT_EQ(QorCacheManager::getInstance(true).getRepositoryObject(QOR_PHYSICAL_DEVICE, "DD", {}, drives), 0);
 }
 
 TEST_F(ViewTest, SettingsOfClients) {

@@ -15,11 +15,11 @@ using Texts = std::vector<std::string>;
 
 TEST(CIMPropertyTest, HolderAssignmentKeepsElementsAndPropertyAssignmentReplacesThem) {
     CIMValue<std::string> texts(Texts{"a"}, true, false);
-    texts = CIMValue<std::string>(Texts{}, false, true);
+    texts.take(CIMValue<std::string>(Texts{}, false, true));
     EXPECT_EQ(texts.values, Texts{"a"});
     EXPECT_TRUE(texts.isNull);
     CIMValue<bool> flags(true, false, false);
-    flags = CIMValue<bool>();
+    flags.take(CIMValue<bool>());
     EXPECT_TRUE(flags.values.empty());
 
     std::vector<CIMProperty> reused = {property<Texts>("Names", {"old"})};

@@ -9,6 +9,7 @@
 #include "RaidModel/Implementation/Qor/QorHardDrive.h"
 #include "RaidModel/Implementation/Qor/QorHelpers.h"
 #include "RaidModel/Implementation/Qor/QorPhysicalDeviceAttach.h"
+#include "RaidModel/Implementation/Qor/QorRaidLevels.h"
 #include "RaidModel/Interface/FilterCollection.h"
 #include "storlib/util/Blocks.h"
 
@@ -24,29 +25,6 @@ void printChunkSpec(const std::vector<ChunkSpec>& chunks) {
     }
     QorTracePrintf("]");
 }
-
-struct Level {
-    std::int32_t level;
-    std::uint32_t code; // of the newer command set
-    FeatureEnum capability = featMaxIndex;
-    const char* refusal = nullptr; // without the capability; null: none is needed
-};
-constexpr Level levels[] = {
-    {raidLevel0, 2},
-    {raidLevel1, 3},
-    {raidLevel1E, 5, featRaid1E, "RAID level not supported by adapter: FeatRaid1E"},
-    {raidLevel5, 7},
-    {raidLevel5EE, 9, featRaid5EE, "RAID level not supported by adapter: FeatRaid5EE"},
-    {raidLevel10, 4},
-    {raidLevel50, 8, featRaid50, "RAID level not supported by adapter: FeatRaid50"},
-    {raidLevelSpannedVolume, 1, featSpannedVolume, "RAID level not supported by adapter: FeatSpannedVolume"},
-    {raidLevelRaidVolume, 0, featRaidVolume, "RAID level not supported by adapter: FeatRaidVolume"},
-    {raidLevelSimpleVolume, 1, featSimpleVolume, "RAID level not supported by adapter: FeatSimpleVolume"},
-    {raidLevel6, 11, featRaid6, "RAID level not supported by adapter: FeatRaid6"},
-    {raidLevel60, 12, featRaid60, "RAID level not supported by adapter: FeatRaid60"},
-    {raidLevel6RS, 13, featRaid6RS, "RAID level not supported by adapter: FeatRaid6"},
-    {raidLevel60RS, 14, featRaid60RS, "RAID level not supported by adapter: FeatRaid60"},
-};
 
 // What a request names, in its order.
 struct Members {
@@ -149,9 +127,9 @@ Segments segmentsOf(const LogicalDriveSpec& spec, const Members& members) {
     return segments;
 }
 
-const Level& levelOf(const QorAdapter& adapter, EnumRaidLevel wanted) {
-    const auto level = std::ranges::find(levels, std::int32_t{wanted}, &Level::level);
-    if (level == std::end(levels)) badParam("invalid RAID level", wanted);
+const QorRaidLevel& levelOf(const QorAdapter& adapter, EnumRaidLevel wanted) {
+    const auto level = std::ranges::find(qorRaidLevels, wanted, &QorRaidLevel::level);
+    if (level == std::end(qorRaidLevels)) badParam("invalid RAID level", wanted);
     if (level->refusal && !adapter.getFeature(level->capability)) notSupported(level->refusal, 0);
     return *level;
 }
@@ -235,7 +213,7 @@ private:
     const LogicalDriveSpec& spec;
     const bool exposeToOs;
     const Members members; // this and the next three refuse a request, in this order
-    const Level& level;
+    const QorRaidLevel& level;
     const Caches caches;
     const WriteHandle handle;
     const std::uint32_t type = getRirRaidLevel(spec.raidLevel, spec.initMethod), stripe = getRirStripeSize(spec.stripeSize);

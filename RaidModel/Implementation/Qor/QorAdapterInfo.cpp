@@ -10,6 +10,7 @@
 #include "RaidModel/Implementation/Qor/QorFrame.h"
 #include "RaidModel/Implementation/Qor/QorHelpers.h"
 #include "RaidModel/Implementation/Qor/QorProperties.h"
+#include "RaidModel/Implementation/Qor/QorRaidLevels.h"
 #include "RaidModel/Interface/AdapterFeatures.h"
 #include "RaidModel/Interface/Fields.h"
 #include "storlib/layout/Change.h"
@@ -171,48 +172,28 @@ void readExtendedLimits(AdapterData& a, const std::uint8_t (&data)[46]) {
 
 // The levels that a controller has, and which of them it can expand or change into one another.
 void deriveLevels(AdapterFeatures& features, std::uint32_t raidSupport, bool secondRaid6Table) {
-    struct Level {
-        EnumRaidLevel level;
-        FeatureEnum feature;
-        std::uint32_t bit;
-    };
-    static constexpr Level levels[] = {
-        {raidLevelSimpleVolume, featSimpleVolume, 0x1},
-        {raidLevelSpannedVolume, featSpannedVolume, 0x2},
-        {raidLevel0, featRaid0, 0x8},
-        {raidLevel1, featRaid1, 0x10},
-        {raidLevel10, featRaid10, 0x20},
-        {raidLevel1E, featRaid1E, 0x40},
-        {raidLevel5, featRaid5, 0x80},
-        {raidLevel50, featRaid50, 0x100},
-        {raidLevel5EE, featRaid5EE, 0x200},
-        {raidLevel6, featRaid6, 0x400},
-        {raidLevel60, featRaid60, 0x800},
-        {raidLevel6RS, featRaid6RS, 0x400},
-        {raidLevel60RS, featRaid60RS, 0x800},
-    };
-    const auto supported = [&](const Level& row) {
+    const auto supported = [&](const QorRaidLevel& row) {
         const bool reedSolomon = row.level == raidLevel6RS || row.level == raidLevel60RS;
-        return (raidSupport & row.bit) && (!reedSolomon || secondRaid6Table);
+        return (raidSupport & row.supportBit) && (!reedSolomon || secondRaid6Table);
     };
-    const auto canBecome = [](const Level& row) { // the firmware takes no legs here
+    const auto canBecome = [](const QorRaidLevel& row) { // the firmware takes no legs here
         return row.level != raidLevel50 && row.level != raidLevel60 && row.level != raidLevel60RS;
     };
     struct Change {
-        const Level *source, *target;
+        const QorRaidLevel *source, *target;
         FeatureEnum feature;
     };
     static const auto changes = [&] { // their capabilities are found by name, which is too slow for each snapshot
         std::vector<Change> all;
-        for (const Level& source : levels) {
+        for (const QorRaidLevel& source : qorRaidLevels) {
             if (canBecome(source)) all.push_back({&source, &source, featureNamed(layout::getOCEFeature(source.level))});
-            for (const Level& target : levels)
+            for (const QorRaidLevel& target : qorRaidLevels)
                 if (canBecome(target)) all.push_back({&source, &target, featureNamed(layout::getRLMFeature(source.level, target.level))});
         }
         return all;
     }();
-    for (const Level& level : levels)
-        if (supported(level)) features.setFeature(level.feature, 1);
+    for (const QorRaidLevel& level : qorRaidLevels)
+        if (supported(level)) features.setFeature(level.capability, 1);
     for (const Change& change : changes)
         if (supported(*change.source) && supported(*change.target)) features.setFeature(change.feature, 1);
     features.setFeature(featRaidVolume, 1);

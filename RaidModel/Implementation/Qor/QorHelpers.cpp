@@ -9,6 +9,7 @@
 #include "RaidModel/Implementation/Qor/QorAdapter.h"
 #include "RaidModel/Implementation/Qor/QorFrame.h"
 #include "RaidModel/Implementation/Qor/QorLogicalDriveInfo.h"
+#include "RaidModel/Implementation/Qor/QorRaidLevels.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/Channel.h"
 #include "RaidModel/Interface/HardDrive.h"
@@ -17,20 +18,9 @@
 #include "storlib/util/StringUtils.h"
 
 std::uint32_t getRirRaidLevel(EnumRaidLevel level, EnumInitMethod method) {
-    struct Row {
-        std::int32_t level;
-        std::array<std::uint8_t, 5> type; // by method: build, clear, quick, none, skip
-    };
-    static constexpr Row rows[] = {
-        {raidLevel0, {2, 54, 2, 2, 2}},           {raidLevel1, {1, 23, 29, 28, 29}},         {raidLevel1E, {40, 41, 43, 42, 43}},
-        {raidLevel5, {4, 8, 30, 7, 30}},          {raidLevel5EE, {34, 35, 38, 36, 38}},      {raidLevel10, {13, 25, 31, 13, 31}},
-        {raidLevel50, {26, 27, 32, 26, 32}},      {raidLevelSpannedVolume, {3, 3, 3, 3, 3}}, {raidLevelRaidVolume, {3, 3, 3, 3, 3}},
-        {raidLevelSimpleVolume, {3, 3, 3, 3, 3}}, {raidLevel6, {45, 46, 48, 47, 48}},        {raidLevel6RS, {45, 46, 48, 47, 48}},
-        {raidLevel60, {50, 51, 53, 50, 53}},      {raidLevel60RS, {50, 51, 53, 50, 53}},
-    };
-    const auto row = std::ranges::find(rows, std::int32_t{level}, &Row::level);
-    if (row == std::end(rows)) return 0;
-    return row->type[method > initBuild && method <= initSkip ? method : initBuild];
+    const auto row = std::ranges::find(qorRaidLevels, level, &QorRaidLevel::level);
+    if (row == std::end(qorRaidLevels)) return 0;
+    return row->types[method > initBuild && method <= initSkip ? method : initBuild];
 }
 
 EnumRaidLevel getRaidLevelFromRir(const RIR_CONTAINER_INFO_EXTND* record) {

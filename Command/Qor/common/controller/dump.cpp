@@ -32,8 +32,6 @@ constexpr Name typeNames[] = {{FW_TYPE_NONE, "NONE"},        {FW_TYPE_VOLUME, "V
                               {FW_TYPE_SNAPSHOT_RO, "SSRO"}, {FW_TYPE_RAID5EE, "RAID5EE"},      {FW_TYPE_RAID1E, "RAID1E"},
                               {FW_TYPE_RAID6, "RAID6"},      {FW_TYPE_PASS_THROUGH, "PASSTHRU"}};
 
-bool hasParity(std::uint32_t type) { return type == FW_TYPE_RAID5 || type == FW_TYPE_RAID5EE || type == FW_TYPE_RAID6; }
-
 // The size of the pieces that the members take in turn; blanks where there are none.
 std::string PChunk(const Partition& member) {
     if (member.primaryType != FW_TYPE_STRIPE && !hasParity(member.primaryType)) return "    ";

@@ -191,6 +191,10 @@ enum FirmwareType : std::uint32_t {
     FW_TYPE_RAID6 = 18,
     FW_TYPE_RAID60 = 19,
 };
+// Types that go on without one of their drives.
+constexpr bool isMirror(std::uint32_t type) { return type == FW_TYPE_MIRROR || type == FW_TYPE_RAID1E; }
+constexpr bool hasParity(std::uint32_t type) { return type == FW_TYPE_RAID5 || type == FW_TYPE_RAID5EE || type == FW_TYPE_RAID6; }
+constexpr bool isRedundant(std::uint32_t type) { return isMirror(type) || hasParity(type); }
 
 // In the newer command set. The record of an offline drive has a FirmwareType in the same place.
 enum QorIoRaidType : std::uint32_t {

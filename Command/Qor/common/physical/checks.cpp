@@ -20,9 +20,6 @@ namespace {
 
 constexpr std::uint32_t jobClear = 101;
 
-bool isMirror(std::uint32_t type) { return type == FW_TYPE_MIRROR || type == FW_TYPE_RAID1E; }
-bool isRedundant(std::uint32_t type) { return isMirror(type) || type == FW_TYPE_RAID5 || type == FW_TYPE_RAID5EE || type == FW_TYPE_RAID6; }
-
 // What is known of the drive under test. Each thing is asked for when the first condition needs it.
 class DriveFacts {
 public:

@@ -24,29 +24,15 @@ struct Found {
     bool handled = false;
 
     bool outlivesItsLosses() const {
-        switch (type) {
-            case FW_TYPE_VOLUME:
-            case FW_TYPE_STRIPE:
-            case FW_TYPE_PASS_THROUGH:
-                return false;
-            case FW_TYPE_MIRROR:
-            case FW_TYPE_RAID5:
-            case FW_TYPE_RAID5EE:
-            case FW_TYPE_RAID1E:
-            case FW_TYPE_RAID6:
-                return lostMembers <= 1;
-            default:
-                return true;
-        }
+        if (isRedundant(type)) return lostMembers <= 1;
+        return type != FW_TYPE_VOLUME && type != FW_TYPE_STRIPE && type != FW_TYPE_PASS_THROUGH;
     }
 };
 
 std::uint32_t membersLostElsewhere(const Partition& p) {
     std::uint32_t lost = 0;
     for (std::uint32_t member = 0; member < 32; ++member) lost += (p.dead >> member & 1) != 0 && member != p.primaryOffset;
-    const bool parity = p.primaryType == FW_TYPE_RAID5 || p.primaryType == FW_TYPE_RAID5EE || p.primaryType == FW_TYPE_RAID6;
-    const bool mirror = p.primaryType == FW_TYPE_MIRROR || p.primaryType == FW_TYPE_RAID1E;
-    if (lost == 0 && (p.state & 0x40) != 0 && (parity || (mirror && (p.dead & 1) != 0))) lost = 1;
+    if (lost == 0 && (p.state & 0x40) != 0 && (hasParity(p.primaryType) || (isMirror(p.primaryType) && (p.dead & 1) != 0))) lost = 1;
     return lost;
 }
 
