@@ -141,6 +141,13 @@ TEST_F(ConfigurationTest, OfflineDriveGivesWayToAnOnlineDriveWithItsNumber) {
     EXPECT_EQ(lists->offlineRecords[0].containerNum, 1U); // the lowest that is free
     EXPECT_EQ(CT_FindCtrNumFromHandle(context(), 0x10001), 1U);
     EXPECT_EQ(CT_FindCtrNumFromHandle(context(), 0), 0xFFFFFFFF);
+
+    does({"fail", "8"});
+    does({"fail", "9"}); // drive 0 is offline as well
+    ASSERT_EQ(CT_UpdateContainerLists(context()), 1U);
+    std::vector<std::uint32_t> numbers;
+    for (const auto& record : ctLists(context())->offlineRecords) numbers.push_back(record.containerNum);
+    EXPECT_THAT(numbers, ElementsAre(0U, 1U));
 }
 
 TEST_F(ConfigurationTest, HalvesOfAReconfigurationNameEachOther) {

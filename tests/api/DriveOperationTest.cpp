@@ -4,6 +4,7 @@
 
 #include "Command/Qor/common/physical/blink.h"
 #include "tests/api/NewDrive.h"
+#include "tests/cimcache/FailingDriver.h"
 
 namespace {
 RIR_STORAGE_DEVICE at(std::uint32_t target) {
@@ -19,9 +20,12 @@ protected:
         return RirInitStorageDeviceForRir(handle, noPartitionCheck, &device, force);
     }
     // A stripe set, which does not outlive the loss of a drive.
-    void createOn14And15() {
+    static RIR_STATUS createOn14And15(void* client) {
         constexpr std::uint32_t raid0 = 2;
-        ASSERT_EQ((NewDrive{.type = raid0, .members = {spaceAt(14, 128, 1048576), spaceAt(15, 128, 1048576)}}.create(handle)), 1U);
+        return NewDrive{.type = raid0, .members = {spaceAt(14, 128, 1048576), spaceAt(15, 128, 1048576)}}.create(client);
+    }
+    void createOn14And15() {
+        ASSERT_EQ(createOn14And15(handle), 1U);
         reopen();
     }
     static unsigned kindOf(std::uint32_t target) { return uvosim::controller().drive[target - 8].kind; }
@@ -53,6 +57,40 @@ TEST_F(Drives, AreInitialisedUnlessSomethingStandsOnThem) {
     std::uint32_t count = 3;
     for (const int uninitialise : {0, 1}) EXPECT_EQ(RirInitStorageDeviceSetForRir(handle, 1, 0, list, &count, 0, uninitialise), 137U);
     EXPECT_TRUE(sent(500, 6).empty() && sent(500, 251).empty());
+}
+
+TEST_F(Drives, AreNotInitialisedWhileAQuestionAboutThemIsOpen) {
+    createOn14And15();
+    const std::uint32_t age = uvosim::controller().age;
+    const int questions = FailingDriver::during(FailingDriver::none, [&] { EXPECT_EQ(initialise(14, true), 137U); });
+    for (int k = 0; k < questions; ++k) {
+        reopen();
+        FailingDriver::during(k, [&] { EXPECT_NE(initialise(14, true), 1U) << k; });
+    }
+    EXPECT_EQ(uvosim::controller().age, age) << "the stripe set is whole";
+}
+
+TEST_F(Drives, AreNotInitialisedWhenTheyWereTakenAMomentAgo) {
+    constexpr std::uint32_t readPartitionTable = 212;
+    const auto free = std::make_unique<uvosim::State>(uvosim::controller());
+    bool decided = false; // what comes after that cannot be seen any more
+    for (int moment = 0; !decided && !HasFailure(); ++moment) {
+        static_cast<uvosim::State&>(uvosim::controller()) = *free;
+        reopen();
+        void* other = nullptr;
+        ASSERT_EQ(open(&other), 1U);
+        int request = 0;
+        FailingDriver::fails = [&] {
+            if (request++ != moment) return false;
+            decided = !sent(500, readPartitionTable).empty();
+            EXPECT_TRUE(decided || createOn14And15(other) == 1U);
+            return false;
+        };
+        const RIR_STATUS status = initialise(14, true);
+        EXPECT_EQ(status, decided ? 1U : 137U) << moment;
+        FailingDriver::fails = nullptr;
+        RirCloseAdapter(other);
+    }
 }
 
 TEST_F(Drives, ListsAreRewrittenWithThoseThatFailed) {

@@ -121,7 +121,16 @@ TEST_F(PoolMethods, AnExtentTooManyOfADriveIsNoSecondMember) {
     EXPECT_EQ(logicalDrive(0).getNumHardDrives(), 2U);
 }
 
-TEST_F(PoolMethods, MigrationAndExpansionKeepTheData) {
+class PoolsOnEitherBlockSize : public PoolMethods, public testing::WithParamInterface<std::uint32_t> {
+protected:
+    PoolsOnEitherBlockSize() {
+        for (std::uint32_t i = 0; i < 8; ++i) uvosim::fillDrive(uvosim::controller().drive[i], 8 + i, "sas", 0, GetParam());
+        refresh();
+    }
+};
+INSTANTIATE_TEST_SUITE_P(Drives, PoolsOnEitherBlockSize, testing::Values(smallBlock, largeBlock));
+
+TEST_P(PoolsOnEitherBlockSize, MigrationAndExpansionKeepTheData) {
     ASSERT_EQ(make("RAID_5", {8, 9, 10}, 1000), FSAIF_SUCCESS);
     refresh();
     EXPECT_EQ(change("0_0", "RAID_5", {}, 500), FSAIF_FAIL); // smaller than what it holds
@@ -130,11 +139,12 @@ TEST_F(PoolMethods, MigrationAndExpansionKeepTheData) {
     tiny.push_back(in<CIMObjectPath>("Pool", concrete("0_0")));
     EXPECT_EQ(run("CreateOrModifyStoragePool", service(), tiny), FSAIF_FAIL);
     ASSERT_EQ(change("0_0", "RAID_5", {11}, 3000), FSAIF_SUCCESS);
-    EXPECT_THAT(pools(), ElementsAre("0 new RAID 5 6144000"));
+    const std::uint64_t blocks = megabytesToBlocks(3000, GetParam());
+    EXPECT_THAT(pools(), ElementsAre("0 new RAID 5 " + std::to_string(blocks)));
     ASSERT_EQ(change("0_0", "RAID_6", {12}, 3000), FSAIF_SUCCESS);
     refresh();
     EXPECT_EQ(logicalDrive(0).getNumHardDrives(), 5U);
-    EXPECT_GE(logicalDrive(0).getDataSpace(), 6144000U);
+    EXPECT_GE(logicalDrive(0).getDataSpace(), blocks);
 }
 
 TEST_F(PoolMethods, AMirrorIsAdded) {

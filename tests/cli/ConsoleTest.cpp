@@ -129,6 +129,16 @@ TEST_F(ConsoleTest, ActsOnWhatWasAskedAbout) {
     EXPECT_EQ(program({"TASK", "START", "1", "DEVICE", "0", "14", "clear"}, "qorconf", true), 0) << out.text;
 }
 
+TEST_F(ConsoleTest, ActsOnWhatTheLastQuestionWasAbout) {
+    out.sitDown([] {});
+    ASSERT_EQ(program({"DELETE", "1", "LOGICALDRIVE", "1"}, "qorconf", true), 0) << out.text;
+    out.meanwhile = [&, last = 2 * out.questions] {
+        EXPECT_TRUE(out.questions < last || line("CREATE 1 LOGICALDRIVE 100 0 0 14 0 15").value == 0);
+    };
+    EXPECT_EQ(program({"DELETE", "1", "LOGICALDRIVE", "0"}, "qorconf", true), 2) << out.text;
+    EXPECT_TRUE(uvosim::controller().ld[0].use);
+}
+
 // Somebody ends the program, again and again, each time some requests to the controller later.
 TEST_F(ConsoleTest, IsEndedOnlyBeforeOrAfterAnUpdate) {
     write("/tmp/fw01.ufi", Firmware{.images = {{1, bytes(225, 3)}, {2, bytes(300, 50)}}}.assembled());

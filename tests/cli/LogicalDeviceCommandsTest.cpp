@@ -318,6 +318,42 @@ TEST_F(LogicalDevices, TasksRunOnThem) {
     expectDone("TASK START 1 TESSEL coherencycheck once", "");
 }
 
+struct SecondController : LogicalDevices {
+    SecondController() : LogicalDevices("2") {}
+};
+
+TEST_F(SecondController, IsTheOnlyOneThatItsLinesChange) {
+    const auto state = [](unsigned number) {
+        const uvosim::State& all = uvosim::controller(number);
+        return std::string(reinterpret_cast<const char*>(&all), sizeof all);
+    };
+    for (const char* text : {
+             "CREATE 2 LOGICALDRIVE NAME new 100 1 0 14 0 15",
+             "SETNAME 2 LOGICALDRIVE 3 other",
+             "SETCACHE 2 LOGICALDRIVE 3 roff",
+             "SETPOWER 2 LD 3 slowdown 3",
+             "TASK START 2 LOGICALDRIVE 3 verify_fix",
+             "TASK STOP 2 LOGICALDRIVE 3",
+             "DELETE 2 LOGICALDRIVE 3",
+             "SETSTATE 2 DEVICE 0 14 HSP LOGICALDRIVE 0",
+             "SETSTATE 2 DEVICE 0 14 RDY",
+             "TASK START 2 DEVICE 0 14 clear",
+             "TASK STOP 2 DEVICE 0 14",
+             "UNINIT 2 0 14",
+             "TASK START 2 DEVICE 0 14 initialize",
+             "MODIFY 2 FROM 1 TO 520000 5 0 10 0 11 0 12",
+             "BOOTDEVICE 2 LOGICALDRIVE 2",
+             "FAILOVER 2 on",
+             "SETCONFIG 2 DEFAULT",
+         }) {
+        const std::string first = state(0), second = state(1);
+        const Answer answer = line(text);
+        EXPECT_EQ(answer.value, 0) << text << "\n" << answer.text;
+        EXPECT_TRUE(state(0) == first) << text;
+        EXPECT_FALSE(state(1) == second) << text;
+    }
+}
+
 // ---- Deletion ----
 
 class Deletion : public LogicalDevices {

@@ -1,9 +1,20 @@
 #include <gtest/gtest.h>
 
+#include <array>
+
 #include "storlib/layout/Change.h"
 #include "tests/layout/Drives.h"
 
 using namespace layout;
+
+namespace layout {
+void PrintTo(Kind kind, std::ostream* out) {
+    *out << std::array{"None", "Migration", "Expansion", "Stripe", "Mirror"}.at(static_cast<std::size_t>(kind));
+}
+void PrintTo(Refusal refusal, std::ostream* out) {
+    *out << std::array{"None", "Unsupported", "Members", "Size", "NoChange"}.at(static_cast<std::size_t>(refusal));
+}
+} // namespace layout
 
 namespace {
 
@@ -49,12 +60,15 @@ TEST(Change, TellsKindAndRefusal) {
         {source(raidLevel1, 2), target(raidLevel0, 2, 1), Kind::None, Refusal::Unsupported},
         {source(raidLevel0, 2), target(raidLevel0, 2, 1), Kind::Expansion, Refusal::None},
         {source(raidLevel5, 3), target(raidLevel5, 3, 1, kSize, 64), Kind::Stripe, Refusal::Members},
+        {source(raidLevel5, 3), target(raidLevel5, 2, 1, kSize, 64), Kind::Stripe, Refusal::Members},
         {source(raidLevel5, 3), target(raidLevel5, 3, 0, 0, 64), Kind::Stripe, Refusal::Size},
         {source(raidLevel5, 3), target(raidLevel5, 3, 0, 196 * 2048, 64), Kind::Stripe, Refusal::Size},
         {source(raidLevel5, 3), target(raidLevel5, 3, 0, 195 * 2048, 64), Kind::Stripe, Refusal::None},
         {source(raidLevel5, 3), target(raidLevel5, 3, 0, kSize), Kind::Stripe, Refusal::NoChange},
         {source(raidLevel5, 4), target(raidLevel0, 3, 1), Kind::Migration, Refusal::Members},
         {source(raidLevel5, 4), target(raidLevel0, 4, 0), Kind::Migration, Refusal::None},
+        {source(raidLevel5, 4), target(raidLevel0, 3, 0), Kind::Migration, Refusal::Members},
+        {source(raidLevel5, 3), target(raidLevel0, 3, 0), Kind::Migration, Refusal::None},
         {source(raidLevel1, 2), target(raidLevelSimpleVolume, 0, 1, kSize), Kind::Mirror, Refusal::Members},
         {source(raidLevel1, 2), target(raidLevelSimpleVolume, 1, 0, 2 * kSize), Kind::Mirror, Refusal::Size},
         {source(raidLevelSimpleVolume, 1), target(raidLevel1, 1, 1, kSize), Kind::Mirror, Refusal::None},
@@ -110,6 +124,10 @@ TEST(Change, NeverShrinksADriveUnderItsData) {
     const Source odd = source(raidLevel5, 4, 3 * 100352 + 2);
     ASSERT_EQ(planChange(limits, {}, odd, target(raidLevel6RS, 4, 1, odd.blocks), result), 0);
     EXPECT_EQ(result.segment, 100352u + 512);
+
+    // Whole megabytes leave out the rest of the data, which moves all the same.
+    ASSERT_EQ(planChange(controller(featMorphRaid5ToRaid0), {}, source(raidLevel5, 3), target(raidLevel0, 3, 0, 195 * 2048), result), 0);
+    EXPECT_GE(3 * result.segment, kSize);
 }
 
 TEST(Change, MirrorsPlaceOnlyTheNewDrive) {

@@ -5,6 +5,7 @@
 
 #include "RaidModel/Implementation/Qor/QorReplay.h"
 #include "RaidModel/Interface/Chunk.h"
+#include "RaidModel/Interface/FilterCollection.h"
 #include "storlib/util/LogicalDriveSpec.h"
 #include "tests/live/LiveController.h"
 #include "tests/model/TreeFrom.h"
@@ -33,11 +34,13 @@ protected:
         return copy;
     }
     void deleteEverything() {
-        std::vector<std::uint32_t> ids;
-        library.deleteMultipleLogicalDrives(Addr(0), ids, deleteForceAll, true);
+        for (std::uint32_t i = 0; i < library.getNumAdapters(); ++i) {
+            std::vector<std::uint32_t> ids;
+            library.deleteMultipleLogicalDrives(Addr(i), ids, deleteForceAll, true);
+        }
         renew();
-        for (LogicalDrive* cache : controller().getAllLogicalDrives()) EXPECT_EQ(cache->deleteLogicalDrive(), Ret());
-        for (HardDrive* drive : controller().hardDrives) {
+        for (LogicalDrive* cache : each<LogicalDrive>(library.getSystem(), true)) EXPECT_EQ(cache->deleteLogicalDrive(), Ret());
+        for (HardDrive* drive : each<HardDrive>(library.getSystem(), true)) {
             EXPECT_EQ(drive->getSpareType() ? drive->deleteHotSpare() : Ret(), Ret());
             EXPECT_EQ(drive->isJBOD() ? drive->deleteJBOD() : Ret(), Ret());
         }
@@ -46,8 +49,9 @@ protected:
     Ret replay(std::string text, EnumForceOption force = forceNone, bool slots = false) {
         char* start = text.data();
         forget();
+        const std::uint32_t controllers = library.getNumAdapters();
         const Ret result = library.playConfig(&start, static_cast<std::int32_t>(text.size()), force, replayLog, slots);
-        EXPECT_EQ(library.getNumAdapters(), 1u);
+        EXPECT_EQ(library.getNumAdapters(), controllers);
         return result;
     }
     std::uint64_t megabytes(std::uint32_t number) const { return logicalDrive(number).getDataSpace() / 2048; }
@@ -269,8 +273,6 @@ TEST_F(ConfigReplay, ForceTakesNoDriveInPlaceOfOneWhoseSlotIsGone) {
 TEST_F(ConfigReplay, ForceScalesLogicalDrivesToTheDrives) {
     const std::string whole = save();
     deleteEverything();
-    std::string deeplyNested;
-    for (int level = 0; level < 1000; ++level) deeplyNested = "<LogicalDrive>" + deeplyNested + "</LogicalDrive>";
     struct Case {
         const char* why;
         std::string text;
@@ -294,6 +296,31 @@ TEST_F(ConfigReplay, ForceScalesLogicalDrivesToTheDrives) {
         EXPECT_NEAR(static_cast<double>(megabytes(1)), static_cast<double>(one.size), 2);
         deleteEverything();
     }
+}
+
+struct ReplayOnFourEnclosures : ConfigReplay {
+    ReplayOnFourEnclosures() : ConfigReplay("large") {}
+};
+
+TEST_F(ReplayOnFourEnclosures, ASlotIsThatOfItsEnclosure) {
+    const std::string before = save();
+    deleteEverything();
+    EXPECT_EQ(replay(before, forceNone, true), Ret()) << read(replayLog);
+    EXPECT_EQ(save(), before);
+}
+
+struct ReplayOnTwoControllers : ConfigReplay {
+    ReplayOnTwoControllers() : ConfigReplay("2") {}
+};
+
+TEST_F(ReplayOnTwoControllers, EachGetsItsOwnBack) {
+    ASSERT_EQ(driveAt(14).createAssignedHotSpare(&logicalDrive(0)), Ret());
+    Adapter& second = *library.getAdapter(1);
+    ASSERT_EQ(second.drivesAt(0, 15).at(0)->createAssignedHotSpare(second.getLogicalDrive(1)), Ret());
+    const std::string before = save();
+    deleteEverything();
+    EXPECT_EQ(replay(before), Ret()) << read(replayLog);
+    EXPECT_EQ(save(), before);
 }
 
 class ReplayOnEmptyController : public ConfigReplay {

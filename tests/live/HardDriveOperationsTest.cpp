@@ -2,6 +2,7 @@
 #include "Command/Qor/common/rir_types.h"
 #include "RaidModel/Implementation/Qor/QorHardDrive.h"
 #include "RaidModel/Implementation/Qor/QorPhysicalDeviceAttach.h"
+#include "storlib/util/LogicalDriveSpec.h"
 #include "storlib/util/Progress.h"
 #include "storlib/util/SCSICommand.h"
 #include "tests/live/LiveController.h"
@@ -144,6 +145,18 @@ TEST_F(HardDriveOperations, TasksAreStartedAndShown) {
     ASSERT_EQ(list.getSize(), 1u);
     EXPECT_EQ(list.getProgress(0).getType(), taskVerifyFix);
     EXPECT_EQ(list.getProgress(0).getStatus(), taskStateInProgress);
+}
+
+TEST_F(HardDriveOperations, ClearingSparesWhatAnotherClientHasMadeSince) {
+    QorLib other;
+    ASSERT_EQ(other.getSystemConfig(), Ret());
+    LogicalDriveSpec spec(raidLevel0, EnumStripeSize(64), "made since");
+    spec.blockSize = 512;
+    for (const std::uint32_t target : {14, 15}) spec.addChunk(0, target, 128, 1048576, 0, chunkSegment);
+    ASSERT_EQ(other.createLogicalDrive(Addr(0), spec, true).getReturn(), retSuccess);
+    expectApiError(driveAt(14).startTask(driveTaskClear, nullptr), 137);
+    renew();
+    EXPECT_EQ(controller().getNumLogicalDrives(), 4u);
 }
 
 TEST_F(HardDriveOperations, SelfTestRunsToItsEndOrIsBrokenOff) {

@@ -149,6 +149,16 @@ TEST_F(LogicalDriveChange, LostMembersShowInTheState) {
     EXPECT_EQ(library.setLogicalDriveState(logical(2), logicalOptimal, EnumLogicalDeviceFOCmd(0), 0), Ret()) << "one of its legs is sound";
 }
 
+TEST_F(LogicalDriveChange, ALegThatStaysDownIsNoSuccess) {
+    constexpr char restoreContainer[] = "500/2/120";
+    does({"fail", "16"});
+    does({"fail", "18"});
+    renew();
+    does({"override", restoreContainer, "times=1", "w2=3"});
+    EXPECT_EQ(library.setLogicalDriveState(logical(2), logicalOptimal, EnumLogicalDeviceFOCmd(0), 0).getReturn(), retApiError);
+    EXPECT_EQ(sent(500, 120).size(), 2u);
+}
+
 TEST_F(LogicalDriveChange, ARebuildShowsInTheState) {
     does({"fail", "10"});
     does({"insert", "10"});

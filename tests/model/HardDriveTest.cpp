@@ -20,6 +20,8 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
 
+void PrintTo(const FreeSpace& space, std::ostream* out) { *out << space.numSectors << " blocks from " << space.startSector; }
+
 struct Drive : testing::Test {
     Drive() {
         controller.addChild(channel);

@@ -1,5 +1,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -94,6 +96,16 @@ TEST_F(HostFileTest, ReplacesAWholeFileAndKeepsItsMode) {
     diskFails = true;
     EXPECT_EQ(HostFile::replace("/tmp/config", "newer"), EIO);
     diskFails = false;
+
+    rlimit usual{}; // a full disk takes a part before it refuses the rest, and so does a limit
+    getrlimit(RLIMIT_FSIZE, &usual);
+    const rlimit twoBytes{2, usual.rlim_max};
+    signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &twoBytes);
+    const int full = HostFile::replace("/tmp/config", "newer");
+    setrlimit(RLIMIT_FSIZE, &usual);
+    EXPECT_EQ(full, EFBIG);
+
     EXPECT_EQ(content("/tmp/config"), "new");
     EXPECT_EQ(fs::status(root + "/tmp/config").permissions(), mode);
     EXPECT_EQ(std::distance(fs::directory_iterator(root + "/tmp"), {}), 2); // no temporary file is left

@@ -27,6 +27,7 @@ TEST(UnixLocker, ExcludesOtherProcessesUntilTheHolderIsGone) {
     ASSERT_EQ(read(taken[0], &byte, 1), 1);
 
     UnixLocker locker(EnumAdapterType(2), nullptr);
+    locker.releaseLock(); // gives back nothing, as it holds nothing
     auto waiting = std::async(std::launch::async, [&] { locker.getLock(); });
     EXPECT_EQ(waiting.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
     kill(holder, SIGKILL);
