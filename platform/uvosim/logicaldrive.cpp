@@ -116,7 +116,7 @@ void powerManagement(Call& call) {
     notify(call.c, event::powerChanged, {call.p(1)});
 }
 
-// Commands that change nothing: `good` for a logical drive that exists, else `missing`.
+// Commands that change nothing: Good for a logical drive that exists, else Missing.
 template <u32 Good, u32 Missing>
 void answerOnly(Call& call) {
     onDrive(call, Good, Missing, [](LogDev&) {});

@@ -65,7 +65,7 @@ private:
     CMutexHandle& mutex_;
 };
 
-// A counting semaphore that starts at 0.
+// A counting semaphore that starts at 0. Nothing in the system uses it.
 class CSemaHandle {
 public:
     int set();                  // 1

@@ -1,4 +1,5 @@
-// Writes comma-separated report lines: each number followed by a comma, texts as they stand.
+// Writes comma-separated report lines: each number followed by a comma, texts as they stand. Nothing in the
+// system uses it.
 #pragma once
 #include <cstdint>
 #include <string>

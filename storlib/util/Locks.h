@@ -70,6 +70,7 @@ protected:
     ~SemLocker() = default;
 };
 
+// Nothing in the system uses it.
 class UnixSemLocker : public SemLocker {
 public:
     explicit UnixSemLocker(std::int32_t initial);

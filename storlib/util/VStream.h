@@ -1,4 +1,4 @@
-// A text builder over a growing buffer or a caller's array, with formatted numbers.
+// A text builder over a growing buffer or a caller's array, with formatted numbers. Nothing in the system uses it.
 #pragma once
 #include <array>
 #include <concepts>
@@ -135,8 +135,6 @@ public:
     void GuaranteeBuffer(std::uint32_t n); // room for n bytes and four more
     // Take a final ">" or "/>" off the text, so that attributes can follow, and put it back.
     void PopEOT();
-
-    // ---- Nothing in the system calls these ----
 
     char GetHexPrefixChar(std::uint32_t i) const { return i < hexPrefix.size() ? hexPrefix[i] : 0; }
     void SetNo1000Seperator() { *this << VStream_NS::no1000sep; }

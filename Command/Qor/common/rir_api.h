@@ -154,7 +154,7 @@ RIR_STATUS RirGetAutomaticFailover(void* handle, std::uint32_t* on);
 // ---- Events and tasks (controller/listen.cpp, controller/task.cpp) ----
 
 RIR_STATUS RirPollForEvent(void* handle, std::uint32_t bufferSize, tag_RIR_EVENT* event); // also RIR_STS_NO_EVENT, RIR_STS_EVENTS_LOST
-// Count: room in the list, then the tasks found.
+// The list has room for `bufferSize` bytes; count gives the tasks found.
 RIR_STATUS RirGetTaskList(void* handle, const RIR_STORAGE_DEVICE* device, const tag_RIR_CONTAINER* container, RIR_TASK_DESCRIPTOR* tasks,
                           std::uint32_t* count, std::uint32_t bufferSize);
 RIR_STATUS RirGetTaskDetails(void* handle, std::uint32_t taskId, RIR_TASK_INFO* info);
