@@ -287,24 +287,28 @@ private:
         return code;
     }
 
-    // Leaves in the list what failed. A drive that is initialised alone is taken from its logical devices, also from one that has lost it
-    // and where it looks ready. A raw one is in none, and must not get metadata that it only shall lose: the host may use it.
+    // Erases every drive of the list, and leaves in it those that failed. With force, and where the controller takes one at a time, each is
+    // initialised alone, which takes it from its logical devices, also from one that has lost it and where it looks ready. One that is to
+    // be given back is uninitialised after that. A raw one is in no logical device, and must not get metadata that it only shall lose: the
+    // host may use it.
     int prepare(const Adapter& adapter, AddrCollection& drives, bool back, bool force) {
-        const bool together = !force && (back || adapter.getFeature(featMultiInit) > 0);
-        AddrCollection failed;
-        if (!together)
-            std::erase_if(drives, [&](const Addr& address) {
-                const HardDrive* drive = find<HardDrive>(address);
-                if (back && drive && drive->getState() == driveRaw) return false;
-                const Ret result = run.library->initializeHardDrive(address);
-                done(result);
-                if (result.getReturn() != retSuccess) failed.addAddr(address);
-                return !back || result.getReturn() != retSuccess;
-            });
-        if (!drives.empty())
-            done(back ? run.library->uninitializeHardDriveSet(adapter.getAddr(), drives)
-                      : run.library->initializeHardDriveSet(adapter.getAddr(), drives, false));
-        for (const Addr& drive : failed) drives.addAddr(drive);
+        const bool oneByOne = force || (!back && adapter.getFeature(featMultiInit) <= 0);
+        AddrCollection together, failed;
+        for (const Addr& address : drives) {
+            const HardDrive* drive = find<HardDrive>(address);
+            const bool alone = oneByOne && !(back && drive && drive->getState() == driveRaw);
+            const Ret result = alone ? run.library->initializeHardDrive(address) : Ret();
+            if (alone) done(result);
+            if (result.getReturn() != retSuccess)
+                failed.addAddr(address);
+            else if (back || !alone)
+                together.addAddr(address);
+        }
+        if (!together.empty())
+            done(back ? run.library->uninitializeHardDriveSet(adapter.getAddr(), together)
+                      : run.library->initializeHardDriveSet(adapter.getAddr(), together, false));
+        drives = std::move(together);
+        drives.insert(drives.end(), failed.begin(), failed.end());
         return cmdLibraryResult;
     }
 
