@@ -101,8 +101,7 @@ void insertFeatInfo(const Adapter& a, View& v) {
 
 // One element for each lane of a connector.
 void updateSasConnectorInformation(QorAdapter& a, View& v) {
-    constexpr u32 connectorMap = 0x100;
-    if (!(a.rirSupportedOptions2 & connectorMap)) return void(WyxLogMsg(2, "[OXUIF] SAS connector map not supported!"));
+    if (!(a.rirSupportedOptions2 & SUPP_CONNECTOR_MAP)) return void(WyxLogMsg(2, "[OXUIF] SAS connector map not supported!"));
     const auto lanes = each<QorSASConnector>(&a, false);
     const string n = std::to_string(a.getAdapterID());
     v.column<string>("SPSystemCreationClassName", lanes, systemClass);

@@ -9,7 +9,7 @@
 namespace {
 
 constexpr std::uint32_t zone = 1048576; // blocks that each member takes
-constexpr std::uint32_t deleteDrive = 10, check = 21, rename = 22;
+constexpr std::uint32_t deleteDrive = 10, scrub = 21, rename = 22;
 constexpr int suspend = 0, resume = 1, stop = 2;
 
 class EveryController : public SimulatedHost, public testing::WithParamInterface<const char*> {
@@ -165,7 +165,7 @@ TEST_P(EveryController, MakesLogicalDrivesOfEveryLevel) {
             for (const int action : {suspend, resume, stop}) EXPECT_EQ(RirTask(handle, task, action), task ? 1U : 100U);
         };
         control();
-        EXPECT_EQ(RirContainer(handle, &drive, check, nullptr) == 1, level.redundant);
+        EXPECT_EQ(RirContainer(handle, &drive, scrub, nullptr) == 1, level.redundant);
         control();
         EXPECT_EQ(RirContainer(handle, &drive, deleteDrive, nullptr), 1U);
         EXPECT_TRUE(events().contains(RIR_EM_CONTAINER_DELETE));

@@ -31,10 +31,60 @@ struct _tagRIR_ADAPTER_ENUM_INFO {
     std::uint32_t longSerialNumber; // 0xFFFFFFFF: unknown
 };
 
+// What a controller can do: three words of bits, of which a connector map needs one in each of the last two. The controller API reads the
+// map by FEAT_CONNECTOR_MAP, and those who show it ask for SUPP_CONNECTOR_MAP.
+
+// In `adapterOptions`.
+enum AdapterOption : std::uint32_t {
+    OPT_MANAGED_BATTERY = 0x200,
+    OPT_ALARM = 0x800,
+    OPT_SECOND_BUS_MODE = 0x6000, // both bits
+    OPT_LARGE_FIBS = 0x8000,
+    OPT_SUPPLEMENT = 0x10000,
+    OPT_64BIT_BLOCKS = 0x40000,
+    OPT_ENVIRONMENT = 0x80000,
+    OPT_EXPOSES_ITSELF = 0x2000000, // the host need not be told of logical drives
+    OPT_FLASH_LAYOUT_MARKER = 0x8000000,
+};
+// In `rirSupportedOptions`.
+enum SupplementFeature : std::uint32_t {
+    FEAT_ONLINE_DIAGNOSTIC = 0x1, // and the RAID 6 option byte
+    FEAT_DRIVE_CACHE_POLICY = 0x4,
+    FEAT_SPARE_CANDIDATES = 0x8,   // and the library's own sector on each drive
+    FEAT_EXTENDED_COMMANDS = 0x10, // further RAID levels, and the newer forms of many container commands
+    FEAT_EXTENDED_SUPPLEMENT = 0x80,
+    FEAT_CONNECTOR_MAP = 0x100,
+    FEAT_LOGDEV_LISTS = 0x200,
+    FEAT_DRIVE_SETS = 0x400, // and logical drives tell whether they are partitioned
+    FEAT_LARGE_REPLIES = 0x2000,
+    FEAT_CONTROLLER_CACHE_POLICY = 0x8000,
+    FEAT_DYNAMIC_PROPERTIES = 0x10000,
+    FEAT_LARGE_TRANSFERS = 0x20000,
+    FEAT_SPARES_FOR_SNAPSHOTS = 0x100000,
+    FEAT_LARGE_HANDLES = 0x200000,
+    FEAT_MANUFACTURING_SERIAL = 0x2000000,
+    FEAT_VERIFY_PERIODS = 0x4000000,
+};
+// In `rirSupportedOptions2`.
+enum SupportedOption : std::uint32_t {
+    SUPP_POWER_MANAGEMENT = 0x4,
+    SUPP_NEWER_COMMANDS = 0x8, // the configuration is read and made through the QORIO records
+    SUPP_64BIT_SLICES = 0x10,
+    SUPP_DRIVE_PROTECTION = 0x20,
+    SUPP_OLDER_POOL = 0x40, // the SSD cache as a pool of listed drives
+    SUPP_CONNECTOR_MAP = 0x100,
+    SUPP_POOL_WRITE_CACHE = 0x8000,
+    SUPP_NEWER_POOL = 0x20000,          // the SSD cache as a logical drive
+    SUPP_BAD_STRIPE_COUNTS = 0x1000000, // of whole logical drives
+    SUPP_WORD_176 = 0x2000000,          // of the supplement is valid
+    SUPP_LARGE_NUMBERS = 0x10000000,    // the host may see more logical drives
+    SUPP_EVENT_GROUPS = 0x20000000,
+};
+
+inline constexpr std::uint32_t jbodOption = 0x80;              // in `raidOptions`: the driver shows single drives
 inline constexpr std::uint32_t untoldCachePolicy = 0xFFFFFFFF; // as `deviceCachePolicy`: the controller refuses to tell it
 
-// Everything that is known about an open controller. The option words carry the names that the checks use:
-// `rirSupportedOptions` is the supplement feature word, `rirSupportedOptions2` the supported options word.
+// Everything that is known about an open controller.
 struct RIR_GENERAL_INFO2 {
     wchar_t firstName[257];
     wchar_t serverName[257];
@@ -371,6 +421,35 @@ enum RIR_CONTAINER_TYPE : std::uint32_t {
     RIR_TYPE_RAID6 = 45,
     RIR_TYPE_VOLUME_OF_RAID6 = 49,
     RIR_TYPE_RAID60 = 50,
+};
+
+// What RirContainer does with a logical drive. Codes that are missing are refused.
+enum RIR_CONTAINER_FUNCTION : std::uint32_t {
+    RIR_CO_LOCK = 0,
+    RIR_CO_UNLOCK = 1,
+    RIR_CO_MAKE_READ_ONLY = 2,
+    RIR_CO_MAKE_READ_WRITE = 3,
+    RIR_CO_SET_DELAY = 4,    // of its tasks
+    RIR_CO_CLEAR_UNUSED = 5, // refuses a drive that holds data; the next three and RIR_CO_ZERO do not
+    RIR_CO_CLEAR = 6,
+    RIR_CO_ZERO_ALWAYS = 7,
+    RIR_CO_CLEAR_NEW = 8,
+    RIR_CO_PROMOTE = 9,
+    RIR_CO_DELETE = 10, // refuses a drive that holds data, as the next
+    RIR_CO_DELETE_TOO = 11,
+    RIR_CO_DELETE_IN_USE = 12,
+    RIR_CO_DELETE_UNCONDITIONAL = 13,
+    RIR_CO_MOVE = 14, // to another number
+    RIR_CO_ADD_LEVEL = 18,
+    RIR_CO_SET_USER_FLAGS = 19,
+    RIR_CO_CLEAR_USER_FLAGS = 20,
+    RIR_CO_SCRUB = 21, // builds redundancy
+    RIR_CO_SET_LABEL = 22,
+    RIR_CO_CHECK = 23, // compares, and mends nothing
+    RIR_CO_RESTART_MORPH = 25,
+    RIR_CO_RESTORE_CONTAINER = 26, // takes dead members back
+    RIR_CO_ZERO = 29,
+    RIR_CO_READ_SNAPSHOT_SLOTS = 30,
 };
 
 inline constexpr unsigned mostMembers = 128;

@@ -278,9 +278,9 @@ void QorAdapter::buildPhysAndConnectors() {
         controllerSASPhyInfo.push_back(phy);
     }
 
-    constexpr std::uint32_t hasConnectorMap = 0x100;
     std::uint32_t size = 0;
-    if (!(rirSupportedOptions2 & hasConnectorMap) || !ask("RirGetConnectorMapSize()", RirGetConnectorMapSize(open, &size)) || !size) return;
+    if (!(rirSupportedOptions2 & SUPP_CONNECTOR_MAP) || !ask("RirGetConnectorMapSize()", RirGetConnectorMapSize(open, &size)) || !size)
+        return;
     std::vector<std::uint8_t> map(size);
     if (!ask("RirGetConnectorMap()", RirGetConnectorMap(open, map.data()))) return;
     const auto head = take<ConnectorMapHead>(map);

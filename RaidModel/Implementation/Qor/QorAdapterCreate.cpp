@@ -81,13 +81,12 @@ struct Caches {
 };
 
 Caches cachesOf(const QorAdapter& adapter, const LogicalDriveSpec& spec) {
-    constexpr std::uint32_t ssdWriteCache = 0x8000;
     Caches caches;
     if (spec.isTessel) return caches;
     caches.params.read = spec.readCacheSetting == cacheOn;
     caches.params.write = spec.writeCacheSetting == cacheOn ? 2 : spec.writeCacheSetting == cacheOnWhenProtected ? 1 : 0;
     caches.params.tesselRead = spec.tesselPreferredSetting == tesselEnabled;
-    if (!(adapter.rirSupportedOptions2 & ssdWriteCache)) return caches;
+    if (!(adapter.rirSupportedOptions2 & SUPP_POOL_WRITE_CACHE)) return caches;
     caches.params.tesselWrite = spec.tesselWriteCachePreferredSetting == tesselWriteCacheEnabled;
     const std::int32_t policy = spec.tesselWriteCachePolicySetting;
     if (policy < tesselPolicyDefault || policy > tesselPolicyWriteBackWithWriteThrough)
@@ -226,7 +225,6 @@ private:
 
 Ret QorAdapter::createLogicalDrive(const LogicalDriveSpec& spec, bool exposeToOs) {
     return guarded("QorAdapter::createLogicalDrive()", [&] {
-        constexpr std::uint32_t newerCommandSet = 0x8;
         QorTracePrintf("initMethod:%d   bNoBuild:%d\n", int(spec.initMethod), spec.initMethod == initSkip);
         printChunkSpec(spec.chunks);
         if (spec.raidLevel == raidLevel10) {
@@ -237,9 +235,9 @@ Ret QorAdapter::createLogicalDrive(const LogicalDriveSpec& spec, bool exposeToOs
         needsAllLogicalDrives();
         needsNoPreserved();
         Creation creation(*this, spec, exposeToOs);
-        const bool volume = spec.raidLevel == raidLevelRaidVolume;
+        const bool volume = spec.raidLevel == raidLevelRaidVolume, newerCommands = rirSupportedOptions2 & SUPP_NEWER_COMMANDS;
         Ret result;
-        result.setMiscErrors(volume ? creation.overLogicalDrives() : creation.overHardDrives(rirSupportedOptions2 & newerCommandSet), 0);
+        result.setMiscErrors(volume ? creation.overLogicalDrives() : creation.overHardDrives(newerCommands), 0);
         return result;
     });
 }

@@ -205,27 +205,28 @@ void deriveFeatures(AdapterFeatures& features, const RIR_GENERAL_INFO2& info, co
         for (const FeatureEnum feature : list) features.setFeature(feature, on);
     };
     const std::uint32_t adapter = info.adapterOptions, supplement = info.rirSupportedOptions, supported = info.rirSupportedOptions2;
-    const bool tessel3 = supported & 0x20000;
+    const bool tessel3 = supported & SUPP_NEWER_POOL;
     set(true, {featQuickInit, featBuildClear, featBuildNormal, featReadCacheChangeable, featCacheSupport, featDataScrubbing,
                featAutoRebuild, featFlashBios, featDownDrive, featATAPassThru, featMixedArrays, featSasProtectSataArrays,
                featSataProtectSasArrays, featForceOnline});
-    set(supported & 0x8, {featFastInit, featNoBuild});
-    set(adapter & 0x40000, {feat64BitLBA});
-    set(adapter & 0x800, {featAlarmSupport});
-    set(adapter & 0x80000, {featHeatSensor});
-    set(supplement & 0x4, {featEnableHDDCache});
-    set(supplement & 0x10, {featCopyBack, featCpldUpdate, featSeepromUpdateFeature, featUARTControlSupport, featDeleteContainerAll});
-    set(supplement & 0x400, {featMultiInit});
-    set(supplement & 0x8000, {featGlobalPhysicalDevicesWriteCachePolicy});
-    set(supplement & 0x4000000, {featBkgrndScrubInDays});
-    set(supported & 0x4, {featPowerManagement});
-    set(supported & 0x20, {featProtectUnprotect});
-    set((supported & 0x40) && !tessel3, {featTesselSupport});
-    set(supported & 0x8000, {featTesselWriteCacheSupport});
-    set(supported & 0x20000000, {featAifNotificationGrouping});
-    set((info.raidOptions & 0x80) && info.ownInterface, {featJBOD, featJBODDriver}); // others do not tell which drive is one
+    set(supported & SUPP_NEWER_COMMANDS, {featFastInit, featNoBuild});
+    set(adapter & OPT_64BIT_BLOCKS, {feat64BitLBA});
+    set(adapter & OPT_ALARM, {featAlarmSupport});
+    set(adapter & OPT_ENVIRONMENT, {featHeatSensor});
+    set(supplement & FEAT_DRIVE_CACHE_POLICY, {featEnableHDDCache});
+    set(supplement & FEAT_EXTENDED_COMMANDS,
+        {featCopyBack, featCpldUpdate, featSeepromUpdateFeature, featUARTControlSupport, featDeleteContainerAll});
+    set(supplement & FEAT_DRIVE_SETS, {featMultiInit});
+    set(supplement & FEAT_CONTROLLER_CACHE_POLICY, {featGlobalPhysicalDevicesWriteCachePolicy});
+    set(supplement & FEAT_VERIFY_PERIODS, {featBkgrndScrubInDays});
+    set(supported & SUPP_POWER_MANAGEMENT, {featPowerManagement});
+    set(supported & SUPP_DRIVE_PROTECTION, {featProtectUnprotect});
+    set((supported & SUPP_OLDER_POOL) && !tessel3, {featTesselSupport});
+    set(supported & SUPP_POOL_WRITE_CACHE, {featTesselWriteCacheSupport});
+    set(supported & SUPP_EVENT_GROUPS, {featAifNotificationGrouping});
+    set((info.raidOptions & jbodOption) && info.ownInterface, {featJBOD, featJBODDriver}); // others do not tell which drive is one
     set(p.valid(controllerMode), {featHBAMode});
-    set(p.valid(controllerMode) && (supported & 0x10000000), {featSimpleVolumeMode});
+    set(p.valid(controllerMode) && (supported & SUPP_LARGE_NUMBERS), {featSimpleVolumeMode});
     set(info.controllerMode == modeVantix, {featVantixSupport});
     set(p.valid(runtimeBios) || p.valid(arrayBbs) || p.valid(drivesDuringPost) || p.valid(backplane), {featCtrlASettings});
 
@@ -310,7 +311,6 @@ void QorAdapter::readInformation() {
 }
 
 void QorAdapter::readIdentity() {
-    constexpr std::uint32_t manufacturingSerial = 0x2000000;
     const auto version = [](const RirRevision& revision, auto& text, std::uint32_t& build) {
         text = versionText(revision).c_str();
         build = revision.build;
@@ -321,7 +321,7 @@ void QorAdapter::readIdentity() {
         serialNum0 = info.serialNumber[0];
         serialNum1 = info.serialNumber[1];
     }
-    longSerialNum = info.rirSupportedOptions & manufacturingSerial ? info.longSerialNumber : 0;
+    longSerialNum = info.rirSupportedOptions & FEAT_MANUFACTURING_SERIAL ? info.longSerialNumber : 0;
     version(info.firmwareRevision, firmwareVersion, firmwareBuildNum);
     version(info.miniportDriverRevision, driverVersion, driverBuildNum);
     version(info.biosRevision, biosVersion, biosBuildNum);

@@ -45,7 +45,7 @@ bool owns(const Record& record, const RIR_PARTITION_INFO& partition) {
 }
 
 // The controller counts bad stripes of whole logical drives, else bad blocks of partitions.
-bool countsBadStripes(const QorAdapter& adapter) { return (adapter.rirSupportedOptions2 & 0x01000000) != 0; }
+bool countsBadStripes(const QorAdapter& adapter) { return (adapter.rirSupportedOptions2 & SUPP_BAD_STRIPE_COUNTS) != 0; }
 
 // The stripes of one cycle, as this controller lays them out.
 layout::Cycle cycleOf(const QorAdapter& adapter, EnumRaidLevel level, std::uint32_t members) {

@@ -153,9 +153,8 @@ void QorGetLogicalDriveProgress(void* handle, QorLogicalDriveInfo* record, Progr
 }
 
 RIR_STATUS setTaskDelay(void* writeHandle, tag_RIR_CONTAINER container, EnumPriorityLevel priority) {
-    constexpr std::uint32_t setDelay = 4;
     std::uint32_t delay = getRirDelay(priority);
-    return RirContainer(writeHandle, &container, setDelay, &delay);
+    return RirContainer(writeHandle, &container, RIR_CO_SET_DELAY, &delay);
 }
 
 void SafeAsciiCopy(char* to, const char* from, std::uint32_t n) { StringUtils::safeASCIICopy(to, from, n); }

@@ -49,37 +49,36 @@ Ret QorBasicLogicalDrive::setTaskPriority(std::uint32_t taskID, EnumPriorityLeve
 
 namespace {
 
-enum ContainerOperation : std::uint32_t { zeroAlways = 7, deleteUnconditional = 13, scrub = 21, setLabel = 22, check = 23, restore = 26 };
-
-Ret containerCall(const QorBasicLogicalDrive& drive, const char* text, ContainerOperation operation, void* parameter = nullptr,
+Ret containerCall(const QorBasicLogicalDrive& drive, const char* text, RIR_CONTAINER_FUNCTION function, void* parameter = nullptr,
                   std::source_location where = std::source_location::current()) {
     const WriteHandle handle(drive, where);
-    return apiResult(text, RirContainer(handle, drive.getContainer(), operation, parameter), {}, where);
+    return apiResult(text, RirContainer(handle, drive.getContainer(), function, parameter), {}, where);
 }
 
 } // namespace
 
 Ret QorBasicLogicalDrive::verify() {
-    return guarded("QorBasicLogicalDrive::verify()", [&] { return containerCall(*this, "RirContainer(x,x,x,x)", check); });
+    return guarded("QorBasicLogicalDrive::verify()", [&] { return containerCall(*this, "RirContainer(x,x,x,x)", RIR_CO_CHECK); });
 }
 
 Ret QorBasicLogicalDrive::synchronize() {
-    return guarded("QorBasicLogicalDrive::synchronize()", [&] { return containerCall(*this, "RirContainer(x,x,x,x)", scrub); });
+    return guarded("QorBasicLogicalDrive::synchronize()", [&] { return containerCall(*this, "RirContainer(x,x,x,x)", RIR_CO_SCRUB); });
 }
 
 Ret QorBasicLogicalDrive::initializeLogicalDrive(EnumInitMethod method, EnumPriorityLevel) {
     return guarded("QorBasicLogicalDrive::initializeLogicalDrive()", [&] {
         if (method != initClear) badParam("methodIN != INIT_CLEAR", 0);
         qorAdapter->needsUnmounted(*this);
-        return containerCall(*this, "RirContainer(x,x,RIR_CO_ZERO_ALWAYS,x)", zeroAlways);
+        return containerCall(*this, "RirContainer(x,x,RIR_CO_ZERO_ALWAYS,x)", RIR_CO_ZERO_ALWAYS);
     });
 }
 
 // ---- The drive itself ----
 
 Ret QorBasicLogicalDrive::deleteLogicalDrive() {
-    return guarded("QorBasicLogicalDrive::deleteLogicalDrive()",
-                   [&] { return containerCall(*this, "RirContainer(x, x, RIR_CO_DELETE_UNCONDITIONAL, NULL)", deleteUnconditional); });
+    return guarded("QorBasicLogicalDrive::deleteLogicalDrive()", [&] {
+        return containerCall(*this, "RirContainer(x, x, RIR_CO_DELETE_UNCONDITIONAL, NULL)", RIR_CO_DELETE_UNCONDITIONAL);
+    });
 }
 
 Ret QorBasicLogicalDrive::setName(const char* text) {
@@ -90,7 +89,7 @@ Ret QorBasicLogicalDrive::setName(const char* text) {
         if (length > longest) badParam("strlen(pNameIN) too long", static_cast<std::int32_t>(length));
         char label[longest + 1] = {};
         std::memcpy(label, text, length);
-        return containerCall(*this, "RirContainer(x,x,RIR_CO_SET_LABEL,x)", setLabel, label);
+        return containerCall(*this, "RirContainer(x,x,RIR_CO_SET_LABEL,x)", RIR_CO_SET_LABEL, label);
     });
 }
 
@@ -106,7 +105,7 @@ Ret QorBasicLogicalDrive::setState(EnumLogicalDeviceState wanted, EnumLogicalDev
         const std::vector<QorLogicalDriveInfo*> containers = memberRecords.empty() ? std::vector{containerRecord} : memberRecords;
         Ret first;
         for (QorLogicalDriveInfo* record : containers) {
-            const RIR_STATUS status = RirContainer(handle, record->getContainer(), restore, nullptr);
+            const RIR_STATUS status = RirContainer(handle, record->getContainer(), RIR_CO_RESTORE_CONTAINER, nullptr);
             if (status == noDeadPartitions) continue;
             first.keepFirst(apiResult("RirContainer(x, x, RIR_CO_RESTORE_CONTAINER, NULL)", status));
         }

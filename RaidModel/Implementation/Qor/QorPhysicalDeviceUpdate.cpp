@@ -50,8 +50,8 @@ void setDriveState(HardDrive& drive, const RIR_STORAGE_DEVICE_INFO& info, const 
             drive.state = driveOnline;
         }
     }
-    // The option's bit has a second meaning on controllers in other modes.
-    constexpr std::uint32_t exposesDrives = 1U << 25;
+    // In Vantix mode the bit has a second meaning beside the manufacturing serial number.
+    constexpr std::uint32_t exposesDrives = FEAT_MANUFACTURING_SERIAL;
     const bool exposes =
         adapter && adapter->getFunctionalMode() == modeVantix && (adapter->getRirInfo()->rirSupportedOptions & exposesDrives);
     if (exposes && usage != RIR_DU_FAILED && !info.directExposure)
@@ -80,8 +80,7 @@ void setDriveProperties(HardDrive& drive, const RIR_STORAGE_DEVICE_INFO& info, c
     drive.pmState = info.pmState;
     drive.pmSupportedStates = info.pmSupportedStates;
     drive.nonSpinning = info.nonSpinning;
-    constexpr std::uint32_t ssdCaching = 1U << 6 | 1U << 17;
-    if (adapter && (adapter->getRirInfo()->rirSupportedOptions2 & ssdCaching)) {
+    if (adapter && (adapter->getRirInfo()->rirSupportedOptions2 & (SUPP_OLDER_POOL | SUPP_NEWER_POOL))) {
         drive.TesselAssigned = info.tesselAssigned;
         drive.TesselCapable = info.tesselCapable;
     }
@@ -115,7 +114,6 @@ void setTexts(PhysicalDevice& device, const RIR_STORAGE_DEVICE_INFO& info, const
 // Drives of one vendor tell it in places of their own.
 void setSerialNumber(QorPhysicalDeviceAttach& attachment, PhysicalDevice& device, const RIR_STORAGE_DEVICE_INFO& info,
                      QorAdapter* adapter) {
-    constexpr std::uint32_t givesSerialNumbers = 1U << 3;
     if (std::string_view(device.getVendor()).starts_with("ZAM")) {
         SCSICommand inquiry;
         Ret answer;
@@ -127,7 +125,7 @@ void setSerialNumber(QorPhysicalDeviceAttach& attachment, PhysicalDevice& device
         } else if (adapter) {
             adapter->ask("RirSendScsiCommand()", rirStatus(answer.getAPIReturn()), {QorAdapter::anyRefusal});
         }
-    } else if (adapter && (adapter->getRirInfo()->rirSupportedOptions2 & givesSerialNumbers)) {
+    } else if (adapter && (adapter->getRirInfo()->rirSupportedOptions2 & SUPP_NEWER_COMMANDS)) {
         device.serialNumber = deviceText(info.serialNumber, sizeof info.serialNumber).c_str();
     }
 }

@@ -18,8 +18,6 @@
 namespace {
 constexpr std::uint32_t hostBusInformation = 0x20; // in the further options
 
-constexpr std::uint32_t jbodOption = 0x80;
-
 // Pairs of components and the lowest build of either that the other accepts.
 struct Compatibility {
     std::uint32_t a, b, lowest;

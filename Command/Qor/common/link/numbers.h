@@ -1,55 +1,8 @@
-// The firmware's vocabulary: what it can do, how it answers, and how it numbers the layouts of logical drives. A number that stands in
-// one row of a table only, beside what it means, has no name here.
+// The firmware's vocabulary: how it answers, and how it numbers the layouts of logical drives. A number that stands in one row of a table
+// only, beside what it means, has no name here.
 #pragma once
 
 #include <cstdint>
-
-// ---- What a controller can do: three words of bits ----
-
-// In the adapter information.
-enum AdapterOption : std::uint32_t {
-    OPT_MANAGED_BATTERY = 0x200,
-    OPT_ALARM = 0x800,
-    OPT_SECOND_BUS_MODE = 0x6000, // both bits
-    OPT_LARGE_FIBS = 0x8000,
-    OPT_SUPPLEMENT = 0x10000,
-    OPT_64BIT_BLOCKS = 0x40000,
-    OPT_ENVIRONMENT = 0x80000,
-    OPT_EXPOSES_ITSELF = 0x2000000, // the host need not be told of logical drives
-    OPT_FLASH_LAYOUT_MARKER = 0x8000000,
-};
-
-// In the supplement information: its feature word and its supported options.
-enum SupplementFeature : std::uint32_t {
-    FEAT_ONLINE_DIAGNOSTIC = 0x1, // and the RAID 6 option byte
-    FEAT_DRIVE_CACHE_POLICY = 0x4,
-    FEAT_SPARE_CANDIDATES = 0x8,   // and the library's own sector on each drive
-    FEAT_EXTENDED_COMMANDS = 0x10, // further RAID levels, and the newer forms of many container commands
-    FEAT_EXTENDED_SUPPLEMENT = 0x80,
-    FEAT_CONNECTOR_MAP = 0x100,
-    FEAT_LOGDEV_LISTS = 0x200,
-    FEAT_DRIVE_SETS = 0x400, // and logical drives tell whether they are partitioned
-    FEAT_LARGE_REPLIES = 0x2000,
-    FEAT_CONTROLLER_CACHE_POLICY = 0x8000,
-    FEAT_DYNAMIC_PROPERTIES = 0x10000,
-    FEAT_LARGE_TRANSFERS = 0x20000,
-    FEAT_SPARES_FOR_SNAPSHOTS = 0x100000,
-    FEAT_LARGE_HANDLES = 0x200000,
-    FEAT_MANUFACTURING_SERIAL = 0x2000000,
-    FEAT_VERIFY_PERIODS = 0x4000000,
-};
-enum SupportedOption : std::uint32_t {
-    SUPP_POWER_MANAGEMENT = 0x4,
-    SUPP_NEWER_COMMANDS = 0x8, // the configuration is read and made through the QORIO records
-    SUPP_64BIT_SLICES = 0x10,
-    SUPP_DRIVE_PROTECTION = 0x20,
-    SUPP_OLDER_POOL = 0x40, // the SSD cache as a pool of listed drives
-    SUPP_POOL_WRITE_CACHE = 0x8000,
-    SUPP_NEWER_POOL = 0x20000,       // the SSD cache as a logical drive
-    SUPP_WORD_176 = 0x2000000,       // of the supplement is valid
-    SUPP_LARGE_NUMBERS = 0x10000000, // the host may see more logical drives
-    SUPP_EVENT_GROUPS = 0x20000000,
-};
 
 // ---- Answers ----
 

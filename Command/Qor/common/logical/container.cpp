@@ -19,34 +19,6 @@
 
 namespace {
 
-enum Function : std::uint32_t {
-    doLock = 0,
-    doUnlock = 1,
-    doMakeReadOnly = 2,
-    doMakeReadWrite = 3,
-    doSetDelay = 4,
-    doClearUnused = 5,
-    doClear = 6,
-    doInitialise = 7,
-    doClearNew = 8,
-    doPromote = 9,
-    doDelete = 10,
-    doDeleteToo = 11,
-    doDeleteInUse = 12,
-    doDeleteByForce = 13,
-    doMove = 14,
-    doAddLevel = 18,
-    doSetUserFlags = 19,
-    doClearUserFlags = 20,
-    doScrub = 21,
-    doSetName = 22,
-    doCheck = 23,
-    doRestartMorph = 25,
-    doReviveMembers = 26,
-    doZero = 29,
-    doReadSnapshotSlots = 30,
-};
-
 void CT_Zero(FSAAPI_CONTEXT& c, std::uint32_t number) {
     run(c, ctZero, {number, 0xFFFFFFFF});
     AIF_FileSystemChange(c, number);
@@ -151,24 +123,24 @@ T& operand(void* argument) {
 void changeSetting(FSAAPI_CONTEXT& c, std::uint32_t n, std::uint32_t function, void* argument) {
     using namespace refuse;
     switch (function) {
-        case doLock:
+        case RIR_CO_LOCK:
             PCK_ThrowIfContainerIs(c, n, partOfMultilevel);
             return CT_LockContainer(c, n);
-        case doUnlock:
+        case RIR_CO_UNLOCK:
             PCK_ThrowIfContainerIs(c, n, partOfMultilevel | taskRunning);
             return CT_UnlockContainer(c, n);
-        case doMakeReadOnly:
-        case doMakeReadWrite:
+        case RIR_CO_MAKE_READ_ONLY:
+        case RIR_CO_MAKE_READ_WRITE:
             PCK_ThrowIfContainerIs(c, n, refuse::open | locked | snapshotSource | snapshot | brokenMirrorHalf | partOfMultilevel);
-            function == doMakeReadOnly ? CT_MakeReadOnly(c, n) : CT_MakeReadWrite(c, n);
+            function == RIR_CO_MAKE_READ_ONLY ? CT_MakeReadOnly(c, n) : CT_MakeReadWrite(c, n);
             return RirCtrChangeComplete(c, n);
-        case doSetDelay:
+        case RIR_CO_SET_DELAY:
             return setDelay(c, n, operand<const std::uint32_t>(argument));
-        case doSetUserFlags:
+        case RIR_CO_SET_USER_FLAGS:
             return changeUserFlags(c, n, operand<const std::uint16_t>(argument), 0);
-        case doClearUserFlags:
+        case RIR_CO_CLEAR_USER_FLAGS:
             return changeUserFlags(c, n, 0, operand<const std::uint16_t>(argument));
-        case doSetName:
+        case RIR_CO_SET_LABEL:
             PCK_ThrowIfContainerIs(c, n, locked | passThrough | partOfMultilevel);
             return CT_SetName(c, n, argument ? static_cast<const char*>(argument) : "");
         default:
@@ -180,40 +152,40 @@ void runFunction(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id, std::uint32_t f
     using namespace refuse;
     const std::uint32_t n = id.number;
     switch (function) {
-        case doClearUnused:
+        case RIR_CO_CLEAR_UNUSED:
             if (holdsData(CT_GetContainerUsage(c, n))) throw RIR_STS_HOLDS_DATA;
             return zero(c, id);
-        case doClear:
-        case doInitialise:
-        case doClearNew:
-        case doZero:
+        case RIR_CO_CLEAR:
+        case RIR_CO_ZERO_ALWAYS:
+        case RIR_CO_CLEAR_NEW:
+        case RIR_CO_ZERO:
             return zero(c, id);
-        case doPromote:
+        case RIR_CO_PROMOTE:
             return promote(c, n);
-        case doDelete:
-        case doDeleteToo:
+        case RIR_CO_DELETE:
+        case RIR_CO_DELETE_TOO:
             return deleteDrive(c, id, Deletion::ofUnused);
-        case doDeleteInUse:
+        case RIR_CO_DELETE_IN_USE:
             return deleteDrive(c, id, Deletion::ofMounted);
-        case doDeleteByForce:
+        case RIR_CO_DELETE_UNCONDITIONAL:
             return deleteDrive(c, id, Deletion::byForce);
-        case doMove:
+        case RIR_CO_MOVE:
             return move(c, n, operand<const tag_RIR_CONTAINER>(argument).number);
-        case doAddLevel:
+        case RIR_CO_ADD_LEVEL:
             PCK_ThrowIfContainerIs(c, n, locked | passThrough | snapshotSource | snapshot | partOfMultilevel | multilevel);
             CT_CheckMaxNumberOfPartitions(c, 1);
             return CT_AddLevel(c, n);
-        case doScrub:
+        case RIR_CO_SCRUB:
             return scrub(c, n);
-        case doCheck:
+        case RIR_CO_CHECK:
             checkRedundancy(c, n);
             return PCK_ContainerIs(c, n, singleLevel) ? CT_CheckContainer(c, n) : CT_Check2Container(c, n);
-        case doRestartMorph:
+        case RIR_CO_RESTART_MORPH:
             PCK_ThrowIfContainerIs(c, n, locked);
             return CT_RestartMorph(c, n);
-        case doReviveMembers:
+        case RIR_CO_RESTORE_CONTAINER:
             return reviveMembers(c, id);
-        case doReadSnapshotSlots:
+        case RIR_CO_READ_SNAPSHOT_SLOTS:
             return readSnapshotSlots(c, operand<SnapshotSlots>(argument));
         default:
             return changeSetting(c, n, function, argument);
@@ -321,7 +293,7 @@ void checkIdentity(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id) {
 
 RIR_STATUS RirContainer(void* handle, tag_RIR_CONTAINER* container, std::uint32_t functionCode, void* argument) {
     return entry<Gate::Write>("RirContainer", handle, [&](FSAAPI_CONTEXT& c) {
-        if (!container && functionCode != doReadSnapshotSlots) throw RIR_STS_BAD_PARAMETER;
+        if (!container && functionCode != RIR_CO_READ_SNAPSHOT_SLOTS) throw RIR_STS_BAD_PARAMETER;
         if (container) checkIdentity(c, *container);
         runFunction(c, container ? *container : tag_RIR_CONTAINER{}, functionCode, argument);
     });

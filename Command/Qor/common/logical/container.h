@@ -11,7 +11,7 @@
 #include "Command/Qor/common/logical/expose.h"
 #include "Command/Qor/common/rir_types.h"
 
-// Argument of RirContainer with code 30: of which snapshot source, and the answer, a bit for each snapshot slot in use.
+// Argument of RIR_CO_READ_SNAPSHOT_SLOTS: of which snapshot source, and the answer, a bit for each snapshot slot in use.
 #pragma pack(push, 4)
 struct SnapshotSlots {
     tag_RIR_CONTAINER container;

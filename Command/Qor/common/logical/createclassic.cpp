@@ -241,10 +241,9 @@ void create(FSAAPI_CONTEXT& c, tag_RIR_CONTAINER* container, Request request, st
             if (any) must(RirContainerSetCacheParams(c.asHandle(), container, request.cache));
         },
         [&] {
-            constexpr std::uint32_t functionScrub = 21, functionClear = 8;
             const bool clear = request.type == layout.clear, build = request.type == layout.build;
             if (!request.skip && (clear || build))
-                must(RirContainer(c.asHandle(), container, clear ? functionClear : functionScrub, nullptr));
+                must(RirContainer(c.asHandle(), container, clear ? RIR_CO_CLEAR_NEW : RIR_CO_SCRUB, nullptr));
         },
     });
 }

@@ -100,7 +100,6 @@ DrivesOnDisks CT_FindContainersToDeleteByDisk(FSAAPI_CONTEXT& c, std::span<const
 void PCK_CheckAndRemoveActiveCtrs(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, bool allowRemove, bool force) {
     const RirApiEntryExit trace("PCK_CheckAndRemoveActiveCtrs");
     CT_InvalidateCache(c);
-    constexpr std::uint32_t deleteInUse = 12, deleteByForce = 13;
     RIR_STORAGE_DEVICE device;
     SCSI_GetStandardID(c, device, deviceHandle);
     std::optional<tag_RIR_CONTAINER> last;
@@ -110,6 +109,6 @@ void PCK_CheckAndRemoveActiveCtrs(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle,
         tag_RIR_CONTAINER first = drives.front();
         if (!allowRemove || last == first) throw RIR_STS_DISK_IN_USE; // a drive that comes again could not be removed
         last = first;
-        must(RirContainer(c.asHandle(), &first, force ? deleteByForce : deleteInUse, nullptr));
+        must(RirContainer(c.asHandle(), &first, force ? RIR_CO_DELETE_UNCONDITIONAL : RIR_CO_DELETE_IN_USE, nullptr));
     }
 }
