@@ -406,7 +406,9 @@ TEST_F(SsdPoolTest, TakesAndReleasesDrives) {
     EXPECT_NE(missing.text.find("Disk 0,99 does not exist\n"), std::string::npos) << missing.text;
     EXPECT_EQ(line("SETTESSEL 1 ADDTOPOOL 0 17").value, 0);
     EXPECT_EQ(line("SETTESSEL 1 CLEAR").value, 0);
-    EXPECT_EQ(line("SETTESSEL 1 ADDTOPOOL 0 17").value, 0);
+    does({"insert", "40", "ssd"}); // a new drive is prepared first
+    EXPECT_EQ(line("SETTESSEL 1 ADDTOPOOL 0 17 0 40").value, 0);
+    EXPECT_EQ(shown("GETCONFIG 1 AD", "SSDs assigned to Tessel pool"), "2");
 
     EXPECT_EQ(line("CREATE 1 LOGICALDRIVE TESSELREADCACHE ion 100 1 0 8 0 9").value, 0);
     EXPECT_EQ(shown("GETCONFIG 1 LD", "Tessel read cache status"), "On");

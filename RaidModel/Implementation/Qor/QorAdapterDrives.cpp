@@ -6,6 +6,7 @@
 #include "RaidModel/Implementation/Qor/QorAdapter.h"
 #include "RaidModel/Implementation/Qor/QorFrame.h"
 #include "RaidModel/Implementation/Qor/QorHelpers.h"
+#include "RaidModel/Implementation/Qor/QorPhysicalDeviceAttach.h"
 #include "RaidModel/Interface/HardDrive.h"
 #include "RaidModel/Interface/LogicalDrive.h"
 #include "storlib/util/Progress.h"
@@ -194,9 +195,12 @@ Ret QorAdapter::addDriveToTesselPool(AddrCollection& drives) {
     return guarded("QorAdapter::addDriveToTesselPool()", [&] {
         if (drives.getAddrCount() > 1) notSupported("more than one drive", static_cast<std::int32_t>(drives.getAddrCount()));
         needsAllLogicalDrives();
-        for (const Addr& address : drives)
-            if (const HardDrive* drive = hardDriveAt(*this, address.getChannelID(), address.getDeviceID()); drive && drive->isHostsOwn())
-                refused("drive of the host", RIR_STS_DEVICE_CONFIGURED);
+        for (const Addr& address : drives) {
+            const HardDrive* drive = hardDriveAt(*this, address.getChannelID(), address.getDeviceID());
+            if (drive && drive->isHostsOwn()) refused("drive of the host", RIR_STS_DEVICE_CONFIGURED);
+            if (drive && drive->IsTesselCapable() && !getFeature(featTessel3Supported))
+                prepareDrives(WriteHandle(*this), {needAttachment(*drive, "pAttach==NULL").getRirInfo()});
+        }
         return changePool(drives, true);
     });
 }
