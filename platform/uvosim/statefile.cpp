@@ -106,7 +106,10 @@ std::shared_ptr<Mapping> mappingOf(const struct stat& file, const std::string& n
         struct stat old;
         return fstat(m->file, &old) != 0 || old.st_nlink == 0;
     });
-    int own = open();
+    int first = open();
+    if (first < 0) throw std::runtime_error(name + ": " + std::strerror(errno));
+    int own = fcntl(first, F_DUPFD_CLOEXEC, STDERR_FILENO + 1); // a program without standard streams must not print into it
+    ::close(first);
     if (own < 0) throw std::runtime_error(name + ": " + std::strerror(errno));
     return all.emplace_back(map(own, name));
 }

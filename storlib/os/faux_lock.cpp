@@ -105,7 +105,7 @@ void CAdapterLockHandler::ReleaseAdapter(const std::string& adapterName) {
 
 // Locks the controller's node: everybody may put something into the lock folder, but only the superuser opens the node.
 CAdapterLockHandler::FirmwareUpdate::FirmwareUpdate(const std::string& adapterName)
-    : descriptor_(open(hostPath(faux_mbFullAdapterName(adapterName)).c_str(), O_RDWR | O_CLOEXEC)) {
+    : descriptor_(HostFile::beyondStreams(open(hostPath(faux_mbFullAdapterName(adapterName)).c_str(), O_RDWR | O_CLOEXEC))) {
     struct flock whole {};
     whole.l_type = F_WRLCK;
     if (descriptor_ >= 0 && fcntl(descriptor_, F_OFD_SETLK, &whole) == 0) return;
