@@ -330,8 +330,10 @@ void TaskProgress::checkProgress(Adapter* adapter, const NRMProgressCollection& 
 }
 
 bool TaskProgress::checkTasks(const Device& device, const NRMProgressCollection& before) {
+    NRMProgressCollection stored;
+    std::ranges::copy_if(before, std::back_inserter(stored), [&](const NRMProgress& task) { return device.had(task); });
     ProgressCollection tasks;
-    const bool ask = device.logical ? device.logical->getTaskInProgress() : device.drive->getState() == driveReady;
+    const bool ask = device.logical ? device.logical->getTaskInProgress() : device.drive->getState() == driveReady || !stored.empty();
     if (ask && storLibHandle->getTasks(device.object->getAddr(), tasks).getReturn() != retSuccess) return false; // not: they have stopped
 
     RirEvents running;
@@ -342,8 +344,6 @@ bool TaskProgress::checkTasks(const Device& device, const NRMProgressCollection&
         running.push_back(record);
         rememberTask(device, record);
     }
-    NRMProgressCollection stored;
-    std::ranges::copy_if(before, std::back_inserter(stored), [&](const NRMProgress& task) { return device.had(task); });
     const auto sameTask = [](const NRMProgress& known, const RirEventNRM& record) {
         return known.taskState == taskStateInProgress && static_cast<int>(known.taskType) == functionOf(record)->type;
     };

@@ -23,9 +23,15 @@ std::uint64_t megabytes(const LogicalDrive& drive, std::uint64_t blocks) {
     return drive.getBlockSize() ? blocksToMegabytes(blocks, drive.getBlockSize()) : blocks;
 }
 
+// "Optimal" only where the controller told all that the state rests on.
+const char* stateText(const LogicalDrive& drive) {
+    if (drive.stateUnread && drive.getState() == logicalOptimal) return "Unknown";
+    return getLogicalState(drive.getState(), drive.getSubState());
+}
+
 // The state and the first task: "Optimal ( Rebuild : 45 % )".
 std::string statusText(Run& run, LogicalDrive& drive) {
-    std::string text = getLogicalState(drive.getState(), drive.getSubState());
+    std::string text = stateText(drive);
     ProgressCollection tasks;
     if (hasTasks(run, *drive.getAdapter())) drive.getProgress(tasks);
     if (tasks.getProgressCount() == 0) return text;
@@ -225,7 +231,7 @@ void printTessel(Run& run, Out& out, LogicalDrive& tessel) {
     if (run.debug && tessel.getArray()) line("Pool", "%d", tessel.getArray()->getArrayID());
     line("RAID level", "%s", getRAIDLevelString(tessel.getRaidLevel()));
     line("Background Coherency Check", "%s", getCoherencyCheckStatus(&tessel));
-    line("Status of Tessel", "%s", getLogicalState(tessel.getState(), tessel.getSubState()));
+    line("Status of Tessel", "%s", stateText(tessel));
     line("Size", "%s MB", u64ToString(tessel.isLive() ? megabytes(tessel, tessel.getDataSpace()) : tessel.getDataSpace()).c_str());
     printStripe(line, tessel);
     line("Tessel write cache status", "%s",

@@ -91,6 +91,9 @@ TEST_F(Tasks, AreRememberedOverARestart) {
         does(step.happens);
         EXPECT_EQ(restart(), step.news) << &step - steps;
     }
+    does({"task", "3", "10", "100000"}); // on a drive in use
+    EXPECT_EQ(cycle(), Texts{"The verification has started"});
+    EXPECT_EQ(restart(), Texts());
 }
 
 TEST_F(Tasks, AreNotForgottenWhileNobodyAnswers) {

@@ -52,6 +52,7 @@ TEST_F(ShowLogicalDriveTest, FollowsLevelAndSettings) {
              l.raidLevel = raidLevel0;
              l.createdWithNoInit = l.createdWithNoBuild = true;
          }},
+        {"Status of logical device", "Unknown", [](LogicalDrive& l) { l.stateUnread = true; }},
         {"Protected by Hot-Spare", "-", [](LogicalDrive& l) { l.raidLevel = raidLevel0; }},
         {"Size", "12800 MB", [](LogicalDrive& l) { l.blockSize = 4096, l.dataSpace = 12800 * 256; }},
         {"Global Hot-Spare", "-", [](LogicalDrive& l) { l.blockSize = 4096; }},
