@@ -170,8 +170,8 @@ void Adapter::describe(Attributes& visit) {
     visit("ddrCachePreservedTotalPercentage", ddrCachePreservedTotalPercentage, Full);
     visit("pmStayAwakeStart", pmStayAwakeStart, both);
     visit("pmStayAwakeStop", pmStayAwakeStop, both);
-    visit("pmSpinupLimitInternal", pmSpinupLimitInternal, both);
-    visit("pmSpinupLimitExternal", pmSpinupLimitExternal, both);
+    visit("pmSpinupLimitInternal", pmSpinupLimitInternal, told(untoldSpinUp, User) | Full | Read);
+    visit("pmSpinupLimitExternal", pmSpinupLimitExternal, told(untoldSpinUp, User) | Full | Read);
     visit("pmUTCtoLocalTimeDiff", pmUTCtoLocalTimeDiff, Full | User);
     visit("pcietype", hostBusType, Full);
     visit("pciespeed", hostBusSpeed, Full);
@@ -216,8 +216,9 @@ void Adapter::describe(Attributes& visit) {
     visit("copyBackEnabled", copyBackEnabled, told(untoldCopyBack, live(LiveUser, featCopyBack) | Live));
     visit("tesselDirty", tesselDirty, live(Live));
     visit("isTesselDirtyStatus", tesselDirty, Live);
-    visit("tesselFlushAndFetchRate", tesselFlushAndFetchRate, live(LiveUser, featTesselFlushAndFetchRate, featTessel3Supported) | Live);
-    visit("dirtyPageThresholdValue", dirtyPageThresholdValue, live(LiveUser, featTessel3Supported) | Live);
+    visit("tesselFlushAndFetchRate", tesselFlushAndFetchRate,
+          told(untoldFlushRate, live(LiveUser, featTesselFlushAndFetchRate, featTessel3Supported)) | Live);
+    visit("dirtyPageThresholdValue", dirtyPageThresholdValue, told(untoldDirtyPages, live(LiveUser, featTessel3Supported)) | Live);
     visit("numTesselAssignedDrives", numTesselAssignedDrives, Live);
     visit("maxNumTesselAssignedDrives", maxNumTesselAssignedDrives, Live);
     visit("tesselReadCachePoolSize", tesselReadCachePoolSize, Live);

@@ -58,8 +58,16 @@ struct _Expander_Info {
     char vendorID[9] = {}, productID[17] = {}, productRevisionLevel[5] = {};
 };
 
-// Settings that a controller may refuse to tell.
-enum UntoldSetting : std::uint32_t { untoldFailover = 1, untoldCopyBack = 2, untoldScrub = 4, untoldScrubRate = 8 };
+// Settings that a controller may refuse to tell, or lack.
+enum UntoldSetting : std::uint32_t {
+    untoldFailover = 1,
+    untoldCopyBack = 2,
+    untoldScrub = 4,
+    untoldScrubRate = 8,
+    untoldSpinUp = 16,
+    untoldFlushRate = 32,
+    untoldDirtyPages = 64,
+};
 
 struct AdapterData {
     std::vector<SASPhy*> controllerSASPhyInfo;

@@ -130,7 +130,10 @@ TEST_F(SavedConfig, SettingsThatAControllerLacksAreNeitherNeededNorSaved) {
     deleteEverything();
     ASSERT_EQ(line("SAVECONFIG").value, 0);
     const std::string whole = std::regex_replace(read("/var/log/saveconfig.xml"), std::regex("(LDTaskPriority)=\"\\d\""), "$1=\"1\"");
-    for (const char* property : {"25", "132"}) does({"prop", property, "off"}); // modes, task priority
+    const auto turn = [&](const char* state) { // modes, task priority, two of the SSD cache, spin-up limits
+        for (const char* property : {"25", "132", "141", "142", "145"}) does({"prop", property, state});
+    };
+    turn("off");
     write("/var/log/whole.xml", whole);
     EXPECT_EQ(line("PLAYCONFIG /var/log/whole.xml").value, 0);
     const std::string log = read("/var/log/playconfig.log");
@@ -139,10 +142,14 @@ TEST_F(SavedConfig, SettingsThatAControllerLacksAreNeitherNeededNorSaved) {
 
     ASSERT_EQ(line("SAVECONFIG").value, 0);
     const std::string less = read("/var/log/saveconfig.xml");
-    for (const char* setting : {"functionalMode=", "defaultLDTaskPriority="}) EXPECT_THAT(less, Not(HasSubstr(setting)));
+    for (const char* setting : {"functionalMode=\"", "defaultLDTaskPriority=\"", "tesselFlushAndFetchRate=\"", "dirtyPageThresholdValue=\"",
+                                "pmSpinupLimitInternal=\""})
+        EXPECT_THAT(less, Not(HasSubstr(setting)));
+    turn("on"); // what the document lacks stays as it is
     write("/var/log/silent.xml", std::regex_replace(less, std::regex("alarmState=\"\\d\""), "alarmState=\"0\"")); // it had no alarm
     EXPECT_EQ(line("PLAYCONFIG /var/log/silent.xml").value, 0);
     EXPECT_EQ(shown("GETCONFIG 1 AD", "Controller Alarm"), "Enabled");
+    EXPECT_THAT(read("/var/log/playconfig.log").substr(log.size()), Not(HasSubstr("SpinupLimits")));
 }
 
 TEST_F(SavedConfig, ADamagedDocumentChangesNothing) {

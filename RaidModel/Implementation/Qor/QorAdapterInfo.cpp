@@ -87,6 +87,12 @@ void readSettings(AdapterData& a, const Properties& p) {
     p.setting(balance, a.rBalanceFactor, a.wBalanceFactor);
     p.setting(stayAwake, a.pmStayAwakeStart, a.pmStayAwakeStop, a.pmStayAwakeMainEnabled, a.pmStayAwakeDays);
     p.setting(spinUp, a.pmSpinupLimitInternal, a.pmSpinupLimitExternal);
+    const auto lacks = [&](unsigned property, UntoldSetting setting) { // then it saves none, and a replay elsewhere changes none
+        a.untold = p.valid(property) ? a.untold & ~setting : a.untold | setting;
+    };
+    lacks(spinUp, untoldSpinUp);
+    lacks(flushRate, untoldFlushRate);
+    lacks(dirtyPages, untoldDirtyPages);
     p.read(lanesPossible, a.transitModeWord, lanesInTransit, 4);
 
     p.setting(pbsi, a.pbsiConfig, a.pbsiSlaveAddr);

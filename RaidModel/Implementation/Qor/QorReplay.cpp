@@ -308,7 +308,9 @@ void Replay::applySettings(const Adapter& saved, Adapter& controller) {
             ncqFlag |= setting.access.apply == nativeQueuing.apply;
         } else {
             say(setting.failure, setting.failureEnd);
-            const bool lacking = result.getReturn() == retNotSupported || result.getAPIReturn() == RIR_STS_NOT_SUPPORTED;
+            const std::uint32_t status = result.getAPIReturn();
+            const bool lacking =
+                result.getReturn() == retNotSupported || status == RIR_STS_NOT_SUPPORTED || status == RIR_STS_FEATURE_NOT_SUPPORTED;
             if (!lacking) failed(result, force == forceAll); // without the setting there is nothing to bring back
         }
     }
