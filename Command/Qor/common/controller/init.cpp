@@ -169,7 +169,7 @@ void readContainerCount(FSAAPI_CONTEXT& c) {
     c.info.hostVisibleDrives = count.hostVisible;
     c.info.extendedHostVisibleDrives = count.extended;
     copyBytes(c.info.extendedLimits, count.data);
-    c.mostPartitions = count.partitions;
+    c.shared(c.mostPartitions) = count.partitions;
     c.shared(c.info.highestContainerNumber) = count.count - 1;
 }
 

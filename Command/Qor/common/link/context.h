@@ -67,6 +67,12 @@ struct KeptPartitions {
     std::uint32_t changes = 0; // a list that was begun before a change and finished after it is not kept
 };
 
+// What was last told of each logical drive, by its handle.
+struct KeptContainers {
+    std::mutex mutex;
+    std::map<std::uint32_t, RIR_CONTAINER_INFO_EXTND> records;
+};
+
 // The log of older firmware: a ring of `lines` entries, the oldest of which is `start`.
 struct LogRing {
     std::uint32_t lines = 100;
@@ -94,7 +100,7 @@ struct FSAAPI_CONTEXT : std::enable_shared_from_this<FSAAPI_CONTEXT>, Controller
     Snapshot<RirQorIoAdapterConfig> config;
     Snapshot<RirQorIoAdapterConfig> devicesOfSlices; // where the older command set tells no snapshot
     Snapshot<ListOfConfig<HostDisk>> hostDisks;
-    std::map<std::uint32_t, RIR_CONTAINER_INFO_EXTND> containers; // by handle, as they were last told
+    KeptContainers containers;
     Snapshot<ListOfConfig<Partition>> partitionTable;
     KeptPartitions partitions;
 

@@ -48,11 +48,13 @@ RIR_STATUS containerInfo(FSAAPI_CONTEXT& c, bool next, const tag_RIR_CONTAINER* 
             CT_ConvertOnlineCtrInfo(c, *config, *device, info);
         }
         copyText(info.deviceFile, faos_ContainerSpecialFile(c, info.id.number, listFor(config, c.hostDisks, faux_HostDisks)->entries));
-        c.containers.insert_or_assign(device->record.hLogDev, info);
+        const std::lock_guard lock(c.containers.mutex);
+        c.containers.records.insert_or_assign(device->record.hLogDev, info);
     });
     if (status == RIR_STS_SUCCESS) return status;
-    const auto last = c.containers.find(device->record.hLogDev);
-    if (last == c.containers.end()) throw status;
+    const std::lock_guard lock(c.containers.mutex);
+    const auto last = c.containers.records.find(device->record.hLogDev);
+    if (last == c.containers.records.end()) throw status;
     info = last->second;
     info.id.number = number;
     return status;
