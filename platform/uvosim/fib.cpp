@@ -235,9 +235,9 @@ int answerFib(Controller& c, _FIB& fib, u32 request, u32 sent) {
         call.status = unknownCommand;
         call.result = 0;
     } else if (row->effect == reads || !override) {
-        const bool shows = row->effect == reads && key.layout() == Key::container;
+        const bool late = c.late && now(c) < c.shownUntil && row->effect == reads && key.layout() == Key::container;
         if (row->effect == changes) willChange(c);
-        shows && c.late && now(c) < c.shownUntil ? answerLate(call, *row) : row->answer(call);
+        late ? answerLate(call, *row) : row->answer(call);
     }
     layOut(call, key, fib);
     if (override)

@@ -191,11 +191,11 @@ struct RIR_GENERAL_INFO2 {
     std::uint32_t portBit3;
     std::uint32_t portBit5;
     // Renewed whenever the general information is read:
-    std::uint32_t controllerMode; // 3, 2, 1, 4, 5 or 0
+    std::uint32_t controllerMode;      // 3, 2, 1, 4, 5 or 0
     std::uint32_t dynamicCapabilities; // always 0: nothing tells them
-    std::uint32_t deviceCachePolicy; // whether drive caches are on: bit 1 of SATA, bit 0 of SAS drives
-    std::uint32_t ownInterface;      // 1: the controller announces the queries and settings of controller/own.cpp
-    std::uint32_t hostBusKnown;      // 1: FIB_HOST_BUS_INFO was answered
+    std::uint32_t deviceCachePolicy;   // whether drive caches are on: bit 1 of SATA, bit 0 of SAS drives
+    std::uint32_t ownInterface;        // 1: the controller announces the queries and settings of controller/own.cpp
+    std::uint32_t hostBusKnown;        // 1: FIB_HOST_BUS_INFO was answered
     std::uint8_t filler[220];
 };
 static_assert(offsetof(RIR_GENERAL_INFO2, apiRevision) == 2120 && offsetof(RIR_GENERAL_INFO2, highestContainerNumber) == 2272);
