@@ -138,7 +138,7 @@ private:
 } // namespace
 
 void QorAdapter::needsUnmounted(const LogicalDrive& drive) const {
-    const bool hasFailed = drive.getState() == logicalFailed && !drive.stateUnread;
+    const bool hasFailed = drive.getState() == logicalFailed && readResult.getReturn() == retSuccess; // else it may only look so
     if (drive.isMounted() && !hasFailed) refused("logical drive in use by the host", RIR_STS_CONTAINER_OPEN);
 }
 
