@@ -266,9 +266,7 @@ Ret StorLibPlugin::setSesControlBytes(const Addr& addrIN, unsigned char b0, unsi
 
 Ret StorLibPlugin::deleteLogicalDrive(const Addr& addrIN) {
     return run(addrIN, "StorLib::deleteLogicalDrive()", [](LogicalDrive& o) {
-        const auto* controller = dynamic_cast<const QorAdapter*>(o.getAdapter());
-        if (controller) controller->needsUnmounted(o);
-        if (controller && o.getIsTessel()) controller->needsIdleTessel();
+        if (const auto* controller = dynamic_cast<const QorAdapter*>(o.getAdapter())) controller->needsDeletable(o);
         return o.deleteLogicalDrive();
     });
 }

@@ -59,9 +59,9 @@ private:
             run.library->deleteMultipleLogicalDrives(adapter.getAddr(), ids, preserve ? deletePreservePartitions : deleteForceAll, all);
         listKept(ids);
         if (result.getReturn() != retSuccess) return done(result);
-        // The library succeeds also when it left some out. Those that are there were kept on request; the others are mistakes.
+        // The library succeeds also when it left some out. With PRESERVEPARTITION it was asked to, unless they do not exist.
         const auto exists = [&](std::uint32_t id) { return !adapter.isControllersOwn(id) && find<LogicalDrive>(at(adapter, id)); };
-        return std::ranges::all_of(ids, exists) ? cmdCompleted : cmdFailed;
+        return ids.empty() || (preserve && std::ranges::all_of(ids, exists)) ? cmdCompleted : cmdFailed;
     }
 
     int deleteEach(Adapter& adapter, std::vector<std::uint32_t> ids, bool all, bool preserve) {

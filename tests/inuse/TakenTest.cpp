@@ -237,8 +237,11 @@ protected:
     };
 
     std::vector<Row> rows() {
-        const Inputs one = {in<std::uint32_t>("PoolID", 1)}, several = {in<std::vector<std::uint32_t>>("PoolIDList", {1}),
-                                                                        in<std::uint32_t>("forceFlag", 1), in<bool>("bAllFlag", false)};
+        const Inputs one = {in<std::uint32_t>("PoolID", 1)};
+        const auto several = [](EnumDeleteAllLDForceOption force) {
+            return Inputs{in<std::vector<std::uint32_t>>("PoolIDList", {1}), in<std::uint32_t>("forceFlag", force),
+                          in<bool>("bAllFlag", false)};
+        };
         const Inputs clear = {in<std::uint16_t>("InitFlag", initClear), in<std::uint16_t>("TaskPriority", priorityHigh)};
         const CIMObjectPath pools = path("QOR_StorageConfigurationService", {{"Name", "StorageConfigurationService_0"}});
         const Inputs pool = {in<CIMObjectPath>("Pool", path("QOR_ConcreteStoragePool", {{"InstanceID", "0_1"}}))};
@@ -254,10 +257,12 @@ protected:
             // |||||||with unwritten data in the SSD cache
             // ||||||||beside a preserved cache
             {"Q---Q-QQQ", console, "delete: DELETE", [=, this] { return command("DELETE 1 LOGICALDRIVE 1"); }},
-            {"T---TTTTT", station, "delete: DeleteVD", [=, this] { return method("DeleteVD", view, one); }},
-            {"T---T-TTT", station, "delete: DeleteMultipleVD", [=, this] { return method("DeleteMultipleVD", view, several); }},
-            {"T---TTTTT", station, "delete: DeleteStoragePool", [=, this] { return method("DeleteStoragePool", pools, pool); }},
-            {"T---TTTTT", program, "delete: deleteLogicalDrive", [=, this] { return call(library.deleteLogicalDrive(logical(1))); }},
+            {"Q!!!Q!QQQ", console, "delete, with another one: DELETE", [=, this] { return command("DELETE 1 LOGICALDRIVE 1 3"); }},
+            {"T---T-TTT", station, "delete: DeleteVD", [=, this] { return method("DeleteVD", view, one); }},
+            {"T---T-TTT", station, "delete: DeleteMultipleVD", [=, this] { return method("DeleteMultipleVD", view, several(deletePreservePartitions)); }},
+            {"T---T-TTT", station, "delete: DeleteMultipleVD, with partitions", [=, this] { return method("DeleteMultipleVD", view, several(deleteForceAll)); }},
+            {"T---T-TTT", station, "delete: DeleteStoragePool", [=, this] { return method("DeleteStoragePool", pools, pool); }},
+            {"T---T-TTT", program, "delete: deleteLogicalDrive", [=, this] { return call(library.deleteLogicalDrive(logical(1))); }},
             {"Q-----Q-Q", console, "clear: TASK", [=, this] { return command("TASK START 1 LOGICALDRIVE 1 clear"); }},
             {"T-----T-T", station, "clear: InitVD", [=, this] { return method("InitVD", poolView(1), clear); }},
             {"T-----T-T", program, "clear: initializeLogicalDrive", [=, this] { return call(library.initializeLogicalDrive(logical(1), initClear, priorityHigh)); }},

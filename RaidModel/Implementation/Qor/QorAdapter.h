@@ -62,6 +62,7 @@ public:
     void needsCleanTessel() const; // throws when the SSD cache holds, or may hold, data that are written nowhere else
     void needsIdleTessel() const;  // likewise when it goes on taking them
     void needsUnmounted(const LogicalDrive& drive) const; // throws when the host works with it; one that has failed serves nobody
+    void needsDeletable(const LogicalDrive& drive) const; // also when it is reconfiguring, or caches others that write to it
     void needsTakeable(const HardDrive& drive) const;     // throws when the host works on it, and its mode offers no way to take it
     bool isGlobalSpare(const HardDrive& drive);           // it may also be a dedicated one
     const std::optional<std::string>& getMountTable() const { return mountTable; } // of the host, when the tree was built

@@ -279,10 +279,9 @@ bool QorAdapter::isSSD(const ChunkSpec& chunk) {
 
 namespace {
 
-// Whether the host may still use what is on the drive.
-bool isInUse(const LogicalDrive& drive) {
-    if (drive.isReconfiguring() || drive.isMounted()) return true;
-    return drive.getHasPartition() != partitionNo && (drive.mayBeMounted() || drive.getState() != logicalFailed);
+// Whether the host may still want what is on the drive.
+bool mayHoldData(const LogicalDrive& drive) {
+    return drive.isMounted() || (drive.getHasPartition() != partitionNo && (drive.mayBeMounted() || drive.getState() != logicalFailed));
 }
 
 } // namespace
@@ -294,6 +293,10 @@ Ret QorAdapter::deleteMultipleLogicalDrives(std::vector<std::uint32_t>& ids, Enu
         if (forceOption < deleteForceAll || forceOption > deletePreservePartitions)
             refused("Invalid forceOption passed in deleteMultipleLogicalDrives()", RIR_STS_INVALID_FORCE_OPTION);
         if (deleteAll || forceOption == deletePreservePartitions) needsAllLogicalDrives();
+        const auto isKept = [&](const LogicalDrive& drive) {
+            if (forceOption == deletePreservePartitions && mayHoldData(drive)) return true;
+            return guarded("QorAdapter::needsDeletable", [&] { return needsDeletable(drive), Ret(); }).getReturn() != retSuccess;
+        };
 
         const bool simpleVolumes = (getFunctionalMode() == modeSimpleVolume || getFunctionalMode() == modeAutoVolume) &&
                                    (!deleteAll || getFeature(featSimpleVolumeMode));
@@ -309,7 +312,7 @@ Ret QorAdapter::deleteMultipleLogicalDrives(std::vector<std::uint32_t>& ids, Enu
         std::vector<std::uint32_t> sent;
         for (const std::uint32_t id : ids) {
             const auto drive = std::ranges::find(present, id, [](const LogicalDrive* d) { return d->getLogicalDriveID(); });
-            if (drive == present.end() || id >= limit || (forceOption == deletePreservePartitions && isInUse(**drive))) {
+            if (drive == present.end() || id >= limit || isKept(**drive)) {
                 kept.push_back(id);
                 continue;
             }

@@ -142,6 +142,12 @@ void QorAdapter::needsUnmounted(const LogicalDrive& drive) const {
     if (drive.isMounted() && !hasFailed) refused("logical drive in use by the host", RIR_STS_CONTAINER_OPEN);
 }
 
+void QorAdapter::needsDeletable(const LogicalDrive& drive) const {
+    needsUnmounted(drive);
+    if (drive.isReconfiguring()) refused("logical drive that is reconfiguring", RIR_STS_TASK_RUNNING);
+    if (drive.getIsTessel()) needsIdleTessel();
+}
+
 void QorAdapter::needsTakeable(const HardDrive& drive) const {
     const bool onHbaConnector = drive.getState() == driveRawVantix, inHbaMode = drive.getState() == driveRaw && functionalMode == modeHBA;
     if (onHbaConnector || inHbaMode) refused("drive of the host", RIR_STS_DEVICE_CONFIGURED);
