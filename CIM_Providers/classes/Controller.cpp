@@ -35,9 +35,8 @@ Capacity capacityOfDrives(const std::string& controller) {
         if (drive.text("DDSystemName") != controller) continue;
         any = true;
         const auto size = drive.u64("SEBlockSize"), blocks = drive.u64("SENumberOfBlocks");
-        const auto state = drive.u16("DDConfigurationStatus");
         if (size && blocks) sum.total += *size * *blocks;
-        if ((state != driveReady && state != driveOnline) || drive.get<bool>("DDIsJBOD") == true) continue; // nothing can be built there
+        if (drive.get<bool>("DDIsJBOD") == true) continue; // it can become a volume, but its space is in use
         Instances free;
         GetPDChunks(entry->getPath(), freeChunks, free);
         for (const CIMInstance& extent : free)

@@ -4,19 +4,32 @@
 #include <mutex>
 #include <set>
 
+#include "CIM_Providers/cache/CallLibrary.h"
 #include "CIM_Providers/cache/ChunkView.h"
 #include "CIM_Providers/cache/QorCacheManager.h"
 #include "CIM_Providers/cache/QorRIRInterface.h"
 #include "CIM_Providers/framework/BuiltPlugin.h"
 #include "CIM_Providers/values/CommonFunctions.h"
+#include "RaidModel/Implementation/Qor/QorLayout.h"
+#include "RaidModel/Interface/HardDrive.h"
 
 namespace qor::cim::fwf {
 
 namespace {
 
+// Whether the layout would take the drive of this extent, at least for a simple volume.
+bool canBeBuiltOn(const CIMInstance& chunk) {
+    const auto disk = _pdiskIdf::parseStart(Raw(chunk).text("DeviceID").value_or(""));
+    const auto* drive = disk ? objectAt<HardDrive>(*disk) : nullptr;
+    if (!drive) return false;
+    layout::Plan plan;
+    return layout::plan(limitsOf(*QorRIRInterface::getInstance().getAdapter(disk->controller)), {},
+                        {.level = raidLevelSimpleVolume, .drives = {driveOf(*drive)}}, plan) == layout::kNoError;
+}
+
 bool isTaken(const CIMInstance& chunk, std::uint8_t selection) {
     const auto group = Raw(chunk).u16("GroupNum"), type = Raw(chunk).u16("ChunkType");
-    return selection == everyChunk || (selection & freeChunks && type == chunkFree) ||
+    return selection == everyChunk || (selection & freeChunks && type == chunkFree && canBeBuiltOn(chunk)) ||
            (selection & metadataChunks && type == chunkMetadata) || (selection & groupChunks && group && *group != noGroup) ||
            (selection & globalSpares && type == chunkSpare && !chunk.getPropertyByName("PoolId")) ||
            (selection & dedicatedSpares && type == chunkSpare && group == noGroup);

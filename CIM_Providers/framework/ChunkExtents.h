@@ -16,7 +16,7 @@ inline constexpr std::uint16_t noGroup = 0xffff; // the GroupNum of an extent th
 // Extents to select; bits.
 enum ChunkSelection : std::uint8_t {
     noChunks = 0,
-    freeChunks = 1,
+    freeChunks = 1, // where logical drives can be built: not on spares, for example
     metadataChunks = 2,
     groupChunks = 4, // members of a logical drive
     globalSpares = 8,

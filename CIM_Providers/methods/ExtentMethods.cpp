@@ -6,9 +6,9 @@
 #include "CIM_Providers/cache/ChunkView.h"
 #include "CIM_Providers/cache/QorCacheManager.h"
 #include "CIM_Providers/cache/SettingView.h"
+#include "CIM_Providers/framework/ChunkExtents.h"
 #include "CIM_Providers/methods/Call.h"
 #include "CIM_Providers/values/CommonFunctions.h"
-#include "RaidModel/Interface/HardDrive.h"
 
 using namespace qor::cim::fwf;
 using std::string;
@@ -58,15 +58,13 @@ _FSAIF_Return FsaifExGetAvailableExtents(Call& call) {
 
     std::vector<CIMObjectPath> available;
     for (const auto& view : QorCacheManager::getInstance(true).instances(QOR_PHYSICAL_DEVICE)) {
-        const CIMProperty* name = view->getPropertyByName("DDDeviceID");
-        const auto disk = _pdiskIdf::parse(name ? name->text() : "");
-        const auto* drive = disk ? objectAt<HardDrive>(*disk) : nullptr;
-        if (drive && drive->isHostsOwn()) continue;
+        const CIMObjectPath path = view->getPath();
+        const auto disk = _pdiskIdf::parse(path.getKey("DDDeviceID").value_or(""));
+        if (!disk || std::to_string(disk->controller) != id->text()) continue;
         std::vector<CIMInstance> extents;
-        if (!disk || std::to_string(disk->controller) != id->text() || RirIfExGetChunkDetails(*disk, extents) != FSAIF_SUCCESS) continue;
+        GetPDChunks(path, freeChunks, extents);
         for (const CIMInstance& extent : extents)
-            if (extent.getPropertyByName("ChunkType")->first<std::uint16_t>() == chunkFree)
-                available.emplace_back(call.path.getHostName(), call.path.getNameSpace(), "QOR_RemainingStorageExtent", extent.keys());
+            available.emplace_back(call.path.getHostName(), call.path.getNameSpace(), "QOR_RemainingStorageExtent", extent.keys());
     }
     if (available.size() >= needed) call.out<std::vector<CIMObjectPath>>("AvailableExtents", available);
     return FSAIF_SUCCESS;

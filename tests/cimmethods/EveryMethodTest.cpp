@@ -1,7 +1,9 @@
 // Every method as a client calls it: through the strict object manager, with the arguments that the schema declares. Each test has a
 // controller of its own, and none has the first, where a call would land that lost its target on the way.
+#include <dlfcn.h>
 #include <gmock/gmock.h>
 
+#include <future>
 #include <sstream>
 
 #include "CIM_Providers/cache/QorCacheManager.h"
@@ -15,6 +17,19 @@
 using std::string;
 using testing::HasSubstr;
 using testing::StartsWith;
+
+// The host's password check.
+static std::function<bool()> passwordIsRight = [] { return false; };
+extern "C" {
+int pam_start(const char*, const char*, const void*, void**) { return 0; }
+int pam_authenticate(void*, int) { return passwordIsRight() ? 0 : 7; }
+int pam_acct_mgmt(void*, int) { return 0; }
+int pam_end(void*, int) { return 0; }
+void* dlopen(const char* file, int mode) noexcept { // in place of its library, this program is opened
+    static const auto original = reinterpret_cast<void* (*)(const char*, int)>(dlsym(RTLD_NEXT, "dlopen"));
+    return original(file && string(file) == "libpam.so.0" ? nullptr : file, mode);
+}
+}
 
 namespace {
 
@@ -145,7 +160,6 @@ TEST_F(EveryMethod, TakesTheDeclaredTypes) {
         const CimObject target = object(smi, declared->name.c_str(), nothing);
         if (declared->name == "QOR_LogicalDriveView") continue; // has no instances of its own
         for (const CimMethod& method : declared->methods) {
-            if (method.name == "VerifyUser") continue; // takes its time, and is called below
             CimValues values;
             for (const CimFeature& input : method.parameters) {
                 if (!input.in) continue;
@@ -444,7 +458,23 @@ TEST_F(EveryMethod, OfTheHostAndItsFiles) {
     EXPECT_THAT(hostFolder.read("/var/log/RestoreConfig.log"), HasSubstr("Could not apply the new configuration.")); // without force
     works(client, "IsUserRoleAdmin");
     EXPECT_EQ(out("Role"), "Administrator");
-    EXPECT_EQ(call(client, "VerifyUser", {"Username=33", "Password=33"}), "failed");
+}
+
+TEST_F(EveryMethod, NobodyWaitsForThePasswordCheckOfAnother) {
+    on(drives);
+    const string client = provider.names(object(smi, "QOR_ClientService")).objects.at(0).path();
+    std::promise<void> checking, shown;
+    passwordIsRight = [&] {
+        checking.set_value();
+        return shown.get_future().wait_for(std::chrono::minutes(1)) != std::future_status::ready;
+    };
+    std::thread login([&] { EXPECT_EQ(call(client, "VerifyUser", {"Username=33", "Password=33"}), "failed"); });
+    checking.get_future().wait();
+    EXPECT_EQ(provider.enumerate(object(smi, "QOR_DiskDriveView")).objects.size(), 12 * controllers);
+    shown.set_value();
+    login.join();
+    passwordIsRight = [] { return true; };
+    works(client, "VerifyUser", {"Username=33", "Password=33"});
 }
 
 } // namespace

@@ -90,7 +90,7 @@ TEST_F(PoolMethods, EachLevelIsMadeAndDeleted) {
 TEST_F(PoolMethods, AsLargeAsPossibleWithTheFirstFreeName) {
     ASSERT_EQ(make("RAID_1", {8, 9}, 0, ""), FSAIF_SUCCESS);
     EXPECT_THAT(pools(), ElementsAre("0 Logical Device 0 RAID 1 1952999424"));
-    EXPECT_THAT(freeExtents({8}).size(), 1U); // what is less than a megabyte
+    EXPECT_THAT(freeExtents({8}), IsEmpty()); // less than a megabyte is left
 }
 
 // No cache and no snapshot is renewed in between.
@@ -236,6 +236,12 @@ TEST_F(PoolsInUse, WrongRequestsChangeNothing) {
     EXPECT_EQ(run("DeleteStoragePool", service()), FSAIF_INVALID_PARAM);
     EXPECT_EQ(pools(), before);
     EXPECT_EQ(run("CreateOrModifyStoragePool", service(), good), FSAIF_SUCCESS); // as it should be
+}
+
+TEST_F(PoolsInUse, WhatIsOfferedIsTaken) {
+    EXPECT_THAT(freeExtents({13}), IsEmpty()); // the global spare
+    for (const int target : {8, 9, 10, 11, 12, 14, 15, 16, 17, 18, 19})
+        EXPECT_EQ(make("SIMPLE_VOLUME", {target}, 100, std::to_string(target)), FSAIF_SUCCESS) << target;
 }
 
 TEST_F(PoolsInUse, Settings) {
