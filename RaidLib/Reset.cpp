@@ -56,7 +56,7 @@ Ret removeConfiguration(StorLibPlugin& library, Addr controller) try {
     need(present.getReadResult()); // a drive that cannot be read would keep its role when its data is gone
     Ret passedOver;
     for (LogicalDrive* drive : each<LogicalDrive>(&present, false)) {
-        const Ret answer = drive->deleteLogicalDrive(); // not by way of the library, which protects what the SSD cache still holds
+        const Ret answer = drive->deleteLogicalDrive(); // the library's function would keep what is in use
         if (!isGone(answer)) need(answer);
         if (answer.getReturn() != retSuccess) passedOver = answer;
     }

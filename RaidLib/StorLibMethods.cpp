@@ -266,7 +266,7 @@ Ret StorLibPlugin::setSesControlBytes(const Addr& addrIN, unsigned char b0, unsi
 
 Ret StorLibPlugin::deleteLogicalDrive(const Addr& addrIN) {
     return run(addrIN, "StorLib::deleteLogicalDrive()", [](LogicalDrive& o) {
-        if (const auto* controller = dynamic_cast<const QorAdapter*>(o.getAdapter())) controller->needsDeletable(o);
+        if (const auto* controller = dynamic_cast<const QorAdapter*>(o.getAdapter())) controller->needsErasable(o);
         return o.deleteLogicalDrive();
     });
 }

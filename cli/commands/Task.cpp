@@ -166,17 +166,19 @@ private:
 
         const Addr address = at(adapter, id);
         HardDrive& drive = device<HardDrive>(address, "Device is not a hard drive.  Aborting.\n");
-        if (adapter.getFeature(featTesselSupport) && drive.IsTesselAssigned())
-            refuse("Disk specified cannot be used as it is assigned to Tessel pool\n");
-        const Progress running = firstTask(address);
-        if (!starts) return stopOn(adapter, drive, running);
-        if (drive.getTaskInProgress()) refuseWhileRunning(running, address);
+        if (isPooled(adapter, drive)) refuse("Disk specified cannot be used as it is assigned to Tessel pool\n");
+        if (!starts) return stopOn(adapter, drive, firstTask(address));
+        if (drive.getTaskInProgress()) refuseWhileRunning(firstTask(address), address);
         if (task == std::end(driveTasks)) refuseName();
         if (isDriveInTransistMode(adapter, drive)) refuse("%s task is not allowed in Transist Mode.\n", task->title);
         if (drive.getState() == driveRawVantix) refuse("%s", task->inHbaMode);
         if (drive.getState() == driveRaw && task->onRawDrive) refuse("%s", task->onRawDrive);
         if (prepares) return prepareOne(adapter, drive, id, *task, force);
         return startOn(drive, id, *task, password);
+    }
+
+    static bool isPooled(const Adapter& adapter, const HardDrive& drive) { // such a drive shows as Ready
+        return adapter.getFeature(featTesselSupport) && drive.IsTesselAssigned();
     }
 
     int stopOn(const Adapter& adapter, const HardDrive& drive, const Progress& running) {
@@ -215,6 +217,17 @@ private:
     }
 
     // ---- Preparing drives for use, and giving them back ----
+
+    // INITIALIZE and UNINITIALIZE both erase a drive. Which ones they take:
+    //
+    //                                one that is named   ALL               with FORCE
+    //   Ready                        yes                 yes               yes
+    //   Raw                          yes                 after a warning   yes
+    //   member, spare, JBOD, failed  refused             passed over       yes, whatever becomes of its logical devices
+    //   with a running task          refused             passed over       as without
+    //
+    // The library asks the controller once more. Without FORCE it refuses what a logical device has by now, or has lost. It never takes a
+    // drive from an HBA connector or from the older SSD cache, nor unwritten data of the newer one.
 
     void checkMode(Adapter& adapter, bool back) {
         if (!back) {
@@ -259,7 +272,7 @@ private:
         for (const HardDrive* drive : each<HardDrive>(&adapter, true)) {
             if (drive->isMissing() || drive->getTaskInProgress()) continue;
             const bool raw = drive->getState() == driveRaw && !isDriveInTransistMode(adapter, *drive);
-            const bool free = raw || drive->getState() == driveReady;
+            const bool free = raw || (drive->getState() == driveReady && !isPooled(adapter, *drive));
             if (force || free) {
                 drives.addAddr(drive->getAddr());
                 someInUse |= raw || !free; // the host may work on a raw drive
@@ -287,27 +300,27 @@ private:
         return code;
     }
 
-    // Erases every drive of the list, and leaves in it those that failed. With force, and where the controller takes one at a time, each is
-    // initialised alone, which takes it from its logical devices, also from one that has lost it and where it looks ready. One that is to
-    // be given back is uninitialised after that. A raw one is in no logical device, and must not get metadata that it only shall lose: the
-    // host may use it.
+    // Leaves in the list the drives that failed. By force each is first initialised, which takes it from all that it serves.
     int prepare(const Adapter& adapter, AddrCollection& drives, bool back, bool force) {
-        const bool oneByOne = force || (!back && adapter.getFeature(featMultiInit) <= 0);
-        AddrCollection together, failed;
+        AddrCollection free, failed;
         for (const Addr& address : drives) {
             const HardDrive* drive = find<HardDrive>(address);
-            const bool alone = oneByOne && !(back && drive && drive->getState() == driveRaw);
-            const Ret result = alone ? run.library->initializeHardDrive(address) : Ret();
-            if (alone) done(result);
+            const bool servesNobody = drive && drive->getState() == driveRaw;
+            if (!force || (back && servesNobody)) { // the host may use it: it must not get metadata only to lose it
+                free.addAddr(address);
+                continue;
+            }
+            const Ret result = run.library->initializeHardDrive(address);
+            done(result);
             if (result.getReturn() != retSuccess)
                 failed.addAddr(address);
-            else if (back || !alone)
-                together.addAddr(address);
+            else if (back)
+                free.addAddr(address);
         }
-        if (!together.empty())
-            done(back ? run.library->uninitializeHardDriveSet(adapter.getAddr(), together)
-                      : run.library->initializeHardDriveSet(adapter.getAddr(), together, false));
-        drives = std::move(together);
+        if (!free.empty())
+            done(back ? run.library->uninitializeHardDriveSet(adapter.getAddr(), free)
+                      : run.library->initializeHardDriveSet(adapter.getAddr(), free, false));
+        drives = std::move(free);
         drives.insert(drives.end(), failed.begin(), failed.end());
         return cmdLibraryResult;
     }

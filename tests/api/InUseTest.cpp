@@ -80,7 +80,7 @@ TEST_F(InUse, DecidesRightBeforeTheCommand) {
         {"clear", {145, 17, 1, 1, 1, 659}, erase<5, false>}, // cannot delete what it has not heard of
         {"erase an unused one", {270, 137, 659, 659, 659, 659}, erase<104, true>},
         {"erase", {270, 1, 1, 1, 1, 659}, erase<104, false>},
-        {"initialise", {145, 137, 1, 1, 1, 659}, initialise<false>},
+        {"initialise", {145, 137, 1, 1, 659, 659}, initialise<false>},
         {"initialise by force", {1, 1, 1, 1, 1, 659}, initialise<true>},
     };
     const auto free = std::make_unique<uvosim::Controller>(uvosim::controller());

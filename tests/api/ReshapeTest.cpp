@@ -265,6 +265,8 @@ TEST_F(ReshapeTest, AFailedDriveIsForcedOnlineAndNumbersAreSwapped) {
         EXPECT_EQ(RirContainerSwapDrives(handle, &second), 547U) << "the host knows them by their numbers";
         SimulatedHost::does({"open", one, "off"});
     }
+    const auto leg = idOf(63);
+    EXPECT_EQ(RirContainerSwapDrives(handle, &leg), 173U) << "it is part of another one";
     EXPECT_EQ(RirContainerSwapDrives(handle, &second), 1U);
     EXPECT_EQ(drive(0).info.uid, second.uid);
     EXPECT_EQ(drive(2).info.uid, first.uid);

@@ -191,6 +191,8 @@ TEST_F(VolumeMethods, Drives) {
     EXPECT_EQ(run("StartPDTask", disk("nothing")), FSAIF_INVALID_PARAM); // the input comes first
     ASSERT_EQ(run("CreateJBOD", disk("0_0_14")), FSAIF_SUCCESS);
     EXPECT_EQ(sent(500, makeJbod).size(), 1U);
+    EXPECT_EQ(run("UninitializePD", disk("0_0_14")), FSAIF_FW_FAILURE); // the host works on it
+    ASSERT_EQ(run("DeleteJBOD", disk("0_0_14")), FSAIF_SUCCESS);
     ASSERT_EQ(run("UninitializePD", disk("0_0_14")), FSAIF_SUCCESS);
     EXPECT_EQ(usage(), 0U);
     ASSERT_EQ(run("InitializePD", disk("0_0_14")), FSAIF_SUCCESS);

@@ -159,6 +159,23 @@ TEST_F(HardDriveOperations, ClearingSparesWhatAnotherClientHasMadeSince) {
     EXPECT_EQ(controller().getNumLogicalDrives(), 4u);
 }
 
+TEST_F(HardDriveOperations, InitialisingOneByOneSparesWhatAnotherClientHasMadeSince) {
+    does({"words", "0x000D8A00", "0x0423A39D", "0x2102817C"}); // the controller takes no sets of drives
+    library.setSystem({});
+    renew();
+    QorLib other;
+    ASSERT_EQ(other.getSystemConfig(), Ret());
+    LogicalDriveSpec spec(raidLevelSimpleVolume, EnumStripeSize(64), "made since");
+    spec.blockSize = 512;
+    spec.addChunk(0, 14, 128, 1048576, 0, chunkSegment);
+    ASSERT_EQ(other.createLogicalDrive(Addr(0), spec, true).getReturn(), retSuccess);
+    AddrCollection drives{drive(12), drive(14), drive(15)};
+    expectApiError(library.initializeHardDriveSet(Addr(0), drives, false), 137);
+    EXPECT_EQ(drives, (AddrCollection{drive(12), drive(14)})); // one is a member, on the other a logical drive was made
+    renew();
+    EXPECT_EQ(controller().getNumLogicalDrives(), 4u);
+}
+
 TEST_F(HardDriveOperations, SelfTestRunsToItsEndOrIsBrokenOff) {
     constexpr std::uint32_t passed = 0, brokenOff = 1, running = 15;
     constexpr EnumDiskDiagType shortTest{1};

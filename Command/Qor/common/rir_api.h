@@ -129,7 +129,7 @@ RIR_STATUS RirGetStorageDeviceInfo(void* handle, std::uint32_t next, const RIR_S
 RIR_STATUS RirGetSmartData(void* handle, const RIR_STORAGE_DEVICE* device, RIR_SMART_DATA* data);
 RIR_STATUS RirGetDiskSasPhyInfo(void* handle, const RIR_STORAGE_DEVICE_INFO* device, _RIR_SAS_DISK_PHY_INFO* first,
                                 _RIR_SAS_DISK_PHY_INFO* second);
-// `word`: for operation 105, 1 sets the password and 0 clears it; for 5 and 104, 1 refuses to erase a drive that logical drives use.
+// `word`: for operation 105, 1 sets the password and 0 clears it; for 5 and 104, 1 refuses to erase a drive that is used for anything.
 RIR_STATUS RirStorageDevice2(void* handle, const RIR_STORAGE_DEVICE* device, std::uint32_t operation,
                              const RIR_STORAGE_DEVICE_PARAMS* params, std::uint32_t word);
 RIR_STATUS RirSendScsiCommand(void* handle, const RIR_STORAGE_DEVICE* device, std::uint32_t cdbLength, const std::uint8_t* cdb,

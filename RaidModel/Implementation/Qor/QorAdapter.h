@@ -57,18 +57,26 @@ public:
     Ret getLogicalDrivesReadResult() const { return logicalDrivesReadResult; }
     bool lacksDrives() const { return isIncomplete; }     // else a drive or logical drive that is not in the tree is gone
     bool isUnread(const RIR_STORAGE_DEVICE& drive) const; // the controller has it, but did not tell of it
-    void needsAllLogicalDrives() const;                   // throws that failure
-    void needsNoPreserved() const; // throws when it keeps, or may keep, the cached data of logical drives that are away
-    void needsCleanTessel() const; // throws when the SSD cache holds, or may hold, data that are written nowhere else
-    void needsIdleTessel() const;  // likewise when it goes on taking them
-    void needsUnmounted(const LogicalDrive& drive) const; // throws when the host works with it; one that has failed serves nobody
-    void needsDeletable(const LogicalDrive& drive) const; // also when it is reconfiguring, or caches others that write to it
-    void needsTakeable(const HardDrive& drive) const;     // throws when the host works on it, and its mode offers no way to take it
     bool isGlobalSpare(const HardDrive& drive);           // it may also be a dedicated one
     const std::optional<std::string>& getMountTable() const { return mountTable; } // of the host, when the tree was built
     Ret updateVantixDeviceProperties() override;
     Ret updateControllerSASPhyErrorLogInfo() override;
     Ret getExpanderCount() override;
+
+    // ---- May it be taken, changed or erased? (QorAdapterGuards.cpp) ----
+
+    // Each throws what speaks against it, by the last snapshot.
+    void needsAllLogicalDrives() const; // else used space looks free, and a member unused
+    void needsNoPreserved() const;      // no cached data of logical drives that are away
+    void needsCleanTessel() const;      // no data in the SSD cache that are written nowhere else
+    void needsIdleTessel() const;       // nor any to come
+
+    void needsUnmounted(const LogicalDrive& drive) const; // the host does not work with it; one that has failed serves nobody
+    void needsErasable(const LogicalDrive& drive) const;  // all that is on it may go
+
+    // What becomes of a drive: part of a logical drive or of the SSD cache, or a spare; initialised, given back or a JBOD; or cleared.
+    enum class Fate { serves, prepared, erased };
+    void needsTakeable(const HardDrive& drive, Fate fate) const; // from the host, if that works on it
 
     // ---- Logical drives (QorAdapterCreate.cpp) ----
 

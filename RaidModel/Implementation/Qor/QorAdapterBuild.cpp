@@ -177,15 +177,6 @@ bool QorAdapter::ask(const char* call, RIR_STATUS status, std::initializer_list<
     return false;
 }
 
-void QorAdapter::needsAllLogicalDrives() const {
-    if (logicalDrivesReadResult.getReturn() != retSuccess) throw logicalDrivesReadResult;
-}
-
-void QorAdapter::needsNoPreserved() const {
-    if (ddrCacheState == ddrCachePreserved) refused("cached data of logical drives that are away", RIR_STS_CACHE_PRESERVED);
-    if (preservedUnread) throw readResult;
-}
-
 // The walks through the controller's drives pass over these without a word.
 void QorAdapter::noteUnreadRecords() {
     const auto context = UtilGetContextFromHandle(getAdapterHandle());

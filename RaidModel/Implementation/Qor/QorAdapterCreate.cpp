@@ -48,11 +48,12 @@ Members membersOf(const QorAdapter& adapter, const LogicalDriveSpec& spec) {
         if (!member) badParam("member not found", static_cast<std::int32_t>(i));
         if (member->isInstanceOf(HardDrive::kClass.name)) {
             members.drives.push_back(static_cast<HardDrive*>(member));
-            if (members.drives.back()->isHostsOwn()) refused("drive of the host", RIR_STS_DEVICE_CONFIGURED);
+            adapter.needsTakeable(*members.drives.back(), QorAdapter::Fate::serves);
             members.hasJbod |= members.drives.back()->isJBOD();
         } else if (member->isInstanceOf(QorBasicLogicalDrive::kClass.name)) {
             auto* drive = static_cast<QorBasicLogicalDrive*>(member);
             if (drive->getIsTessel()) badParam("the SSD cache as a member", 0);
+            adapter.needsErasable(*drive);
             if (!members.logicalDrives.empty() && drive->getRaidLevel() != members.logicalDrives.front()->getRaidLevel())
                 badParam("dissimilar member RAID levels", 0);
             if (!members.logicalDrives.empty() && drive->getBlockSize() != members.logicalDrives.front()->getBlockSize())
@@ -295,7 +296,7 @@ Ret QorAdapter::deleteMultipleLogicalDrives(std::vector<std::uint32_t>& ids, Enu
         if (deleteAll || forceOption == deletePreservePartitions) needsAllLogicalDrives();
         const auto isKept = [&](const LogicalDrive& drive) {
             if (forceOption == deletePreservePartitions && mayHoldData(drive)) return true;
-            return guarded("QorAdapter::needsDeletable", [&] { return needsDeletable(drive), Ret(); }).getReturn() != retSuccess;
+            return guarded("QorAdapter::needsErasable", [&] { needsErasable(drive); }).getReturn() != retSuccess;
         };
 
         const bool simpleVolumes = (getFunctionalMode() == modeSimpleVolume || getFunctionalMode() == modeAutoVolume) &&

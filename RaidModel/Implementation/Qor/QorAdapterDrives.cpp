@@ -137,28 +137,23 @@ private:
 
 } // namespace
 
-void QorAdapter::needsUnmounted(const LogicalDrive& drive) const {
-    const bool hasFailed = drive.getState() == logicalFailed && readResult.getReturn() == retSuccess; // else it may only look so
-    if (drive.isMounted() && !hasFailed) refused("logical drive in use by the host", RIR_STS_CONTAINER_OPEN);
-}
-
-void QorAdapter::needsDeletable(const LogicalDrive& drive) const {
-    needsUnmounted(drive);
-    if (drive.isReconfiguring()) refused("logical drive that is reconfiguring", RIR_STS_TASK_RUNNING);
-    if (drive.getIsTessel()) needsIdleTessel();
-}
-
-void QorAdapter::needsTakeable(const HardDrive& drive) const {
-    const bool onHbaConnector = drive.getState() == driveRawVantix, inHbaMode = drive.getState() == driveRaw && functionalMode == modeHBA;
-    if (onHbaConnector || inHbaMode) refused("drive of the host", RIR_STS_DEVICE_CONFIGURED);
-}
-
-// The controller names the drives that failed, and the collection keeps these. A request that fails as a whole leaves it as it was.
+// The collection keeps the drives that failed. A request that fails as a whole leaves it as it was.
 Ret QorAdapter::changeDrives(AddrCollection& drives, bool uninitialise) {
     DriveList list(this, drives);
     for (const Addr& address : drives)
-        if (const HardDrive* drive = hardDriveAt(*this, address.getChannelID(), address.getDeviceID())) needsTakeable(*drive);
+        if (const HardDrive* drive = hardDriveAt(*this, address.getChannelID(), address.getDeviceID()))
+            needsTakeable(*drive, Fate::prepared);
     const WriteHandle open(*this);
+    if (!uninitialise && !getFeature(featMultiInit)) { // one after another
+        Ret result;
+        const RIR_STORAGE_DEVICE* next = list;
+        std::erase_if(drives, [&](const Addr&) {
+            const Ret one = apiResult("RirInitStorageDeviceForRir()", RirInitStorageDeviceForRir(open, 1, next++, 0));
+            result.keepFirst(one);
+            return one.getReturn() == retSuccess;
+        });
+        return result;
+    }
     mustSucceed("RirInitStorageDeviceSetForRir()", RirInitStorageDeviceSetForRir(open, 1, 0, list, &list.count, 0, uninitialise));
     const std::span failed(static_cast<RIR_STORAGE_DEVICE*>(list), std::min(list.count, list.getNumItems()));
     std::erase_if(drives, [&](const Addr& drive) {
@@ -203,7 +198,7 @@ Ret QorAdapter::addDriveToTesselPool(AddrCollection& drives) {
         needsAllLogicalDrives();
         for (const Addr& address : drives) {
             const HardDrive* drive = hardDriveAt(*this, address.getChannelID(), address.getDeviceID());
-            if (drive && drive->isHostsOwn()) refused("drive of the host", RIR_STS_DEVICE_CONFIGURED);
+            if (drive) needsTakeable(*drive, Fate::serves);
             if (drive && drive->IsTesselCapable() && !getFeature(featTessel3Supported))
                 prepareDrives(WriteHandle(*this), {needAttachment(*drive, "pAttach==NULL").getRirInfo()});
         }
@@ -227,21 +222,6 @@ Ret QorAdapter::clearTesselPool() {
 
 void QorAdapter::needsTessel3() const {
     if (!getFeature(featTessel3Supported)) notSupported("Tessel 3.0 feature not supported!", 0);
-}
-
-void QorAdapter::needsCleanTessel() const {
-    const RIR_STATUS status = RirHasDirtyData(getAdapterHandle());
-    const bool cachesNoWrites = status == RIR_STS_NOT_SUPPORTED;
-    if (status != RIR_STS_TESSEL_CLEAN && !cachesNoWrites) throw apiResult("RirHasDirtyData()", status);
-}
-
-void QorAdapter::needsIdleTessel() const {
-    needsAllLogicalDrives();
-    const auto writes = [](const LogicalDrive* drive) {
-        return !drive->getIsTessel() && drive->getTesselWriteCachePreferredSetting() == tesselWriteCacheEnabled;
-    };
-    if (std::ranges::any_of(logicalDrives, writes)) refused("SSD write caching is on", RIR_STS_TESSEL_DIRTY);
-    needsCleanTessel();
 }
 
 Ret QorAdapter::isTesselHasDirtyData() {

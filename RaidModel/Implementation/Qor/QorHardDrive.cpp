@@ -105,9 +105,9 @@ std::vector<QorBasicLogicalDrive*> logicalDrivesAt(const QorAdapter& adapter, co
     return found;
 }
 
-// A drive is a spare for all logical drives or for some, and none is one that the host works on.
-const RIR_STORAGE_DEVICE_INFO& recordOfSpare(const HardDrive& drive, EnumSpareType otherKind) {
-    if (drive.isHostsOwn()) refused("drive of the host", RIR_STS_DEVICE_CONFIGURED);
+// A drive is a spare for all logical drives or for some.
+const RIR_STORAGE_DEVICE_INFO& recordOfSpare(const QorHardDrive& drive, EnumSpareType otherKind) {
+    drive.getQorAdapter()->needsTakeable(drive, QorAdapter::Fate::serves);
     if (drive.getSpareType() == otherKind) badParam("The drive is a spare of the other kind", otherKind);
     return *needAttachment(drive, noAttachment).getRirInfo();
 }
@@ -193,7 +193,7 @@ Ret QorHardDrive::setPhysicalDriveCache(EnumHardDriveCacheMode mode) {
 Ret QorHardDrive::initializeHardDrive() {
     return driveCall(*this, "QorHardDrive::initializeHardDrive()", "RirInitStorageDeviceForRir()",
                      [&](void* handle, const RIR_STORAGE_DEVICE* device) {
-                         qorAdapter->needsTakeable(*this);
+                         qorAdapter->needsTakeable(*this, QorAdapter::Fate::prepared);
                          return RirInitStorageDeviceForRir(handle, 1, device, 1);
                      });
 }
@@ -213,8 +213,7 @@ Ret QorHardDrive::startTask(EnumHardDriveTask task, const char* password) {
         if (task < driveTaskVerify || task > driveTaskATASecureErase) badParam("Invalid hard drive task type.", task);
         const DeviceOperation operation = operations[task - driveTaskVerify];
         if (operation == secureErase && !qorAdapter->getFeature(featSecureErase)) return Ret(retNotSupported);
-        const bool erases = operation == clearDevice || operation == secureErase;
-        if (erases && getState() != driveRaw) qorAdapter->needsTakeable(*this); // in HBA mode a drive may be erased for the host
+        if (operation == clearDevice || operation == secureErase) qorAdapter->needsTakeable(*this, QorAdapter::Fate::erased);
         const RIR_STORAGE_DEVICE_PARAMS params = paramsWith(operation, password);
         const bool unused = getState() == driveReady || getState() == driveRaw; // and must still be that when it is erased
         return writeCall(*this, "RirStorageDevice2(x,x,x,x,x)",
@@ -371,7 +370,7 @@ Ret QorHardDrive::deleteAssignedHotSpare(const AddrCollection& addresses) {
 Ret QorHardDrive::createJBOD() {
     return guarded("QorHardDrive::createJBOD()", [&] {
         const RIR_STORAGE_DEVICE* device = needAttachment(*this, "pAttach==NULL").getStorageDevice();
-        qorAdapter->needsTakeable(*this);
+        qorAdapter->needsTakeable(*this, QorAdapter::Fate::prepared);
         qorAdapter->needsAllLogicalDrives();
         return writeCall(*this, "RirCreateJBOD()", [&](void* handle) { return RirCreateJBOD(handle, device); });
     });

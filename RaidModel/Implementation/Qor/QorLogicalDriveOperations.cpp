@@ -68,7 +68,7 @@ Ret QorBasicLogicalDrive::synchronize() {
 Ret QorBasicLogicalDrive::initializeLogicalDrive(EnumInitMethod method, EnumPriorityLevel) {
     return guarded("QorBasicLogicalDrive::initializeLogicalDrive()", [&] {
         if (method != initClear) badParam("methodIN != INIT_CLEAR", 0);
-        qorAdapter->needsUnmounted(*this);
+        qorAdapter->needsErasable(*this);
         return containerCall(*this, "RirContainer(x,x,RIR_CO_ZERO_ALWAYS,x)", RIR_CO_ZERO_ALWAYS);
     });
 }

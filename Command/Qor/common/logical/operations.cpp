@@ -58,7 +58,7 @@ RIR_STATUS RirContainerSwapDrives(void* handle, const tag_RIR_CONTAINER* contain
         checkIdentity(c, *container);
         // The host finds its disks by their numbers.
         if (free != 0) PCK_ThrowIfContainerIs(c, 0, refuse::open | refuse::taskRunning);
-        PCK_ThrowIfContainerIs(c, container->number, refuse::open | refuse::taskRunning);
+        PCK_ThrowIfContainerIs(c, container->number, refuse::hiddenFromHost | refuse::open | refuse::taskRunning);
         std::vector<std::pair<std::uint32_t, std::uint32_t>> moved;
         const auto move = [&](std::uint32_t from, std::uint32_t to) {
             CT_MoveContainer(c, from, to);

@@ -68,7 +68,7 @@ void change(FSAAPI_CONTEXT& c, std::uint32_t target, std::span<const RIR_STORAGE
     }
     const Devices before = add || target != globalSpares ? sparesAmong(c, target, drives) : Devices(drives.begin(), drives.end());
     if (!add && before.size() < drives.size()) throw RIR_STS_NOT_FAILOVER_DISK;
-    if (add) PCK_ThrowIfTaken(c, drives, useMember | useJbod);
+    if (add) PCK_ThrowIfTaken(c, drives, useMember | useHost);
     const auto set = [&](std::uint32_t slice, bool spare) {
         spare ? CT_AssignFailover(c, target, slice) : CT_ClearFailover(c, target, slice);
     };

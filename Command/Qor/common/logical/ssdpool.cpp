@@ -41,9 +41,8 @@ RIR_STATUS RirStorageDeviceSetCachePool(void* handle, const RIR_STORAGE_DEVICE* 
             for (const RIR_STORAGE_DEVICE& drive : std::span(list, *count)) {
                 const QORIO_PHYDEV_INFO_S record = readPhyDev(c, SCSI_GetInternalID(c, drive));
                 if (!c.info.ownInterface || (record.bits & QORIO_PHYDEV_INFO_S::poolCapable) == 0) throw RIR_STS_NOT_SUPPORTED;
-                if ((record.bits & QORIO_PHYDEV_INFO_S::exposed) != 0) throw RIR_STS_DEVICE_CONFIGURED; // the host works on it
             }
-            PCK_ThrowIfTaken(c, {list, *count}, useAny);
+            PCK_ThrowIfTaken(c, {list, *count}, useAny | useHost);
         }
         PoolDriveList drives{.zero = 0, .count = std::uint32_t(slices.size()), .slice = {}};
         std::ranges::copy(slices, drives.slice);

@@ -28,15 +28,15 @@ void stopTasks(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, unsigned pause) {
     if (!jobs.empty() && pause != 0) faos_Sleep(pause);
 }
 
-// Makes sure that nothing runs on the drive and, unless forced, that no table is on it; returns its slice.
+// Makes sure that nothing runs on the drive and, when that counts, that no table is on it; returns its slice.
 std::uint32_t clearTheWay(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, bool noPartitionCheck, bool force, unsigned pause) {
     if (force) stopTasks(c, deviceHandle, pause);
-    if (!jobsOf(c, AifReqJobsForScsi, deviceHandle).empty()) throw RIR_STS_TASK_RUNNING;
+    if (PCK_ScsiDeviceIs(c, deviceHandle)) throw RIR_STS_TASK_RUNNING;
     const std::uint32_t slice = CT_GetSliceFromDriveHandle(c, deviceHandle);
-    if (force) return slice;
+    if (force || noPartitionCheck) return slice;
     const MbrState mbr = CT_MbrExists(c, slice);
     if (mbr == mbrUnreadable) throw RIR_STS_DEVICE_NOT_FOUND;
-    if (!noPartitionCheck && (mbr == mbrPresent || SCSI_hasDosPartition(c, std::int32_t(slice)))) throw RIR_STS_ALREADY_INITIALIZED;
+    if (mbr == mbrPresent || SCSI_hasDosPartition(c, std::int32_t(slice))) throw RIR_STS_ALREADY_INITIALIZED;
     return slice;
 }
 
@@ -72,7 +72,7 @@ std::vector<std::uint32_t> clearTheWay(FSAAPI_CONTEXT& c, std::span<const RIR_ST
     if (force) PCK_ThrowIfInUse(c, drives, useCached); // before a task is stopped for nothing
     auto slices =
         slicesOf(c, drives, [&](std::uint32_t deviceHandle) { return clearTheWay(c, deviceHandle, noPartitionCheck, force, pause); });
-    if (!force) PCK_ThrowIfInUse(c, drives, useMember);
+    if (!force) PCK_ThrowIfInUse(c, drives, useMember | useJbod);
     return slices;
 }
 

@@ -38,18 +38,15 @@ bool holdsOffline(FSAAPI_CONTEXT& c, std::uint32_t slice) {
     });
 }
 
-bool hasOlderPool(const FSAAPI_CONTEXT& c) { return c.supported(SUPP_OLDER_POOL) && !c.supported(SUPP_NEWER_POOL); }
-
-// The uses that the drive's record tells. Only this family's controllers say there what the host and the SSD cache pool have.
+// The uses that the drive's record tells.
 std::uint32_t usesByRecord(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle) {
     using Record = QORIO_PHYDEV_INFO_S;
     const Record record = readPhyDev(c, deviceHandle);
-    const std::uint32_t bits = c.info.ownInterface ? record.bits : 0;
     const bool initialised = (record.flags[0] & Record::initialised) == Record::initialised;
     std::uint32_t uses = 0;
     if (record.flags[0] & Record::globalSpare) uses |= useSpare;
-    if (initialised && bits & Record::exposed) uses |= useJbod;
-    if (hasOlderPool(c) && bits & Record::inPool) uses |= usePooled;
+    if (record.bits & Record::exposed) uses |= initialised ? useJbod : useRaw;
+    if (record.bits & Record::inPool) uses |= usePooled;
     return uses;
 }
 
@@ -110,8 +107,9 @@ void PCK_ThrowIfInUse(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE> dev
     if (refused != 0) {
         for (const RIR_STORAGE_DEVICE& device : devices) slices.push_back(sliceOfDevice(c, device));
     }
-    if (hasOlderPool(c)) refused |= usePooled;
-    if (c.supported(SUPP_NEWER_COMMANDS) && (refused & (useSpare | useJbod | usePooled)) != 0) {
+    if (c.supported(SUPP_OLDER_POOL) && !c.supported(SUPP_NEWER_POOL)) refused |= usePooled;
+    if (!c.info.ownInterface) refused &= ~(useHost | usePooled); // other families' records don't tell these
+    if (c.supported(SUPP_NEWER_COMMANDS) && (refused & (useSpare | useHost | usePooled)) != 0) {
         for (const RIR_STORAGE_DEVICE& device : devices) {
             if ((usesByRecord(c, SCSI_GetInternalID(c, device)) & refused) != 0) throw RIR_STS_DEVICE_CONFIGURED;
         }

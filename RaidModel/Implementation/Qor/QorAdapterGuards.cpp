@@ -1,0 +1,52 @@
+// What speaks against taking, changing or erasing something, by the last snapshot. Each throws it. What the controller has to be asked for
+// right before a command, the uses of a drive and its tasks, the controller API asks for (inuse.h there).
+#include <algorithm>
+
+#include "Command/Qor/common/rir_api.h"
+#include "RaidModel/Implementation/Qor/QorAdapter.h"
+#include "RaidModel/Implementation/Qor/QorFrame.h"
+#include "RaidModel/Interface/HardDrive.h"
+#include "RaidModel/Interface/LogicalDrive.h"
+
+void QorAdapter::needsAllLogicalDrives() const {
+    if (logicalDrivesReadResult.getReturn() != retSuccess) throw logicalDrivesReadResult;
+}
+
+void QorAdapter::needsNoPreserved() const {
+    if (ddrCacheState == ddrCachePreserved) refused("cached data of logical drives that are away", RIR_STS_CACHE_PRESERVED);
+    if (preservedUnread) throw readResult;
+}
+
+void QorAdapter::needsCleanTessel() const {
+    const RIR_STATUS status = RirHasDirtyData(getAdapterHandle());
+    const bool cachesNoWrites = status == RIR_STS_NOT_SUPPORTED;
+    if (status != RIR_STS_TESSEL_CLEAN && !cachesNoWrites) throw apiResult("RirHasDirtyData()", status);
+}
+
+void QorAdapter::needsIdleTessel() const {
+    needsAllLogicalDrives();
+    const auto writes = [](const LogicalDrive* drive) {
+        return !drive->getIsTessel() && drive->getTesselWriteCachePreferredSetting() == tesselWriteCacheEnabled;
+    };
+    if (std::ranges::any_of(logicalDrives, writes)) refused("SSD write caching is on", RIR_STS_TESSEL_DIRTY);
+    needsCleanTessel();
+}
+
+void QorAdapter::needsUnmounted(const LogicalDrive& drive) const {
+    const bool hasFailed = drive.getState() == logicalFailed && readResult.getReturn() == retSuccess; // else it may only look so
+    if (drive.isMounted() && !hasFailed) refused("logical drive in use by the host", RIR_STS_CONTAINER_OPEN);
+}
+
+void QorAdapter::needsErasable(const LogicalDrive& drive) const {
+    if (isHidden(drive)) refused("part of another logical drive", RIR_STS_PART_OF_MORPH); // whose data would go
+    needsUnmounted(drive);
+    if (drive.isReconfiguring()) refused("logical drive that is reconfiguring", RIR_STS_TASK_RUNNING);
+    if (drive.getIsTessel()) needsIdleTessel();
+}
+
+// In HBA mode and on an HBA connector all drives are the host's, and nothing is prepared for the controller.
+void QorAdapter::needsTakeable(const HardDrive& drive, Fate fate) const {
+    const bool onHbaConnector = drive.getState() == driveRawVantix, inHbaMode = functionalMode == modeHBA;
+    const bool mayBeTaken = fate == Fate::erased || (fate == Fate::prepared && !inHbaMode);
+    if (drive.isHostsOwn() && (onHbaConnector || !mayBeTaken)) refused("drive of the host", RIR_STS_DEVICE_CONFIGURED);
+}
