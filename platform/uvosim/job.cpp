@@ -52,6 +52,7 @@ void tellProgress(Controller& c, const Job& job) {
 void endJob(Controller& c, Job& job, job::End how, i64 when) {
     job.status = how;
     job.stopped = when;
+    if (job.type == job::reshaping && !finishMorph(c, job)) job.status = how = job::failed;
     if (how == job::completed) job.told = lastTenth;
     tellProgress(c, job);
     const Job ended = job;

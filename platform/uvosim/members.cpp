@@ -214,7 +214,6 @@ void jobStarted(Controller& c, const Job& job) {
 }
 
 void jobEnded(Controller& c, const Job& job) {
-    if (job.type == job::reshaping) return finishMorph(c, job);
     if (job.type == job::ssdCacheFlush) return finishFlush(c, job);
     if (job.onDevice()) return finishDriveJob(c, job);
     if (job.object >= logDevCount || c.ld[job.object].use != LogDev::used) return;

@@ -113,9 +113,9 @@ const Rows rows{
 
 } // namespace
 
-void finishMorph(Controller& c, const Job& job) {
+bool finishMorph(Controller& c, const Job& job) {
     auto m = std::ranges::find(c.morph, job.id, &Morph::job);
-    if (m == std::end(c.morph)) return;
+    if (m == std::end(c.morph)) return true;
     Morph asked = *m;
     asked.number = job.object; // it may have been moved
     *m = {};
@@ -123,9 +123,10 @@ void finishMorph(Controller& c, const Job& job) {
     if (const auto* source = logDev(c, info.hMorphSource)) destroy(c, numberOf(c, *source));
     info.hMorphSource = 0;
     auto before = std::make_unique<State>(c);
-    if (job.status == job::completed && !applyMorph(c, asked))
-        static_cast<State&>(c) = *before; // the space went to another drive meanwhile
+    const bool fits = job.status != job::completed || applyMorph(c, asked);
+    if (!fits) static_cast<State&>(c) = *before;
     tellChange(c, asked.number);
+    return fits;
 }
 
 } // namespace uvosim

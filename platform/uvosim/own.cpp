@@ -257,7 +257,8 @@ void driveOperation(Call& call) {
             return failDrive(c, *d);
         case 11:
             d->info.flags[0] &= u8(~QORIO_PHYDEV_INFO_S::failed);
-            return;
+            configurationChanged(c);
+            return notify(c, event::driveChanged, {d->info.handle});
         case 104:
             if (!asked.password[0]) return start(job::driveErase);
             if (matches) return start(job::driveAtaErase);

@@ -235,7 +235,7 @@ void jobEnded(Controller& c, const Job& job);             // what an ended job l
 
 // ---- morph.cpp, ssdcache.cpp, drive.cpp, spare.cpp ----
 
-void finishMorph(Controller& c, const Job& job);
+bool finishMorph(Controller& c, const Job& job);               // false: a drive or its space has gone meanwhile, and all is as before
 void setTessel(LogDev& ld, bool read, bool write, u32 policy); // SSD caching of a logical drive
 bool hasSsdCache(const Controller& c);
 bool writeToSsdCache(Controller& c, u32 number, i64 seconds); // false: it takes none of this drive

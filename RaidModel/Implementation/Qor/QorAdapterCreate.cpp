@@ -164,21 +164,12 @@ public:
         try {
             return newerCommandSet ? byNewerCommand(segments.records.data()) : byClassicCommands(segments.records.data());
         } catch (Ret& failure) {
-            if (failure.getAPIReturn() == RIR_STS_SPACE_IN_USE) nameOccupied(failure, segments.records);
+            nameOccupied(failure, handle, segments.records, spec.blockSize);
             throw;
         }
     }
 
 private:
-    // The space was free by what the controller lists. The drive may have brought parts of a logical drive along that is not listed.
-    void nameOccupied(Ret& failure, const std::vector<RIR_STORAGE_DEVICE_SPACE>& segments) const {
-        const auto occupied = std::ranges::find_if(segments, [&](const RIR_STORAGE_DEVICE_SPACE& segment) {
-            return RirCheckFreeSpace(handle, &segment, spec.blockSize) == RIR_STS_SPACE_IN_USE;
-        });
-        if (occupied == segments.end()) return failure.setUnsignedReturn(kUnset); // it is free by now
-        failure.setMiscErrors(occupied->device.target, std::int32_t(occupied->device.bus));
-    }
-
     std::uint32_t byNewerCommand(const RIR_STORAGE_DEVICE_SPACE* segments) {
         static constexpr std::uint32_t methods[] = {2, 1, 3, 0, 4}; // by EnumInitMethod
         const std::uint32_t build = method >= initBuild && method <= initSkip ? methods[method] : 0;

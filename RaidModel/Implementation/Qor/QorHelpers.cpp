@@ -90,6 +90,15 @@ void prepareDrives(void* writeHandle, const std::vector<const RIR_STORAGE_DEVICE
         mustSucceed("RirInitStorageDeviceForRir()", RirInitStorageDeviceForRir(writeHandle, 1, &device, 0));
 }
 
+void nameOccupied(Ret& failure, void* writeHandle, const std::vector<RIR_STORAGE_DEVICE_SPACE>& segments, std::uint32_t blockSize) {
+    if (failure.getAPIReturn() != RIR_STS_SPACE_IN_USE) return;
+    const auto occupied = std::ranges::find_if(segments, [&](const RIR_STORAGE_DEVICE_SPACE& segment) {
+        return RirCheckFreeSpace(writeHandle, &segment, blockSize) == RIR_STS_SPACE_IN_USE;
+    });
+    if (occupied == segments.end()) return failure.setUnsignedReturn(kUnset); // it is free by now
+    failure.setMiscErrors(occupied->device.target, std::int32_t(occupied->device.bus));
+}
+
 void needDistinctMembers(const LogicalDriveSpec& spec) {
     if (spec.raidLevel == raidLevelSpannedVolume) return;
     std::set<std::array<std::uint32_t, 3>> members;

@@ -37,6 +37,10 @@ bool isUnprepared(const RIR_STORAGE_DEVICE_INFO& info);
 // host works on. Taking that needs a decision of its own, `initializeHardDriveSet`. Throws the failure.
 void prepareDrives(void* writeHandle, const std::vector<const RIR_STORAGE_DEVICE_INFO*>& drives);
 
+// Puts the drive into a failure for occupied space. That was free by what the controller lists, but the drive may have brought parts of a
+// logical drive along that is not listed.
+void nameOccupied(Ret& failure, void* writeHandle, const std::vector<RIR_STORAGE_DEVICE_SPACE>& segments, std::uint32_t blockSize);
+
 // Throws -2 when a request names a member twice. Only a spanned volume gains by that; what others keep twice would be lost at once.
 void needDistinctMembers(const LogicalDriveSpec& spec);
 

@@ -183,15 +183,19 @@ Ret QorBasicLogicalDrive::setStripeSize(EnumStripeSize size) {
 
 namespace {
 
+bool isMember(const QorBasicLogicalDrive& logicalDrive, const ChunkSpec& chunk) {
+    return std::ranges::any_of(logicalDrive.hardDriveChunks, [&](const Chunk* own) {
+        return own->getChannelID() == chunk.getChannelID() && own->getDeviceID() == chunk.getDeviceID();
+    });
+}
+
 // The controller puts the segment of a new member at the start of its largest free area; a plan that says otherwise is out of date.
 void checkPlace(const QorBasicLogicalDrive& logicalDrive, const ChunkSpec& chunk) {
     HardDrive* drive = hardDriveAt(*logicalDrive.getQorAdapter(), chunk.getChannelID(), chunk.getDeviceID());
     if (!drive) refused("RirMorphContainer()", RIR_STS_GENERAL_FAILURE);
-    const bool isMember = std::ranges::any_of(logicalDrive.hardDriveChunks, [&](const Chunk* own) {
-        return own->getChannelID() == chunk.getChannelID() && own->getDeviceID() == chunk.getDeviceID();
-    });
     const FreeSpaceVector free = drive->getFreeSpace();
-    if (!isMember && (chunk.getStartBlock() != free.BigFreeStartSector() || chunk.getNumBlocks() > free.BigFreeNumSectors()))
+    if (!isMember(logicalDrive, chunk) &&
+        (chunk.getStartBlock() != free.BigFreeStartSector() || chunk.getNumBlocks() > free.BigFreeNumSectors()))
         refused("RirMorphContainer(): Mismatch in scheduled configuration spec and the current configuration", RIR_STS_GENERAL_FAILURE);
 }
 
@@ -230,17 +234,23 @@ Ret QorBasicLogicalDrive::modify(const LogicalDriveSpec& spec) {
         if (result.getReturn() != retSuccess) return result;
 
         std::vector<const RIR_STORAGE_DEVICE_INFO*> members;
+        std::vector<RIR_STORAGE_DEVICE_SPACE> added;
         for (const ChunkSpec& chunk : spec.chunks) {
             const HardDrive* drive = hardDriveAt(*qorAdapter, chunk.getChannelID(), chunk.getDeviceID());
             members.push_back(needAttachment(*drive, "HardDrive had no RIR attachment").getRirInfo());
+            if (!isMember(*this, chunk))
+                added.push_back({members.back()->device, blocksToBytes(chunk.getStartBlock(), spec.blockSize),
+                                 blocksToBytes(chunk.getNumBlocks(), spec.blockSize)});
         }
         const WriteHandle handle(*this);
         prepareDrives(handle, members);
         const std::uint64_t size = blocksToBytes(spec.chunks.front().getNumBlocks(), spec.blockSize);
         const std::uint32_t stripe = type == typeMirror || type == typeVolume ? 0 : getRirStripeSize(spec.stripeSize);
-        mustSucceed("RirMorphContainer()",
-                    RirMorphContainer(handle, getContainer(), type, devices.getNumItems(), devices, stripe, size, 0, spec.blockSize));
-        setMorphPriority(handle, *getContainer(), spec.taskPriority);
+        const RIR_STATUS status =
+            RirMorphContainer(handle, getContainer(), type, devices.getNumItems(), devices, stripe, size, 0, spec.blockSize);
+        result = apiResult("RirMorphContainer()", status);
+        nameOccupied(result, handle, added, spec.blockSize);
+        if (status == RIR_STS_SUCCESS) setMorphPriority(handle, *getContainer(), spec.taskPriority);
         return result;
     });
 }

@@ -72,7 +72,7 @@ void CT_GenerateMorphContainer(FSAAPI_CONTEXT& c, const MorphRequest& request, c
     put<std::uint64_t>(record, 16, blocks);
     put<std::uint32_t>(record, slicesAt - 4, members);
     std::ranges::transform(slices, record.begin() + std::ptrdiff_t(slicesAt), [](std::uint32_t s) { return std::uint8_t(s); });
-    PCK_ThrowIfTaken(c, devices, useHost);
+    PCK_ThrowIfTaken(c, devices, useHost | useRemains);
     checkIdentity(c, request.id);
     run(c, wide ? ctMorph64 : ctMorph, {}, record);
 }
@@ -218,7 +218,7 @@ RIR_STATUS RirCreateMirrorFromVolume(void* handle, tag_RIR_CONTAINER* container,
         PCK_ValidateChannelMode(c, ordinaryChannel, list);
         if (list.size() > mostMirrors) throw RIR_STS_TOO_MANY_DEVICES;
         checkPartitionLimit(c, list);
-        PCK_ThrowIfTaken(c, list, useHost);
+        PCK_ThrowIfTaken(c, list, useHost | useRemains);
         mirror(c, *container, slicesOf(c, list));
         faos_Sleep(1000); // until the controller shows the change
         *container = CT_GetStandardID(c, number);

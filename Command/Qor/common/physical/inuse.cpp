@@ -10,6 +10,7 @@
 #include "Command/Qor/common/link/lists.h"
 #include "Command/Qor/common/link/snapshot.h"
 #include "Command/Qor/common/physical/checks.h"
+#include "Command/Qor/common/physical/partitions.h"
 #include "Command/Qor/common/physical/partitiontable.h"
 #include "Command/Qor/common/physical/scsi.h"
 
@@ -99,6 +100,16 @@ bool holdsCachedData(FSAAPI_CONTEXT& c, std::span<const Partition> partitions) {
            });
 }
 
+// The list tells nothing of a spare, which nobody keeps anything on. A drive whose own table cannot be read has no free space there.
+bool mayHoldRemains(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device) {
+    const auto cache = CT_UpdateCache(c);
+    auto listed = cache->onDrive(SCSI_GetInternalID(c, device));
+    if (listed.empty()) return CT_GetSliceInfo(c, sliceOfDevice(c, device)).kind == sliceInitialised;
+    return !std::ranges::all_of(listed, [](const RIR_PARTITION_CACHE_ELEMENT& element) {
+        return element.kind == kindMEM || element.kind == kindBTH || element.kind == kindSPC;
+    });
+}
+
 } // namespace
 
 void PCK_ThrowIfInUse(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE> devices, std::uint32_t refused) {
@@ -115,6 +126,8 @@ void PCK_ThrowIfInUse(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE> dev
         }
     }
     if ((refused & useSpare) != 0 && isSpare(c, slices)) throw RIR_STS_DEVICE_CONFIGURED;
+    if ((refused & useRemains) != 0 && std::ranges::any_of(devices, [&](const auto& device) { return mayHoldRemains(c, device); }))
+        throw RIR_STS_SPACE_IN_USE;
     if ((refused & (useMember | useCached)) == 0) return;
     const auto partitions = partitionsOn(c, slices);
     const auto isOffline = [&](std::uint32_t slice) { return holdsOffline(c, slice); };
