@@ -44,6 +44,14 @@ TEST_F(DeviceSettingsTest, RefusesStatesThatADriveCannotTake) {
     expectRefusals({{"SETSTATE 1 DEVICE 0 12 HSP", 2, "The device specified is missing.\n"}});
 }
 
+TEST_F(DeviceSettingsTest, MakesNoSpareWhereThereAreMoreThanTheLimitAlready) {
+    does({"set", "connectormodes", "on"});                  // such controllers tell their limits
+    EXPECT_EQ(line("SETSTATE 1 DEVICE 0 14 HSP").value, 0); // beside 13
+    answers("500/2/4", "w15=0x00400001");                   // one spare in all
+    expectRefusals(
+        {{"SETSTATE 1 DEVICE 0 15 HSP", 2, "The maximum number of spares allowed for this controller\nhave already been configured.\n"}});
+}
+
 TEST_F(DeviceSettingsTest, ForcesALogicalDeviceOnline) {
     does({"pull", "8"});
     does({"pull", "9"});

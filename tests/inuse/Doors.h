@@ -16,28 +16,32 @@
 class Doors : public LiveMethods {
 public:
     enum Outcome : char { refused = '-', taken = 'T', takenAfterQuestion = 'Q', half = '!' }; // half: refused, and yet changed
-    using Kept = std::shared_ptr<const uvosim::State>;
+    struct Moment : uvosim::State {
+        std::int64_t time;
+    };
+    using Kept = std::shared_ptr<const Moment>;
 
 protected:
     using LiveMethods::LiveMethods;
 
     // ---- A controller as it was ----
 
-    static Kept keep() { return std::make_shared<uvosim::State>(uvosim::controller()); }
-    static void restore(const uvosim::State& kept) {
+    static Kept keep() { return std::make_shared<Moment>(uvosim::controller(), uvosim::now(uvosim::controller())); }
+    static void restore(const Moment& kept) {
+        uvosim::passTime(uvosim::controller(), kept.time - uvosim::now(uvosim::controller())); // or its tasks would end one day
         uvosim::State& state = uvosim::controller();
         const auto age = state.age;
         const auto events = state.newest;
         state = kept;
         state.age = age + 1, state.newest = events; // these two never go back
     }
-    void backTo(const uvosim::State& kept) {
+    void backTo(const Moment& kept) {
         restore(kept);
         library.setSystem({}); // an open controller keeps what it knows of its options
         refresh();
     }
     // Whether nothing was changed; how far its tasks were when somebody last looked does not count.
-    static bool isAsBefore(const uvosim::State& kept) {
+    static bool isAsBefore(const Moment& kept) {
         static uvosim::State now;
         now = uvosim::controller();
         now.age = kept.age, now.newest = kept.newest;
@@ -60,9 +64,9 @@ protected:
         return run(name, object, inputs) == FSAIF_SUCCESS ? taken : refused;
     }
     Outcome call(const Ret& result) { return result.getReturn() == retSuccess ? taken : refused; }
-    Outcome replay(std::string document) {
+    Outcome replay(std::string document, EnumForceOption force = forceNone) {
         char* start = document.data();
-        return call(library.playConfig(&start, static_cast<std::int32_t>(document.size()), forceNone, "/var/log/replay.log", false));
+        return call(library.playConfig(&start, static_cast<std::int32_t>(document.size()), force, "/var/log/replay.log", false));
     }
     std::string saved() {
         char* text = nullptr;
@@ -77,14 +81,18 @@ protected:
     static CIMObjectPath poolView(int number) {
         return path("QOR_ConcreteStoragePoolView", {{"SPInstanceID", "0_" + std::to_string(number)}});
     }
-    // Where the largest free piece of a drive begins.
-    std::uint64_t freeBlock(int target) const { return driveAt(std::uint32_t(target)).getFreeSpace().BigFreeStartSector(); }
+    // Where a drive has room for this many blocks.
+    static std::uint64_t freeBlock(int target, std::uint64_t blocks) {
+        uvosim::Controller& c = uvosim::controller();
+        return uvosim::firstFit(c, uvosim::sliceOf(c, *uvosim::driveByTarget(c, std::uint32_t(target))), blocks);
+    }
 
     // A logical drive with a segment of this many blocks on each drive, as CreateVD and ModifyVD want it, and as the library does.
-    Inputs volumeOn(std::initializer_list<int> targets, EnumRaidLevel level, int blocks = 1 << 20) const {
+    static Inputs volumeOn(std::initializer_list<int> targets, EnumRaidLevel level, int blocks = 1 << 20) {
         std::vector<std::string> chunks;
         for (const int target : targets)
-            chunks.push_back("0,0," + std::to_string(target) + ",0,0," + std::to_string(blocks) + "," + std::to_string(freeBlock(target)));
+            chunks.push_back("0,0," + std::to_string(target) + ",0,0," + std::to_string(blocks) + "," +
+                             std::to_string(freeBlock(target, std::uint64_t(blocks))));
         return {in<bool>("VerifyWithOs", true),
                 in<std::vector<std::string>>("InChunkSpec", chunks),
                 in<std::uint16_t>("RaidLevel", level),
@@ -96,11 +104,11 @@ protected:
                 in<std::uint16_t>("InitMethod", initQuick),
                 in<std::uint16_t>("TaskPriority", priorityHigh)};
     }
-    LogicalDriveSpec specOn(std::initializer_list<int> targets, EnumRaidLevel level, std::uint64_t blocks = 1 << 20) const {
+    static LogicalDriveSpec specOn(std::initializer_list<int> targets, EnumRaidLevel level, std::uint64_t blocks = 1 << 20) {
         LogicalDriveSpec spec(level, EnumStripeSize(64), "new");
         spec.blockSize = 512;
         spec.initMethod = initQuick;
-        for (const int target : targets) spec.addChunk(0, target, freeBlock(target), blocks, 0, chunkSegment);
+        for (const int target : targets) spec.addChunk(0, target, freeBlock(target, blocks), blocks, 0, chunkSegment);
         return spec;
     }
 };

@@ -269,7 +269,7 @@ private:
 
     Ret readResult, logicalDrivesReadResult;
     bool isIncomplete = false;
-    bool preservedUnread = false;
+    bool modeUnread = false, preservedUnread = false;
     std::string adapterName;
     std::shared_ptr<QorHandle> handle;
     RIR_GENERAL_INFO2 info{};

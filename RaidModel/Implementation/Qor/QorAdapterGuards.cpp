@@ -40,12 +40,14 @@ void QorAdapter::needsUnmounted(const LogicalDrive& drive) const {
 void QorAdapter::needsErasable(const LogicalDrive& drive) const {
     if (isHidden(drive)) refused("part of another logical drive", RIR_STS_PART_OF_MORPH); // whose data would go
     needsUnmounted(drive);
-    if (drive.isReconfiguring()) refused("logical drive that is reconfiguring", RIR_STS_TASK_RUNNING);
+    const bool mayReconfigure = drive.isReconfiguring() || (drive.stateUnread && drive.getTaskInProgress());
+    if (mayReconfigure) refused("logical drive that is reconfiguring", RIR_STS_TASK_RUNNING);
     if (drive.getIsTessel()) needsIdleTessel();
 }
 
 // In HBA mode and on an HBA connector all drives are the host's, and nothing is prepared for the controller.
 void QorAdapter::needsTakeable(const HardDrive& drive, Fate fate) const {
+    if (modeUnread) throw readResult;
     const bool onHbaConnector = drive.getState() == driveRawVantix, inHbaMode = functionalMode == modeHBA;
     const bool mayBeTaken = fate == Fate::erased || (fate == Fate::prepared && !inHbaMode);
     if (drive.isHostsOwn() && (onHbaConnector || !mayBeTaken)) refused("drive of the host", RIR_STS_DEVICE_CONFIGURED);

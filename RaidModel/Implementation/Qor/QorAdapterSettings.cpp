@@ -90,6 +90,7 @@ Ret QorAdapter::setConnectorFunctionalMode(std::uint32_t mask) {
     return guarded("QorAdapter::setConnectorFunctionalMode()", [&] {
         constexpr std::uint32_t propertiesOnly = 1, connectors = 8;
         needs(featVantixSupport);
+        if (readResult.getReturn() != retSuccess) throw readResult; // connectors, members or spares may be missing
         RIR_GENERAL_INFO2 renewed;
         QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE now{};
         mustSucceed("RirGetGeneralInformation2Ex()", RirGetGeneralInformation2Ex(getAdapterHandle(), 0, &renewed, propertiesOnly));
@@ -102,7 +103,6 @@ Ret QorAdapter::setConnectorFunctionalMode(std::uint32_t mask) {
         }
         // To take back a change that waits for the restart is no change.
         const std::uint32_t changed = (lanes ^ next) & (lanes ^ inUse);
-        if (changed) needsAllLogicalDrives();
         for (const HardDrive* drive : hardDrives)
             for (const std::int32_t connector : drive->getConnectorIDVec())
                 if ((changed >> 4 * connector & 0xF) && (!drive->getChunks().empty() || drive->getSpareType() != spareNone))

@@ -202,6 +202,7 @@ Ret QorHardDrive::downHardDrive(bool down) {
     return driveCall(*this, "QorHardDrive::downHardDrive()",
                      down ? "RirStorageDevice2(x,x,RIR_SDO_FORCE_DOWN_DEVICE,x,x)" : "RirStorageDevice2(x,x,RIR_SDO_ENABLE_DEVICE,x,x)",
                      [&](void* handle, const RIR_STORAGE_DEVICE* device) {
+                         if (down) qorAdapter->needsTakeable(*this, QorAdapter::Fate::prepared);
                          return RirStorageDevice2(handle, device, down ? forceDown : enable, nullptr, 0);
                      });
 }

@@ -196,7 +196,8 @@ void refineState(const Info& info, LogicalDrive& drive) {
 void showTask(const Info& container, QorBasicLogicalDrive& drive) {
     constexpr std::uint32_t typeRaid6 = 45;
     Progress progress;
-    if (const Ret asked = drive.getProgress(progress); asked.getReturn() != retSuccess) { // it may be reconfiguring
+    if (const Ret asked = drive.getProgress(progress); asked.getReturn() != retSuccess) {
+        drive.stateUnread = true; // it may be reconfiguring
         drive.getQorAdapter()->ask("RirGetTaskList()", rirStatus(asked.getAPIReturn()), {RIR_STS_CONTAINER_NOT_FOUND},
                                    QorAdapter::Unread::logicalDrives);
         return;

@@ -10,12 +10,12 @@
 
 namespace {
 
-// Asks the firmware again. What the driver fails to read keeps its last value.
+// Asks the firmware again. What it does not tell keeps its last value.
 void refresh(FSAAPI_CONTEXT& c, std::uint32_t propertiesOnly) {
     const RIR_STATUS changed = propertiesOnly == 0 ? attempt([&] { RirReadWhatCanChange(c); }) : RIR_STS_SUCCESS;
     const RIR_STATUS status = attempt([&] { RirReadProperties(c); });
     must(changed);
-    if (status == RIR_STS_UX_IOCTL_FAILED) throw status;
+    if (status != RIR_STS_NOT_SUPPORTED) must(status);
 }
 
 // For a handle that names no open controller: what the host knows of itself.
@@ -55,6 +55,7 @@ std::vector<std::uint8_t> readConnectorMap(FSAAPI_CONTEXT& c) {
     if (!c.feature(FEAT_CONNECTOR_MAP)) return {};
     _FIB fib(FIB_CONNECTOR_MAP);
     RirInternalSendReceiveFib(c, fib, largeFibSize);
+    if (fib.word(0) == ST_NOTSUPP) throw RIR_STS_NOT_SUPPORTED;
     const auto head = take<ConnectorMapHead>(fib.payload);
     const std::size_t size = sizeof head + head.devices * sizeof(ConnectorMapDevice) + head.connectors * sizeof(ConnectorMapConnector);
     const bool valid = head.valid == 1 && head.devices != 0 && head.connectors != 0 && size <= fib.payload.size();

@@ -330,8 +330,9 @@ void readWhatStays(FSAAPI_CONTEXT& c) {
     const auto unlessRefused = [&](auto&& query) {
         if (attempt(query) == RIR_STS_UX_IOCTL_FAILED) complete = false;
     };
+    using Addresses = std::array<std::uint8_t, sizeof info.expanderAddresses>;
     if (c.feature(FEAT_EXTENDED_SUPPLEMENT))
-        copyBytes(info.expanderAddresses, ask<std::array<std::uint8_t, sizeof info.expanderAddresses>>(c, FIB_SUPPLEMENT_INFO_EXT));
+        optional([&] { copyBytes(info.expanderAddresses, ask<Addresses>(c, FIB_SUPPLEMENT_INFO_EXT)); });
     c.scsiMethod = CT_GetScsiMethod(c);
     RirReadRaidLimits(c);
     if (info.maxMembers > mostMembers) throw RIR_STS_FIRMWARE_TOO_NEW;

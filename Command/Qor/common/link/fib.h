@@ -4,7 +4,9 @@
 #include <cstdint>
 #include <span>
 
+#include "Command/Qor/common/link/numbers.h"
 #include "storlib/os/faos.h"
+#include "storlib/os/rir_status.h"
 
 struct FSAAPI_CONTEXT;
 
@@ -12,11 +14,12 @@ struct FSAAPI_CONTEXT;
 void RirInternalSendReceiveFib(FSAAPI_CONTEXT& c, _FIB& fib, std::uint32_t size = fibSize);
 // Sends it once more when the transport fails, and returns the answer.
 _FIB sendWithRetry(FSAAPI_CONTEXT& c, const _FIB& request);
-// Sends a FIB without arguments and returns the record that it answers.
+// Sends a FIB without arguments and returns the record that it answers. None begins as the answer of a firmware that does not know it.
 template <class Record>
 Record ask(FSAAPI_CONTEXT& c, FibCommand command) {
     _FIB fib(command);
     RirInternalSendReceiveFib(c, fib);
+    if (fib.word(0) == ST_NOTSUPP) throw RIR_STS_NOT_SUPPORTED;
     return take<Record>(fib.payload);
 }
 // Sends data that no FIB holds in pieces, and returns how many bytes of the answer `reply` got.

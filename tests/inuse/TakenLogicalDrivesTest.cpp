@@ -1,0 +1,106 @@
+// What becomes of a logical drive that is in use.
+#include "tests/inuse/Taken.h"
+
+namespace {
+
+class TakenLogicalDrives : public Taken {
+protected:
+    TakenLogicalDrives() : Taken("modern") {
+        addDisk("sdb", 1);
+        for (const char* enclosure : {"30", "31"}) does({"pull", enclosure}); // many requests, and no row rests on them
+    }
+
+    std::vector<Kind> kinds = {
+        {"free", {}},
+        {"mounted", {}, "/dev/sdb /data ext4 rw 0 0\n"},
+        {"with a mounted partition", {}, "/dev/sdb1 /data ext4 rw 0 0\n"},
+        {"open", {"open 1 on"}},
+        {"with a task", {"task 107 1 100000"}},
+        {"reconfiguring", {"MODIFY 1 FROM 1 TO MAX 5 0 10 0 11 0 12"}},
+        {"beside an SSD cache", {"CREATE 1 TESSEL METHOD quick 20000 1 0 16 0 17"}},
+        {"with unwritten data in the SSD cache",
+         {"CREATE 1 TESSEL METHOD quick 20000 1 0 16 0 17", "SETTESSEL 1 LOGICALDRIVE 1 WRITECACHE ENABLE", "write 1 100000"}},
+        {"beside a preserved cache", {"preserve 5 70"}},
+    };
+
+    const Steps first = {"DELETE 1 LOGICALDRIVE 2", "pull 18", "pull 19", "CREATE 1 LOGICALDRIVE 1000 5 0 10 0 11 0 12", "time 1000000"};
+
+    std::vector<Row> rows() {
+        const Inputs one = {in<std::uint32_t>("PoolID", 1)};
+        const auto several = [](EnumDeleteAllLDForceOption force) {
+            return Inputs{in<std::vector<std::uint32_t>>("PoolIDList", {1}), in<std::uint32_t>("forceFlag", force),
+                          in<bool>("bAllFlag", false)};
+        };
+        const Inputs clear = {in<std::uint16_t>("InitFlag", initClear), in<std::uint16_t>("TaskPriority", priorityHigh)};
+        const std::string document = saved();
+        const CIMObjectPath pools = path("QOR_StorageConfigurationService", {{"Name", "StorageConfigurationService_0"}});
+        const Inputs pool = {in<CIMObjectPath>("Pool", path("QOR_ConcreteStoragePool", {{"InstanceID", "0_1"}}))};
+        LogicalDriveSpec both(raidLevelRaidVolume, stripeSizeDefault, "both");
+        for (const std::uint32_t member : {1, 2}) both.chunks.emplace_back().setLogicalID(member);
+        // clang-format off
+        return {
+            // free
+            // |mounted
+            // ||with a mounted partition
+            // |||open
+            // ||||with a task
+            // |||||reconfiguring
+            // ||||||beside an SSD cache
+            // |||||||with unwritten data in the SSD cache
+            // ||||||||beside a preserved cache
+            {"Q---Q-QQQ", console, "delete: DELETE", [=, this] { return command("DELETE 1 LOGICALDRIVE 1"); }},
+            {"Q!!!Q!QQQ", console, "delete, with another one: DELETE", [=, this] { return command("DELETE 1 LOGICALDRIVE 1 2"); }},
+            {"T---T-TTT", station, "delete: DeleteVD", [=, this] { return method("DeleteVD", view, one); }},
+            {"T---T-TTT", station, "delete: DeleteMultipleVD", [=, this] { return method("DeleteMultipleVD", view, several(deletePreservePartitions)); }},
+            {"T---T-TTT", station, "delete: DeleteMultipleVD, with partitions", [=, this] { return method("DeleteMultipleVD", view, several(deleteForceAll)); }},
+            {"T---T-TTT", station, "delete: DeleteStoragePool", [=, this] { return method("DeleteStoragePool", pools, pool); }},
+            {"T---T-TTT", program, "delete: deleteLogicalDrive", [=, this] { return call(library.deleteLogicalDrive(logical(1))); }},
+            {"Q-----Q-Q", console, "clear: TASK", [=, this] { return command("TASK START 1 LOGICALDRIVE 1 clear"); }},
+            {"T-----T-T", station, "clear: InitVD", [=, this] { return method("InitVD", poolView(1), clear); }},
+            {"T-----T-T", program, "clear: initializeLogicalDrive", [=, this] { return call(library.initializeLogicalDrive(logical(1), initClear, priorityHigh)); }},
+            {"------T--", station, "clear the SSD cache: InitVD", [=, this] { return method("InitVD", poolView(32), clear); }},
+            {"------T--", program, "clear the SSD cache: initializeLogicalDrive", [=, this] { return call(library.initializeLogicalDrive(logical(32), initClear, priorityHigh)); }},
+            {"QQQQ--Q--", console, "modify: MODIFY", [=, this] { return command("MODIFY 1 FROM 1 TO MAX 5 0 10 0 11 0 12 0 14"); }},
+            {"TTTT--T--", program, "modify: setStripeSize", [=, this] { return call(library.setStripeSize(logical(1), EnumStripeSize(64))); }},
+            {"Q-----Q--", console, "renumber: BOOTDEVICE", [=, this] { return command("BOOTDEVICE 1 LOGICALDRIVE 1"); }},
+            {"T-----T--", program, "renumber: containerSwapDrives", [=, this] { return call(library.containerSwapDrives(logical(1))); }},
+            {"Q-----Q--", console, "combine: CREATE RVOLUME", [=, this] { return command("CREATE 1 LOGICALDRIVE RVOLUME 1 2"); }},
+            {"T-----T--", program, "combine: createLogicalDrive", [=, this] { return call(library.createLogicalDrive(Addr(0), both, true)); }},
+            {"------Q--", console, "delete the SSD cache: DELETE TESSEL", [=, this] { return command("DELETE 1 TESSEL"); }},
+            {"------T--", station, "delete the SSD cache: DeleteVD", [=, this] { return method("DeleteVD", view, {in<std::uint32_t>("PoolID", 32)}); }},
+            {"------T--", program, "delete the SSD cache: deleteLogicalDrive", [=, this] { return call(library.deleteLogicalDrive(logical(32))); }},
+            {"---------", file, "replace, with force: PLAYCONFIG", [=, this] { return replay(document, forceAll); }},
+            {"QQQQQQQQ-", console, "create beside it: CREATE", [=, this] { return command("CREATE 1 LOGICALDRIVE 100 1 0 14 0 15"); }},
+            {"TTTTTTTT-", station, "create beside it: CreateVD", [=, this] { return method("CreateVD", view, volumeOn({14, 15}, raidLevel1)); }},
+        };
+        // clang-format on
+    }
+};
+
+TEST_F(TakenLogicalDrives, ThroughEveryDoor) {
+    prepare(kinds, first);
+    expectOutcomes(kinds, rows());
+}
+
+TEST_F(TakenLogicalDrives, WhateverFails) {
+    for (Kind& kind : kinds)
+        if (*kind.mounts) kind.steps.push_back("open 1 on"); // the driver tells it too, in case that the mount table cannot be read
+    prepare(kinds, first);
+    expectRefusalsInSpiteOfFaults(kinds, rows());
+}
+
+TEST_F(TakenLogicalDrives, ByForcingThemOnline) {
+    kinds = {{"failed", {"fail 10", "fail 11"}}, {"failed, beside a preserved cache", {"fail 10", "fail 11", "preserve 5 70"}}};
+    const Inputs optimal = {in<std::uint16_t>("ForceOnlineState", logicalOptimal)};
+    const std::vector<Row> rows = {
+        {"Q-", console, "SETSTATE", [&] { return command("SETSTATE 1 LOGICALDRIVE 1 OPTIMAL"); }},
+        {"T-", station, "forceOnline", [&] { return method("forceOnline", poolView(1), optimal); }},
+        {"T-", program, "setLogicalDriveState",
+         [&] { return call(library.setLogicalDriveState(logical(1), logicalOptimal, EnumLogicalDeviceFOCmd{}, 0)); }},
+    };
+    prepare(kinds);
+    expectOutcomes(kinds, rows);
+    expectRefusalsInSpiteOfFaults(kinds, rows);
+}
+
+} // namespace
