@@ -72,6 +72,12 @@ TEST_F(InUse, DecidesRightBeforeTheCommand) {
         {"modify",
          {270, 1, 496, 1, 659, 659},
          [](void* handle) { return RirMorphContainer(handle, &mirror, 4, 1, &drive(), 65536, 0, 1, 512); }},
+        {"grow",
+         {270, 1, 149, 1, 659, 659},
+         [](void* handle) {
+             const RIR_STORAGE_DEVICE_SPACE more = spaceAt(target, 1 << 20, 204800);
+             return RirGrowPrimaryVolumeSet(handle, &volume, &more, 0, 512);
+         }},
         {"global spare", {270, 137, 1, 1, 659, 659}, [](void* handle) { return makeSpare(handle, nullptr); }},
         {"dedicated spare", {270, 137, 1, 1, 659, 659}, [](void* handle) { return makeSpare(handle, &mirror); }},
         {"JBOD", {270, 137, 659, 659, 6, 659}, [](void* handle) { return RirCreateJBOD(handle, &drive()); }},

@@ -53,6 +53,12 @@ TEST_F(OlderController, LosesNoMemberToASpare) {
     EXPECT_EQ(driveAt(8).getState(), drivePartitioned);
 }
 
+TEST_F(OlderController, GivesNoMemberToTheHost) {
+    for (const char* const free : {"13", "14", "15"}) does({"kind", free, "0"}); // an initialised one would stand in the way
+    renew();
+    EXPECT_EQ(library.setFunctionalMode(Addr(0), modeHBA).getAPIReturn(), RIR_STS_NOT_SUPPORTED);
+}
+
 TEST_F(HardDriveOperations, DedicatedSpareLeavesLogicalDrivesOneByOne) {
     ASSERT_EQ(library.createAssignedHotSpare(drive(14), logicals({0, 1})), Ret());
     expectSpare(14, spareDedicated, {0, 1});

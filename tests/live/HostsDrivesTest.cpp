@@ -168,6 +168,11 @@ TEST_F(HostsDrives, AreLeftToItInHbaMode) {
     ASSERT_EQ(library.setFunctionalMode(Addr(0), modeHBA), Ret());
     renew();
     expectRefused(operations, "HBA mode", RIR_STS_DEVICE_CONFIGURED);
+    answers("500/25", "errno=5");
+    library.getSystemConfig();
+    EXPECT_EQ(library.initializeHardDriveSet(Addr(0), one, false).getAPIReturn(), RIR_STS_UX_IOCTL_FAILED) << "nobody knows the mode";
+    answersAgain();
+    renew();
     ASSERT_EQ(library.setFunctionalMode(Addr(0), modeRaidExposeRaw), Ret());
     renew();
     EXPECT_EQ(create(specOf(raidLevelSimpleVolume, {14})).getAPIReturn(), RIR_STS_DEVICE_CONFIGURED)

@@ -318,7 +318,9 @@ TEST_F(LogicalDriveOnHost, IsMountedWhereTheDiskOrOneOfItsPartitionsIs) {
     EXPECT_STREQ(show(opened).getUnixMountPoint(), "the host");
     EXPECT_STREQ(logicalDrive(0).getDriveLetter(), "/dev/sdb");
     std::filesystem::create_directories(folder + "/proc/self");
+    show();
     write("/proc/self/mounts", "/dev/sdb1 /boot ext4 rw 0 0\n");
+    EXPECT_EQ(library.deleteLogicalDrive(logical(0)).getAPIReturn(), RIR_STS_CONTAINER_OPEN) << "mounted since the snapshot";
     renew();
     EXPECT_STREQ(show().getUnixMountPoint(), "/boot");
 }

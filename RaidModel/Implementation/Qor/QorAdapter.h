@@ -67,6 +67,7 @@ public:
 
     // Each throws what speaks against it, by the last snapshot.
     void needsAllLogicalDrives() const; // else used space looks free, and a member unused
+    void needsAll() const;              // also drives, spares and modes
     void needsNoPreserved() const;      // no cached data of logical drives that are away
     void needsCleanTessel() const;      // no data in the SSD cache that are written nowhere else
     void needsIdleTessel() const;       // nor any to come

@@ -7,9 +7,15 @@
 #include "RaidModel/Implementation/Qor/QorFrame.h"
 #include "RaidModel/Interface/HardDrive.h"
 #include "RaidModel/Interface/LogicalDrive.h"
+#include "storlib/os/faos.h"
 
 void QorAdapter::needsAllLogicalDrives() const {
     if (logicalDrivesReadResult.getReturn() != retSuccess) throw logicalDrivesReadResult;
+}
+
+void QorAdapter::needsAll() const {
+    needsAllLogicalDrives();
+    if (readResult.getReturn() != retSuccess) throw readResult;
 }
 
 void QorAdapter::needsNoPreserved() const {
@@ -34,7 +40,8 @@ void QorAdapter::needsIdleTessel() const {
 
 void QorAdapter::needsUnmounted(const LogicalDrive& drive) const {
     const bool hasFailed = drive.getState() == logicalFailed && readResult.getReturn() == retSuccess; // else it may only look so
-    if (drive.isMounted() && !hasFailed) refused("logical drive in use by the host", RIR_STS_CONTAINER_OPEN);
+    const bool isMounted = drive.isMounted() || faos_ContainerIsMounted(drive.getDriveLetter());      // perhaps since the snapshot
+    if (isMounted && !hasFailed) refused("logical drive in use by the host", RIR_STS_CONTAINER_OPEN);
 }
 
 void QorAdapter::needsErasable(const LogicalDrive& drive) const {

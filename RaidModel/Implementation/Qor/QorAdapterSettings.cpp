@@ -90,11 +90,12 @@ Ret QorAdapter::setConnectorFunctionalMode(std::uint32_t mask) {
     return guarded("QorAdapter::setConnectorFunctionalMode()", [&] {
         constexpr std::uint32_t propertiesOnly = 1, connectors = 8;
         needs(featVantixSupport);
-        if (readResult.getReturn() != retSuccess) throw readResult; // connectors, members or spares may be missing
+        needsAll();
         RIR_GENERAL_INFO2 renewed;
         QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE now{};
         mustSucceed("RirGetGeneralInformation2Ex()", RirGetGeneralInformation2Ex(getAdapterHandle(), 0, &renewed, propertiesOnly));
         mustSucceed("RirGetAdapterProperties()", RirGetAdapterProperties(getAdapterHandle(), &now));
+        if (!now.valid(lanesInUse)) refused("connectors whose modes are not told", RIR_STS_NOT_SUPPORTED);
         const std::uint32_t inUse = now.value(rowsOf(lanesInUse).front().offset, 4), next = inUse ^ now.value(lanesInTransit, 4);
         std::uint32_t lanes = mask;
         for (std::uint32_t i = 0; i < connectors; ++i) {
@@ -196,6 +197,7 @@ Ret QorAdapter::setFunctionalMode(EnumFunctionalMode mode) {
                   {known ? firmwareModes[mode] : std::uint32_t{0}}, [&] {
                       if (!known) badParam("functional mode", mode);
                       if (mode == functionalMode) throw Ret(retModeAlreadySet);
+                      needsAll();
                       if (mode == modeVantix || functionalMode == modeVantix) notSupported("a mode for each connector", mode);
                       const auto isInitialised = [](const HardDrive* drive) { // "Ready" are others too, where the host sees no drives
                           QorPhysicalDeviceAttach* attachment = attachmentOf(*drive);

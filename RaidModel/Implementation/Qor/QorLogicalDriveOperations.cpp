@@ -185,7 +185,8 @@ namespace {
 
 bool isMember(const QorBasicLogicalDrive& logicalDrive, const ChunkSpec& chunk) {
     return std::ranges::any_of(logicalDrive.hardDriveChunks, [&](const Chunk* own) {
-        return own->getChannelID() == chunk.getChannelID() && own->getDeviceID() == chunk.getDeviceID();
+        return own->getChunkType() != chunkSpare && own->getChannelID() == chunk.getChannelID() &&
+               own->getDeviceID() == chunk.getDeviceID();
     });
 }
 
@@ -193,9 +194,10 @@ bool isMember(const QorBasicLogicalDrive& logicalDrive, const ChunkSpec& chunk) 
 void checkPlace(const QorBasicLogicalDrive& logicalDrive, const ChunkSpec& chunk) {
     HardDrive* drive = hardDriveAt(*logicalDrive.getQorAdapter(), chunk.getChannelID(), chunk.getDeviceID());
     if (!drive) refused("RirMorphContainer()", RIR_STS_GENERAL_FAILURE);
+    if (isMember(logicalDrive, chunk)) return;
+    if (drive->getSpareType() != spareNone) refused("a spare as a new member", RIR_STS_DEVICE_CONFIGURED);
     const FreeSpaceVector free = drive->getFreeSpace();
-    if (!isMember(logicalDrive, chunk) &&
-        (chunk.getStartBlock() != free.BigFreeStartSector() || chunk.getNumBlocks() > free.BigFreeNumSectors()))
+    if (chunk.getStartBlock() != free.BigFreeStartSector() || chunk.getNumBlocks() > free.BigFreeNumSectors())
         refused("RirMorphContainer(): Mismatch in scheduled configuration spec and the current configuration", RIR_STS_GENERAL_FAILURE);
 }
 

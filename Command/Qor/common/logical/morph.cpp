@@ -195,6 +195,7 @@ RIR_STATUS RirGrowPrimaryVolumeSet(void* handle, const tag_RIR_CONTAINER* contai
                                locked | refuse::mostMembers | notVolume | taskRunning | readOnly | partOfMultilevel | multilevel);
         CT_InvalidateCache(c);
         PCK_ValidateFreeSpace(c, {space, 1}, true, blockSize);
+        PCK_ThrowIfInUse(c, {&space->device, 1}, useHost);
         if (space->size < smallest) throw RIR_STS_EXTENSION_TOO_SMALL;
         const std::uint64_t blocks = bytesToBlocks(space->size, blockSize);
         if (blocks > 0xFFFFFFFF) throw RIR_STS_BAD_PARAMETER; // more than the command can say

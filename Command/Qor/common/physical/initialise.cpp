@@ -30,9 +30,9 @@ void stopTasks(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, unsigned pause) {
 
 // Makes sure that nothing runs on the drive and, when that counts, that no table is on it; returns its slice.
 std::uint32_t clearTheWay(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, bool noPartitionCheck, bool force, unsigned pause) {
+    const std::uint32_t slice = CT_GetSliceFromDriveHandle(c, deviceHandle); // first, as it may read a whole snapshot
     if (force) stopTasks(c, deviceHandle, pause);
     if (PCK_ScsiDeviceIs(c, deviceHandle)) throw RIR_STS_TASK_RUNNING;
-    const std::uint32_t slice = CT_GetSliceFromDriveHandle(c, deviceHandle);
     if (force || noPartitionCheck) return slice;
     const MbrState mbr = CT_MbrExists(c, slice);
     if (mbr == mbrUnreadable) throw RIR_STS_DEVICE_NOT_FOUND;
