@@ -22,7 +22,7 @@ QorAdapter& readAnew(StorLibPlugin& library, const Addr& controller) {
     const Ret read = library.getSystemConfigForSingleAdapter(controller.getAdapterID());
     auto* const adapter = dynamic_cast<QorAdapter*>(library.getSystem()->getObject(controller));
     if (!adapter) throw read.getReturn() == retSuccess ? Ret(retObjectNotFound) : read;
-    need(adapter->getLogicalDrivesReadResult());
+    need(adapter->getReadResult(QorAdapter::Unread::logicalDrives));
     return *adapter;
 }
 

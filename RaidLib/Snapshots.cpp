@@ -104,7 +104,7 @@ Ret readResult(const Adapter& controller) {
 
 Ret logicalDrivesReadResult(const Adapter& controller) {
     const auto* live = dynamic_cast<const QorAdapter*>(&controller);
-    return live ? live->getLogicalDrivesReadResult() : Ret();
+    return live ? live->getReadResult(QorAdapter::Unread::logicalDrives) : Ret();
 }
 
 bool isReadWhole(const Adapter& controller) { return answers(controller) && readResult(controller).getReturn() == retSuccess; }

@@ -105,7 +105,8 @@ Ret StorLib::getUserConfig(char** pXmlOUT) {
         Ret result = takeSnapshot();
         // A controller that could not be opened, or does not tell its drives, would be saved as one without any.
         for (const QorAdapter* controller : each<QorAdapter>(getSystem(), false))
-            for (const Ret& read : {controller->getReadResult(), controller->getLogicalDrivesReadResult()}) result.keepFirst(read);
+            for (const Ret& read : {controller->getReadResult(), controller->getReadResult(QorAdapter::Unread::logicalDrives)})
+                result.keepFirst(read);
         handOver(pXmlOUT, [&](XMLWriter& writer) { writer.writeUserConfigTree(getSystem()); });
         StorConfigPrintf(storLibType, *pXmlOUT);
         return result;

@@ -22,8 +22,8 @@ protected:
         {"member", {"CREATE 1 LOGICALDRIVE 100 1 0 16 0 19"}},
         {"spare", {"SETSTATE 1 DEVICE 0 16 HSP"}},
         {"with a task", {"task 2 16 100000"}},
-        {"dedicated spare", {"SETSTATE 1 DEVICE 0 16 HSP LOGICALDRIVE 0"}},
         {"with old contents", {"CREATE 1 LOGICALDRIVE 100 1 0 16 0 19", "pull 16", "DELETE 1 LOGICALDRIVE 1", "insert 16"}},
+        {"dedicated spare", {"SETSTATE 1 DEVICE 0 16 HSP LOGICALDRIVE 0"}},
     };
 
     std::vector<Row> rows() {
@@ -38,44 +38,44 @@ protected:
             // ||||||member
             // |||||||spare
             // ||||||||with a task
-            // |||||||||dedicated spare
-            // ||||||||||with old contents
-            {"Q-----Q---Q", console, "member: CREATE", [&] { return command("CREATE 1 LOGICALDRIVE 1000 1 0 16 0 19"); }},
-            {"T-----T---T", station, "member: CreateVD", [&] { return method("CreateVD", view, volumeOn({16, 19}, raidLevel1)); }},
-            {"T-----T---T", station, "member: CreateOrModifyStoragePool", [&] { return makePool(); }},
-            {"T-----T---T", program, "member: createLogicalDrive", [&] { return call(library.createLogicalDrive(here, specOn({16, 19}, raidLevel1), true)); }},
-            {"Q-----Q---Q", console, "growing: MODIFY", [&] { return command("MODIFY 1 FROM 0 TO 2000 5 0 17 0 18 0 16"); }},
-            {"T-----T---T", station, "growing: ModifyVD", [&] { return method("ModifyVD", poolView(0), volumeOn({17, 18, 16}, raidLevel5, 1 << 21)); }},
-            {"T-----T---T", program, "growing: modifyLogicalDrive", [&] { return call(library.modifyLogicalDrive(logical(0), specOn({17, 18, 16}, raidLevel5, 1 << 21))); }},
-            {"T---------T", console, "spare: SETSTATE", [&] { return command("SETSTATE 1 DEVICE 0 16 HSP"); }},
-            {"T------T--T", station, "spare: AssignSpares", [&] { return assignTo("GlobalRedundancySet_0"); }},
-            {"T------T--T", program, "spare: createGlobalHotSpare", [&] { return call(library.createGlobalHotSpare(disk)); }},
-            {"T---------T", console, "dedicated spare: SETSTATE", [&] { return command("SETSTATE 1 DEVICE 0 16 HSP LOGICALDRIVE 0"); }},
-            {"T---------T", station, "dedicated spare: AssignSpares", [&] { return assignTo("RedundancySet_0_0"); }},
-            {"T---------T", program, "dedicated spare: createAssignedHotSpare", [&] { return call(library.createAssignedHotSpare(disk, logicals())); }},
+            // |||||||||with old contents
+            // ||||||||||dedicated spare
+            {"Q-----Q----", console, "member: CREATE", [&] { return command("CREATE 1 LOGICALDRIVE 1000 1 0 16 0 19"); }},
+            {"T-----T----", station, "member: CreateVD", [&] { return method("CreateVD", view, volumeOn({16, 19}, raidLevel1)); }},
+            {"T-----T----", station, "member: CreateOrModifyStoragePool", [&] { return makePool(); }},
+            {"T-----T----", program, "member: createLogicalDrive", [&] { return call(library.createLogicalDrive(here, specOn({16, 19}, raidLevel1), true)); }},
+            {"Q-----Q----", console, "growing: MODIFY", [&] { return command("MODIFY 1 FROM 0 TO 2000 5 0 17 0 18 0 16"); }},
+            {"T-----T----", station, "growing: ModifyVD", [&] { return method("ModifyVD", poolView(0), volumeOn({17, 18, 16}, raidLevel5, 1 << 21)); }},
+            {"T-----T----", program, "growing: modifyLogicalDrive", [&] { return call(library.modifyLogicalDrive(logical(0), specOn({17, 18, 16}, raidLevel5, 1 << 21))); }},
+            {"T--------T-", console, "spare: SETSTATE", [&] { return command("SETSTATE 1 DEVICE 0 16 HSP"); }},
+            {"T------T-T-", station, "spare: AssignSpares", [&] { return assignTo("GlobalRedundancySet_0"); }},
+            {"T------T-T-", program, "spare: createGlobalHotSpare", [&] { return call(library.createGlobalHotSpare(disk)); }},
+            {"T--------T-", console, "dedicated spare: SETSTATE", [&] { return command("SETSTATE 1 DEVICE 0 16 HSP LOGICALDRIVE 0"); }},
+            {"T--------TT", station, "dedicated spare: AssignSpares", [&] { return assignTo("RedundancySet_0_0"); }},
+            {"T--------TT", program, "dedicated spare: createAssignedHotSpare", [&] { return call(library.createAssignedHotSpare(disk, logicals())); }},
             // The command makes JBODs only on controllers without modes.
             {"-----------", console, "JBOD: CREATE", [&] { return command("CREATE 1 JBOD 0 16"); }},
-            {"TT--------T", station, "JBOD: CreateJBOD", [&] { return method("CreateJBOD", diskPath); }},
-            {"TT--------T", program, "JBOD: createJBOD", [&] { return call(library.createJBOD(disk)); }},
-            {"Q---------Q", console, "SSD cache: SETTESSEL", [&] { return command("SETTESSEL 1 ADDTOPOOL 0 16"); }},
-            {"T---------T", station, "SSD cache: AddDriveToTesselPool", [&] { return method("AddDriveToTesselPool", diskPath); }},
-            {"T---------T", program, "SSD cache: addDriveToTesselPool", [&] { return call(library.addDriveToTesselPool(here, disks())); }},
-            {"QQ--------Q", console, "initialise: TASK", [&] { return command("TASK START 1 DEVICE 0 16 initialize"); }},
-            {"TT-----T--T", station, "initialise: InitializePD", [&] { return method("InitializePD", diskPath); }},
-            {"TT-----T--T", program, "initialise: initializeHardDriveSet", [&] { return call(library.initializeHardDriveSet(here, disks(), false)); }},
-            {"TT--------T", console, "give back: UNINIT", [&] { return command("UNINIT 1 0 16"); }},
-            {"QQ--------Q", console, "give back: TASK", [&] { return command("TASK START 1 DEVICE 0 16 uninitialize"); }},
-            {"TT-----T--T", station, "give back: UninitializePD", [&] { return method("UninitializePD", diskPath); }},
-            {"TT-----T--T", program, "give back: uninitializeHardDriveSet", [&] { return call(library.uninitializeHardDriveSet(here, disks())); }},
-            {"QQQ-Q-QQ--Q", console, "clear: TASK", [&] { return command("TASK START 1 DEVICE 0 16 clear"); }},
-            {"TTT-T--T--T", station, "clear: StartPDTask", [&] { return method("StartPDTask", diskPath, {in<std::uint16_t>("TaskID", driveTaskClear)}); }},
-            {"TTT-T-TT--T", program, "clear: startHardDriveTask", [&] { return call(library.startHardDriveTask(disk, driveTaskClear)); }},
-            {"QQQ-Q-QQ--Q", console, "erase: TASK", [&] { return command("TASK START 1 DEVICE 0 16 secureerase"); }},
-            {"TTT-T--T--T", station, "erase: SecureErase", [&] { return method("SecureErase", diskPath); }},
-            {"TTT-T-TT--T", program, "erase: startHardDriveTask", [&] { return call(library.startHardDriveTask(disk, driveTaskSecureErase)); }},
-            {"TT--TTTTT-T", console, "fail: SETSTATE", [&] { return command("SETSTATE 1 DEVICE 0 16 DDD"); }},
-            {"TT--TTTTT-T", station, "fail: ForceOffline", [&] { return method("ForceOffline", diskPath); }},
-            {"TT--TTTTT-T", program, "fail: downHardDrive", [&] { return call(library.downHardDrive(disk, true)); }},
+            {"TT-------T-", station, "JBOD: CreateJBOD", [&] { return method("CreateJBOD", diskPath); }},
+            {"TT-------T-", program, "JBOD: createJBOD", [&] { return call(library.createJBOD(disk)); }},
+            {"Q--------Q-", console, "SSD cache: SETTESSEL", [&] { return command("SETTESSEL 1 ADDTOPOOL 0 16"); }},
+            {"T--------T-", station, "SSD cache: AddDriveToTesselPool", [&] { return method("AddDriveToTesselPool", diskPath); }},
+            {"T--------T-", program, "SSD cache: addDriveToTesselPool", [&] { return call(library.addDriveToTesselPool(here, disks())); }},
+            {"QQ-------Q-", console, "initialise: TASK", [&] { return command("TASK START 1 DEVICE 0 16 initialize"); }},
+            {"TT-----T-TT", station, "initialise: InitializePD", [&] { return method("InitializePD", diskPath); }},
+            {"TT-----T-TT", program, "initialise: initializeHardDriveSet", [&] { return call(library.initializeHardDriveSet(here, disks(), false)); }},
+            {"TT-------T-", console, "give back: UNINIT", [&] { return command("UNINIT 1 0 16"); }},
+            {"QQ-------Q-", console, "give back: TASK", [&] { return command("TASK START 1 DEVICE 0 16 uninitialize"); }},
+            {"TT-----T-TT", station, "give back: UninitializePD", [&] { return method("UninitializePD", diskPath); }},
+            {"TT-----T-TT", program, "give back: uninitializeHardDriveSet", [&] { return call(library.uninitializeHardDriveSet(here, disks())); }},
+            {"QQQ-Q-QQ-QQ", console, "clear: TASK", [&] { return command("TASK START 1 DEVICE 0 16 clear"); }},
+            {"TTT-T--T-T-", station, "clear: StartPDTask", [&] { return method("StartPDTask", diskPath, {in<std::uint16_t>("TaskID", driveTaskClear)}); }},
+            {"TTT-T-TT-TT", program, "clear: startHardDriveTask", [&] { return call(library.startHardDriveTask(disk, driveTaskClear)); }},
+            {"QQQ-Q-QQ-QQ", console, "erase: TASK", [&] { return command("TASK START 1 DEVICE 0 16 secureerase"); }},
+            {"TTT-T--T-T-", station, "erase: SecureErase", [&] { return method("SecureErase", diskPath); }},
+            {"TTT-T-TT-TT", program, "erase: startHardDriveTask", [&] { return call(library.startHardDriveTask(disk, driveTaskSecureErase)); }},
+            {"TT--TTTTTTT", console, "fail: SETSTATE", [&] { return command("SETSTATE 1 DEVICE 0 16 DDD"); }},
+            {"TT--TTTTTTT", station, "fail: ForceOffline", [&] { return method("ForceOffline", diskPath); }},
+            {"TT--TTTTTTT", program, "fail: downHardDrive", [&] { return call(library.downHardDrive(disk, true)); }},
         };
         // clang-format on
     }
@@ -118,6 +118,7 @@ TEST_F(TakenDrives, WhateverFails) {
 
 // A configuration is only replayed where there is no logical drive.
 TEST_F(TakenDrives, ByAReplay) {
+    kinds.resize(9); // the others are about a logical drive
     prepare(kinds);
     const auto savedWith = [&](const Steps& steps) {
         backTo(*kinds[0].controller);

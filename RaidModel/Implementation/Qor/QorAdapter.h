@@ -44,8 +44,8 @@ public:
     void readInformation();                           // fields, limits and capabilities, as the firmware gives them now
     void updatePhysicalDeviceProperties();
 
-    // What could not be read is missing from the tree, or has its default. Without all logical drives, used space looks free.
-    enum class Unread { logicalDrives, other };
+    // What could not be read is missing from the tree, or has its default. Where something rests on that, `needsRead` asks for it.
+    enum class Unread { other, logicalDrives, spares, preserved, mode };
     void noteUnread(Unread what, const Ret& failure);
     // Every request of a snapshot passes through here. True: it succeeded. Else it is noted as unread, unless its status is one of the
     // harmless ones: those of a controller that has nothing to tell.
@@ -54,7 +54,7 @@ public:
     // As a harmless status: all that say that the controller answered. Not every one knows every query.
     static constexpr RIR_STATUS anyRefusal{0};
     Ret getReadResult() const { return readResult; } // the first failure
-    Ret getLogicalDrivesReadResult() const { return logicalDrivesReadResult; }
+    Ret getReadResult(Unread what) const { return readResults[std::size_t(what)]; }
     bool lacksDrives() const { return isIncomplete; }     // else a drive or logical drive that is not in the tree is gone
     bool isUnread(const RIR_STORAGE_DEVICE& drive) const; // the controller has it, but did not tell of it
     bool isGlobalSpare(const HardDrive& drive);           // it may also be a dedicated one
@@ -66,8 +66,9 @@ public:
     // ---- May it be taken, changed or erased? (QorAdapterGuards.cpp) ----
 
     // Each throws what speaks against it, by the last snapshot.
+    void needsRead(Unread what) const;
     void needsAllLogicalDrives() const; // else used space looks free, and a member unused
-    void needsAll() const;              // also drives, spares and modes
+    void needsAll() const;              // whatever there is to read
     void needsNoPreserved() const;      // no cached data of logical drives that are away
     void needsCleanTessel() const;      // no data in the SSD cache that are written nowhere else
     void needsIdleTessel() const;       // nor any to come
@@ -75,9 +76,9 @@ public:
     void needsUnmounted(const LogicalDrive& drive) const; // the host does not work with it; one that has failed serves nobody
     void needsErasable(const LogicalDrive& drive) const;  // all that is on it may go
 
-    // What becomes of a drive: part of a logical drive or of the SSD cache, or a spare; initialised, given back or a JBOD; or cleared.
-    enum class Fate { serves, prepared, erased };
-    void needsTakeable(const HardDrive& drive, Fate fate) const; // from the host, if that works on it
+    // What becomes of a drive: part of a logical drive or of the SSD cache; a spare; initialised, given back, failed or a JBOD; cleared.
+    enum class Fate { member, spare, prepared, erased };
+    void needsTakeable(const HardDrive& drive, Fate fate) const; // from the host, and from those that it is a spare for
 
     // ---- Logical drives (QorAdapterCreate.cpp) ----
 
@@ -268,9 +269,9 @@ private:
     Ret changePool(AddrCollection& drives, bool add);
     RIR_TASK_DESCRIPTOR taskOf(std::uint32_t taskID) const; // throws when it does not run
 
-    Ret readResult, logicalDrivesReadResult;
+    Ret readResult;
+    std::array<Ret, 5> readResults; // by Unread
     bool isIncomplete = false;
-    bool modeUnread = false, preservedUnread = false;
     std::string adapterName;
     std::shared_ptr<QorHandle> handle;
     RIR_GENERAL_INFO2 info{};

@@ -166,7 +166,8 @@ void QorAdapter::buildChildren(Ret& result) {
 
 void QorAdapter::noteUnread(Unread what, const Ret& failure) {
     readResult.keepFirst(failure);
-    if (what == Unread::logicalDrives) logicalDrivesReadResult.keepFirst(failure);
+    readResults[std::size_t(what)].keepFirst(failure);
+    if (what == Unread::spares) noteUnread(Unread::logicalDrives, failure); // a spare looks as unused as a member
 }
 
 bool QorAdapter::ask(const char* call, RIR_STATUS status, std::initializer_list<RIR_STATUS> harmless, Unread what,
@@ -204,7 +205,7 @@ void QorAdapter::buildContainerRecords() {
         RirContainerInfoGrabber record;
         const RIR_STATUS status = RirGetContainerInfo2(open, 1, containerRecords.empty() ? nullptr : &last, record, record.size);
         // The older command set tells none, but what they lie on is in use all the same.
-        if (status == RIR_STS_NOT_SUPPORTED) logicalDrivesReadResult = apiResult("RirGetContainerInfo2()", status);
+        if (status == RIR_STS_NOT_SUPPORTED) readResults[std::size_t(Unread::logicalDrives)] = apiResult("RirGetContainerInfo2()", status);
         const bool isWhole =
             ask("RirGetContainerInfo2()", status, {RIR_STS_NO_MORE_CONTAINERS, RIR_STS_NOT_SUPPORTED}, Unread::logicalDrives);
         if (!isWhole && !record->id.uid) { // else it is as it was known
@@ -333,7 +334,8 @@ std::vector<RIR_STORAGE_DEVICE> QorAdapter::sparesOf(const tag_RIR_CONTAINER* co
             return RirFailoverSpace(getAdapterHandle(), container, container ? listDedicated : listGlobal, count, list);
         });
     }
-    ask("RirFailoverSpace()", status, {RIR_STS_NOT_SUPPORTED, RIR_STS_CONTAINER_NOT_FOUND}); // another client may have deleted it
+    constexpr auto deletedMeanwhile = RIR_STS_CONTAINER_NOT_FOUND;
+    ask("RirFailoverSpace()", status, {RIR_STS_NOT_SUPPORTED, deletedMeanwhile}, Unread::spares);
     return spares;
 }
 
@@ -383,7 +385,7 @@ void QorAdapter::buildPreserved() {
     const RIR_STATUS status = growingCall(entries, [&](_RIR_PRESERVED_CACHE_INFO_ENTRIES_V1* list, std::uint32_t* count) {
         return RirGetPreservedLogicalDriveInfo(getAdapterHandle(), list, count);
     });
-    preservedUnread = !ask("RirGetPreservedLogicalDriveInfo()", status, {RIR_STS_NOT_SUPPORTED}) && status != RIR_STS_NOT_SUPPORTED;
+    ask("RirGetPreservedLogicalDriveInfo()", status, {RIR_STS_NOT_SUPPORTED}, Unread::preserved);
     ddrCacheState = !entries.empty();
     ddrCachePreservedTotalPercentage = 0;
     for (const auto& entry : entries) {

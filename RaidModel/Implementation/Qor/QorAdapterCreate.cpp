@@ -48,7 +48,7 @@ Members membersOf(const QorAdapter& adapter, const LogicalDriveSpec& spec) {
         if (!member) badParam("member not found", static_cast<std::int32_t>(i));
         if (member->isInstanceOf(HardDrive::kClass.name)) {
             members.drives.push_back(static_cast<HardDrive*>(member));
-            adapter.needsTakeable(*members.drives.back(), QorAdapter::Fate::serves);
+            adapter.needsTakeable(*members.drives.back(), QorAdapter::Fate::member);
             members.hasJbod |= members.drives.back()->isJBOD();
         } else if (member->isInstanceOf(QorBasicLogicalDrive::kClass.name)) {
             auto* drive = static_cast<QorBasicLogicalDrive*>(member);

@@ -198,7 +198,7 @@ Ret QorAdapter::addDriveToTesselPool(AddrCollection& drives) {
         needsAllLogicalDrives();
         for (const Addr& address : drives) {
             const HardDrive* drive = hardDriveAt(*this, address.getChannelID(), address.getDeviceID());
-            if (drive) needsTakeable(*drive, Fate::serves);
+            if (drive) needsTakeable(*drive, Fate::member);
             if (drive && drive->IsTesselCapable() && !getFeature(featTessel3Supported))
                 prepareDrives(WriteHandle(*this), {needAttachment(*drive, "pAttach==NULL").getRirInfo()});
         }

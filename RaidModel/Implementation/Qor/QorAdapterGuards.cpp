@@ -9,9 +9,11 @@
 #include "RaidModel/Interface/LogicalDrive.h"
 #include "storlib/os/faos.h"
 
-void QorAdapter::needsAllLogicalDrives() const {
-    if (logicalDrivesReadResult.getReturn() != retSuccess) throw logicalDrivesReadResult;
+void QorAdapter::needsRead(Unread what) const {
+    if (const Ret read = getReadResult(what); read.getReturn() != retSuccess) throw read;
 }
+
+void QorAdapter::needsAllLogicalDrives() const { needsRead(Unread::logicalDrives); }
 
 void QorAdapter::needsAll() const {
     needsAllLogicalDrives();
@@ -20,7 +22,7 @@ void QorAdapter::needsAll() const {
 
 void QorAdapter::needsNoPreserved() const {
     if (ddrCacheState == ddrCachePreserved) refused("cached data of logical drives that are away", RIR_STS_CACHE_PRESERVED);
-    if (preservedUnread) throw readResult;
+    needsRead(Unread::preserved);
 }
 
 void QorAdapter::needsCleanTessel() const {
@@ -52,9 +54,12 @@ void QorAdapter::needsErasable(const LogicalDrive& drive) const {
     if (drive.getIsTessel()) needsIdleTessel();
 }
 
-// In HBA mode and on an HBA connector all drives are the host's, and nothing is prepared for the controller.
+// In HBA mode and on an HBA connector all drives are the host's, and nothing is prepared for the controller. A spare may protect further
+// logical drives, but is no place for their data.
 void QorAdapter::needsTakeable(const HardDrive& drive, Fate fate) const {
-    if (modeUnread) throw readResult;
+    needsRead(Unread::mode);
+    if (fate == Fate::member || fate == Fate::spare) needsRead(Unread::spares);
+    if (fate == Fate::member && drive.getSpareType() != spareNone) refused("spare as a member", RIR_STS_DEVICE_CONFIGURED);
     const bool onHbaConnector = drive.getState() == driveRawVantix, inHbaMode = functionalMode == modeHBA;
     const bool mayBeTaken = fate == Fate::erased || (fate == Fate::prepared && !inHbaMode);
     if (drive.isHostsOwn() && (onHbaConnector || !mayBeTaken)) refused("drive of the host", RIR_STS_DEVICE_CONFIGURED);

@@ -276,8 +276,8 @@ void QorAdapter::readInformation() {
     StorDebugTracer trace(storLibQor, 0x20, "QorAdapter::readInformation()");
     void* const open = getAdapterHandle();
     constexpr std::uint32_t propertiesOnly = 1; // RirStartGetConfig has just read the rest
-    modeUnread = !ask("RirGetGeneralInformation2Ex()", RirGetGeneralInformation2Ex(open, 0, &info, propertiesOnly));
-    if (modeUnread) RirGetGeneralInformation2(open, &info, propertiesOnly); // what it said last
+    if (!ask("RirGetGeneralInformation2Ex()", RirGetGeneralInformation2Ex(open, 0, &info, propertiesOnly), {}, Unread::mode))
+        RirGetGeneralInformation2(open, &info, propertiesOnly); // what it said last
     const Properties properties(*this);
     if (const auto context = UtilGetContextFromHandle(open)) raid6Options = context->raid6;
 

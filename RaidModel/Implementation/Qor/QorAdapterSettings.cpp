@@ -66,7 +66,7 @@ Ret QorAdapter::setDefaultLDTaskPriority(EnumPriorityLevel priority, bool applyT
     if (result.getReturn() != retSuccess || !applyToRunning) return result;
     return guarded("QorAdapter::setDefaultLDTaskPriority()", [&] {
         const WriteHandle open(*this);
-        Ret applied = logicalDrivesReadResult; // an unread logical drive may have a task, too
+        Ret applied = getReadResult(Unread::logicalDrives); // an unread logical drive may have a task, too
         for (LogicalDrive* drive : logicalDrives) {
             if (!drive->getTaskInProgress()) continue;
             const tag_RIR_CONTAINER& container = *static_cast<QorBasicLogicalDrive*>(drive)->getContainer();

@@ -107,7 +107,7 @@ std::vector<QorBasicLogicalDrive*> logicalDrivesAt(const QorAdapter& adapter, co
 
 // A drive is a spare for all logical drives or for some.
 const RIR_STORAGE_DEVICE_INFO& recordOfSpare(const QorHardDrive& drive, EnumSpareType otherKind) {
-    drive.getQorAdapter()->needsTakeable(drive, QorAdapter::Fate::serves);
+    drive.getQorAdapter()->needsTakeable(drive, QorAdapter::Fate::spare);
     if (drive.getSpareType() == otherKind) badParam("The drive is a spare of the other kind", otherKind);
     return *needAttachment(drive, noAttachment).getRirInfo();
 }

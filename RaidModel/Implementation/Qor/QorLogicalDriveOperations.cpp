@@ -195,7 +195,7 @@ void checkPlace(const QorBasicLogicalDrive& logicalDrive, const ChunkSpec& chunk
     HardDrive* drive = hardDriveAt(*logicalDrive.getQorAdapter(), chunk.getChannelID(), chunk.getDeviceID());
     if (!drive) refused("RirMorphContainer()", RIR_STS_GENERAL_FAILURE);
     if (isMember(logicalDrive, chunk)) return;
-    if (drive->getSpareType() != spareNone) refused("a spare as a new member", RIR_STS_DEVICE_CONFIGURED);
+    logicalDrive.getQorAdapter()->needsTakeable(*drive, QorAdapter::Fate::member);
     const FreeSpaceVector free = drive->getFreeSpace();
     if (chunk.getStartBlock() != free.BigFreeStartSector() || chunk.getNumBlocks() > free.BigFreeNumSectors())
         refused("RirMorphContainer(): Mismatch in scheduled configuration spec and the current configuration", RIR_STS_GENERAL_FAILURE);
