@@ -40,12 +40,12 @@ bool join(Controller& c, u32 number, bool stripe, u32 stripeBytes, const std::ve
     return true;
 }
 
-void createSet(Call& call, bool stripe) {
+u32 createSet(Call& call, bool stripe) {
     auto list = call.input<std::array<u32, 130>>(); // count, stripe in small blocks whatever the drives have, numbers
     std::vector<u32> numbers(list.begin() + 2, list.begin() + 2 + std::min<u32>(list[0], 128));
-    bool good = join(call.c, call.p(0), stripe, list[1] * smallBlock, numbers);
-    call.result = !good ? CT_RES_BAD_ARGUMENT : stripe ? CT_RES_STRIPE_MADE : CT_RES_VOLUME_MADE;
-    if (good) tellCreation(call.c, call.p(0));
+    if (!join(call.c, call.p(0), stripe, list[1] * smallBlock, numbers)) return CT_RES_BAD_ARGUMENT;
+    tellCreation(call.c, call.p(0));
+    return call.good;
 }
 
 // Where a record of each kind holds what; entries are {slice, first block}.
@@ -66,7 +66,7 @@ void setStamp(LogDev& ld, const ClassicRecord& record, u32 offset) {
 }
 
 // Kind 12: each entry of 16 bytes is a mirror of its own, and a volume joins them.
-void createVolumeOfMirrors(Call& call, const ClassicRecord& record) {
+u32 createVolumeOfMirrors(Call& call, const ClassicRecord& record) {
     auto& c = call.c;
     u32 number = record[1], pairs = record[6];
     std::vector<u32> mirrors;
@@ -80,22 +80,21 @@ void createVolumeOfMirrors(Call& call, const ClassicRecord& record) {
             mirrors.push_back(plan.number);
         }
     }
-    if (mirrors.size() == pairs && join(c, number, false, 0, mirrors)) {
-        call.result = CT_RES_CREATED;
-        tellCreation(c, number);
-    } else {
+    if (mirrors.size() != pairs || !join(c, number, false, 0, mirrors)) {
         static_cast<State&>(c) = *before;
+        return CT_RES_BAD_ARGUMENT;
     }
+    tellCreation(c, number);
+    return call.good;
 }
 
-void createClassic(Call& call, bool older) {
+u32 createClassic(Call& call, bool older) {
     auto& c = call.c;
     auto record = call.input<ClassicRecord>();
     auto at = [&](u32 offset) { return record[offset / 4]; };
     auto kind = std::ranges::find(classicKinds, record[0], &ClassicKind::kind);
-    call.result = CT_RES_BAD_ARGUMENT;
     if (record[0] == 12 && !older) return createVolumeOfMirrors(call, record);
-    if (kind == std::end(classicKinds)) return;
+    if (kind == std::end(classicKinds)) return CT_RES_BAD_ARGUMENT;
     u32 count = kind->count ? at(kind->count) : 2, legs = 0;
     if (kind->kind == 14) {
         legs = count & 0xFFFF;
@@ -106,7 +105,7 @@ void createClassic(Call& call, bool older) {
     }
     u32 half = older ? 256 : c.features & 0x10 ? 512 : 192; // bytes from one half of the pairs to the other
     u32 entry = kind->kind == 1 ? 12 : 8;
-    if (!count || count > 128 || kind->entries + count * entry > sizeof record) return;
+    if (!count || count > 128 || kind->entries + count * entry > sizeof record) return CT_RES_BAD_ARGUMENT;
     Plan plan{.number = at(4),
               .type = kind->type,
               .legs = legs,
@@ -114,23 +113,23 @@ void createClassic(Call& call, bool older) {
               .stripe = kind->stripe ? at(kind->stripe) : 0};
     for (u32 i = 0; i < count; ++i) {
         u32 place = kind->entries + (kind->kind == 10 ? i % 2 * half + i / 2 * 8 : i * entry);
-        if (place + entry > sizeof record) return;
+        if (place + entry > sizeof record) return CT_RES_BAD_ARGUMENT;
         u64 size = entry == 12 ? at(place + 8) : memberBlocks(kind->type, plan.dataBlocks, count, legs ? legs : 1);
         plan.members.push_back({at(place), at(place + 4), size});
     }
     auto* ld = build(c, plan);
-    if (!ld) return;
-    call.result = CT_RES_CREATED;
+    if (!ld) return CT_RES_BAD_ARGUMENT;
     setStamp(*ld, record, kind->stamp);
     tellCreation(c, plan.number);
+    return call.good;
 }
 
 const Rows rows{
-    ct(124, "CREATE_CONTAINER_OLD", changes, [](Call& call) { createClassic(call, true); }),
-    ct(171, "CREATE_VOLUME_SET", changes, [](Call& call) { createSet(call, false); }),
-    ct(172, "CREATE_STRIPE_SET", changes, [](Call& call) { createSet(call, true); }),
-    ct(179, "CREATE_CONTAINER", changes, [](Call& call) { createClassic(call, false); }),
-    ct(221, "CREATE_CONTAINER_64", changes, [](Call& call) { createClassic(call, false); }),
+    ct(124, "CREATE_CONTAINER_OLD", changes, nothing, CT_RES_CREATED, [](Call& call) { return createClassic(call, true); }),
+    ct(171, "CREATE_VOLUME_SET", changes, nothing, CT_RES_VOLUME_MADE, [](Call& call) { return createSet(call, false); }),
+    ct(172, "CREATE_STRIPE_SET", changes, nothing, CT_RES_STRIPE_MADE, [](Call& call) { return createSet(call, true); }),
+    ct(179, "CREATE_CONTAINER", changes, nothing, CT_RES_CREATED, [](Call& call) { return createClassic(call, false); }),
+    ct(221, "CREATE_CONTAINER_64", changes, nothing, CT_RES_CREATED, [](Call& call) { return createClassic(call, false); }),
 };
 
 } // namespace

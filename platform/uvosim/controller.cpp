@@ -10,7 +10,6 @@ namespace {
 constexpr ContainerParameter levelLimits{1, 32, 32, 2048, 32, 0, 0, 0, 32};
 
 void containerOptions(Call& call) {
-    call.result = CT_RES_OPTIONS_READ;
     _ContainerParametersT record;
     std::ranges::fill(record.level, levelLimits);
     call.output(record);
@@ -25,7 +24,6 @@ void containerOptions500(Call& call) {
 
 void raid6Options(Call& call) {
     Raid6Options record{};
-    if (call.c.noRaid6) return call.output(record);
     record.majorCycle = 32;
     record.count = 29;
     record.flags = 1;
@@ -33,11 +31,10 @@ void raid6Options(Call& call) {
         record.first[i] = raid6Geometry(false, i + 4);
         record.second[i] = raid6Geometry(true, i + 4);
     }
-    call.output(record);
+    call.output(call.c.noRaid6 ? Raid6Options{} : record);
 }
 
 void miscStatus(Call& call) {
-    call.result = CT_RES_MISC_STATUS_READ;
     MiscAdapterStatus record{};
     record.serial = u64{call.c.serial[1]} << 32 | call.c.serial[0];
     call.output(record);
@@ -94,36 +91,27 @@ void busInfo(Call& call) {
     call.output(record);
 }
 
-void paused(Call& call) { call.output(u32{call.c.pausedUntil || call.c.rescanUntil}); }
+constexpr Row fib(u32 command, const char* name, Answer answer) { return {command, 0, anyCommand, name, reads, nothing, 0, answer}; }
 
-constexpr Row fib(u32 command, const char* name, void (*answer)(Call&)) { return {command, 0, anyCommand, name, reads, answer}; }
-
+// clang-format off
 const Rows rows{
-    fib(701, "CheckRevision",
-        [](Call& call) {
-            call.output(std::array{1U, call.c.adapter.firmware[0], call.c.runningBuild});
-        }),
+    fib(701, "CheckRevision", [](Call& call) { call.output(std::array{1U, call.c.adapter.firmware[0], call.c.runningBuild}); }),
     fib(703, "RequestAdapterInfo", adapterInfo),
-    fib(704, "IsAdapterPaused", paused),
+    fib(704, "IsAdapterPaused", [](Call& call) { call.output(u32{call.c.pausedUntil || call.c.rescanUntil}); }),
     fib(706, "RequestSupplementAdapterInfo", supplementInfo),
     fib(707, "RequestSupplementAdapterInfoExt", [](Call& call) { call.data.resize(16); }),
     fib(708, "RequestConnectorMap", connectorMap),
     fib(803, "AdapterEnvironmentInfo", environment),
-    fib(906, "GetMfgPcbaSN",
-        [](Call& call) {
-            call.output(MfgPcbaSN{1, {call.c.serial[0], call.c.serial[1]}, 0});
-        }),
-    fib(916, "PortInfo",
-        [](Call& call) {
-            call.output(std::array<u8, 8>{0, 0, 0, 0, 0, 8});
-        }),
-    ct(73, "CONTAINER_OPTIONS", reads, containerOptions),
-    ct(87, "GET_MISC_STATUS", reads, miscStatus),
-    ct(193, "GET_EE_OEM_ID", reads, [](Call& call) { call.result = call.c.adapter.oemId; }),
-    ct(217, "CONTAINER_OPTIONS_500", reads, containerOptions500),
-    ct(219, "GET_RAID6_OPTIONS_500", reads, raid6Options),
-    {500, 3, 12, "EnhancedGetBusInfo", reads, busInfo},
+    fib(906, "GetMfgPcbaSN", [](Call& call) { call.output(MfgPcbaSN{1, {call.c.serial[0], call.c.serial[1]}, 0}); }),
+    fib(916, "PortInfo", [](Call& call) { call.output(std::array<u8, 8>{0, 0, 0, 0, 0, 8}); }),
+    ct(73,  "CONTAINER_OPTIONS", reads, nothing, CT_RES_OPTIONS_READ, containerOptions),
+    ct(87,  "GET_MISC_STATUS", reads, nothing, CT_RES_MISC_STATUS_READ, miscStatus),
+    ct(193, "GET_EE_OEM_ID", reads, nothing, aValue, [](Call& call) { return u32{call.c.adapter.oemId}; }),
+    ct(217, "CONTAINER_OPTIONS_500", reads, nothing, CT_RES_OK, containerOptions500),
+    ct(219, "GET_RAID6_OPTIONS_500", reads, nothing, CT_RES_OK, raid6Options),
+    {500, 3, 12, "EnhancedGetBusInfo", reads, nothing, 0, busInfo},
 };
+// clang-format on
 
 } // namespace
 } // namespace uvosim

@@ -44,14 +44,13 @@ Plan planOf(Call& call, const QORIO_CREATE_HEADER_S& h) {
     return plan;
 }
 
-void createLogicalDrive(Call& call) {
+u32 createLogicalDrive(Call& call) {
     auto& c = call.c;
     const auto h = call.input<QORIO_CREATE_HEADER_S>();
     const Plan plan = planOf(call, h);
     const u32 type = h.method == 1 ? u32{job::zeroing} : h.method == 2 ? buildJob(h.type) : 0;
     auto* ld = type && !freeJob(c) ? nullptr : build(c, plan);
-    call.result = ld ? CT_RES_CREATED : CT_RES_BAD_ARGUMENT;
-    if (!ld) return;
+    if (!ld) return CT_RES_BAD_ARGUMENT;
     auto& info = ld->info;
     std::memcpy(info.name, h.name, sizeof info.name);
     info.readCacheSetting = h.readCache != 0;
@@ -71,12 +70,13 @@ void createLogicalDrive(Call& call) {
     if (type && type != job::zeroing)
         for (auto* member : membersOnDrives(c, plan.number)) member->building = 1;
     if (type) startJob(c, type, plan.number);
+    return call.good;
 }
 
 // Deletes one drive and tells so; the result of command 17.
 u32 deleteLogicalDrive(Controller& c, const LogDev* ld, bool force) {
     if (!ld || ld->top != none || ld->original) return CT_RES_BAD_ARGUMENT;
-    if (ld->info.flags1 & 2 && !force) return CT_RES_LOCKED;
+    if (ld->locked() && !force) return CT_RES_LOCKED;
     u32 number = numberOf(c, *ld);
     endJobs(c, logical, number);
     destroy(c, number);
@@ -85,14 +85,14 @@ u32 deleteLogicalDrive(Controller& c, const LogDev* ld, bool force) {
     return CT_RES_DESTROYED;
 }
 
-void destroyContainer(Call& call) {
+u32 destroyContainer(Call& call) {
     const bool byUid = call.p(2) == 2;
-    const auto* ld = logDev(call.c, call.p(0));
-    call.result = deleteLogicalDrive(call.c, (call.p(0) >= firstUid) == byUid ? ld : nullptr, call.p(1));
-    if (call.result == CT_RES_DESTROYED) notify(call.c, event::configurationChanged);
+    const u32 result = deleteLogicalDrive(call.c, (call.p(0) >= firstUid) == byUid ? call.ld : nullptr, call.p(1));
+    if (result == CT_RES_DESTROYED) notify(call.c, event::configurationChanged);
+    return result;
 }
 
-void deleteSeveral(Call& call) {
+u32 deleteSeveral(Call& call) {
     auto asked = call.input<MultipleDelete>(), left = MultipleDelete{};
     u32 count = std::min<u32>(asked.count, std::size(asked.uid));
     for (u32 i = 0; i < count; ++i)
@@ -101,8 +101,8 @@ void deleteSeveral(Call& call) {
             left.status[left.count++] = 2;
         }
     if (left.count < count) notify(call.c, event::configurationChanged);
-    call.result = left.count ? CT_RES_BAD_ARGUMENT : CT_RES_DESTROYED;
     call.output(left);
+    return left.count ? u32{CT_RES_BAD_ARGUMENT} : call.good;
 }
 
 // Drives without entries are gone; legs, which have the higher numbers, take their entry in the top drive along.
@@ -117,27 +117,30 @@ void dropEmptyDrives(Controller& c) {
         }
 }
 
-void zeroEntry(Call& call) {
+u32 zeroEntry(Call& call) {
     u32 entry = call.p(0);
-    if (entry < 1 || entry > segmentCount) return call.refuse(CT_RES_BAD_ARGUMENT);
+    if (entry < 1 || entry > segmentCount || !call.c.seg[entry - 1].inUse) return CT_RES_BAD_ARGUMENT;
     call.c.seg[entry - 1] = {};
     dropEmptyDrives(call.c);
+    return call.good;
 }
 
-void deleteSegments(Call& call) {
-    if (call.p(0) > 20) return call.refuse(CT_RES_BAD_ARGUMENT);
+u32 deleteSegments(Call& call) {
+    if (call.p(0) > 20) return CT_RES_BAD_ARGUMENT;
+    u32 found = 0;
     for (u32 i = 0; i < call.p(0); ++i) {
-        bool found = false;
         auto asked = call.input<QORIO_SEGMENT64_S>(32 + i * sizeof(QORIO_SEGMENT64_S));
-        for (auto& s : call.c.seg)
-            if (s.inUse && !s.leg && call.c.drive[s.source].info.handle == asked.device && s.start == asked.startBlock &&
-                s.blocks == asked.numBlocks) {
-                s = {};
-                found = true;
-            }
-        if (!found) call.refuse(CT_RES_BAD_ARGUMENT);
+        const auto isMeant = [&](const Segment& s) {
+            return s.inUse && !s.leg && call.c.drive[s.source].info.handle == asked.device && s.start == asked.startBlock &&
+                   s.blocks == asked.numBlocks;
+        };
+        const auto segment = std::ranges::find_if(call.c.seg, isMeant);
+        if (segment == std::end(call.c.seg)) continue;
+        *segment = {};
+        ++found;
     }
     dropEmptyDrives(call.c);
+    return found == call.p(0) ? call.good : u32{CT_RES_BAD_ARGUMENT};
 }
 
 // Whether there are numbers and entries left, and each member's place is free on a drive that may be used.
@@ -155,21 +158,19 @@ bool isPossible(Controller& c, const Plan& plan) {
         const auto overlaps = [&](const Place& o) {
             return o.slice == m->slice && o.start < m->start + m->blocks && m->start < o.start + o.blocks;
         };
-        const auto reshapesOntoIt = [&](const Morph& to) { return std::count(to.slice, to.slice + to.count, m->slice) != 0; };
-        if (!d || d->failed() || d->spare() || d->kind != PhyDev::initialised || d->info.blockSize != first->info.blockSize ||
-            (d->jbod() && !simpleVolume) || !isFree(c, m->slice, m->start, m->blocks) || std::any_of(plan.members.begin(), m, overlaps) ||
-            std::ranges::any_of(c.morph, reshapesOntoIt))
+        if (!d || !takesMembers(c, *d) || d->info.blockSize != first->info.blockSize || (d->jbod() && !simpleVolume) ||
+            !isFree(c, m->slice, m->start, m->blocks) || std::any_of(plan.members.begin(), m, overlaps))
             return false;
     }
     return true;
 }
 
 const Rows rows{
-    ct(14, "ZERO_PAR_ENTRY", changes, zeroEntry),
-    ct(17, "DESTROY_CONTAINER", changes, destroyContainer),
-    ct(237, "CREATE_LOGICAL_DRIVE", changes, createLogicalDrive),
-    ct(250, "DELETE_SEGMENTS", changes, deleteSegments),
-    ct(264, "DELETE_CONTAINERS", changes, deleteSeveral),
+    ct(14, "ZERO_PAR_ENTRY", changes, nothing, CT_RES_OK, zeroEntry),
+    ct(17, "DESTROY_CONTAINER", changes, logicalDriveOrUid, CT_RES_DESTROYED, destroyContainer),
+    ct(237, "CREATE_LOGICAL_DRIVE", changes, nothing, CT_RES_CREATED, createLogicalDrive),
+    ct(250, "DELETE_SEGMENTS", changes, nothing, CT_RES_OK, deleteSegments),
+    ct(264, "DELETE_CONTAINERS", changes, nothing, CT_RES_DESTROYED, deleteSeveral),
 };
 
 } // namespace

@@ -9,31 +9,21 @@ constexpr u32 refusedCommand = 5, unknownCommand = 10004;
 constexpr u32 deviceData = 20;
 
 // Bytes that no program interprets: byte k is k.
-void filler(Call& call, u32 length) {
-    for (u32 k = 0; k < length; ++k) call.data.push_back(u8(k));
-}
-
 template <u32 Length>
-void batteryRecord(Call& call) {
-    if (!call.c.battery)
-        call.status = unknownCommand;
-    else
-        filler(call, Length);
+u32 batteryRecord(Call& call) {
+    if (!call.c.battery) return unknownCommand;
+    for (u32 k = 0; k < Length; ++k) call.data.push_back(u8(k));
+    return call.good;
 }
 
-void batteryStatus(Call& call) {
-    if (!call.c.battery) return call.fail(unknownCommand);
+u32 batteryStatus(Call& call) {
+    if (!call.c.battery) return unknownCommand;
     call.output(std::array<u8, 8>{1});
     call.output(std::array<u16, 8>{2981, 4100, 0, 2000, 1900, 1800, 0, 0x07FF});
+    return call.good;
 }
 
-void deviceCapacity(Call& call) {
-    const auto* d = driveAt(call.c, call.word(3));
-    if (d)
-        call.output(std::array<u32, 6>{u32(std::min<u64>(u64{d->info.blocks}, none))});
-    else
-        call.status = refusedCommand;
-}
+void deviceCapacity(Call& call) { call.output(std::array<u32, 6>{u32(std::min<u64>(u64{call.drive->info.blocks}, none))}); }
 
 void resetAdapter(Call& call) {
     auto& c = call.c;
@@ -58,64 +48,64 @@ struct FlashBlock {
     u8 bytes[224];
 };
 
-void flash(Call& call) {
-    auto& c = call.c;
-    auto block = call.input<FlashBlock>(deviceData);
+// Whether the operation can be done.
+bool operate(Controller& c, FlashBlock& block) {
     auto* filled = c.flashArea ? &c.flash[c.flashArea - 1] : nullptr;
     auto fits = [&](u32 length) { return block.second <= sizeof block.bytes && u64{block.first} + block.second <= length; };
-    bool good = true;
     switch (block.operation) {
         case 17:
             block.first = 0xF0F0 | 0x0012 << 16; // vendor and device
             block.second = 0xF0F0 | 0x0001 << 16;
-            break;
+            return true;
         case 0x1205A:
         case 0x1206D:
         case 0x12: {
             const u32 area = block.operation == 0x1206D;
-            good = block.second <= sizeof c.flash[area].data;
-            if (!good) break;
+            if (block.second > sizeof c.flash[area].data) return false;
             c.flash[area].length = block.second;
             c.flash[area].update = {};
             c.flashArea = area + 1;
-            break;
+            return true;
         }
         case 0x12033:
-            good = filled && fits(filled->length) && filled->update.takes(block.first, block.second);
-            if (good) std::memcpy(filled->data + block.first, block.bytes, block.second);
-            break;
+            if (!filled || !fits(filled->length) || !filled->update.takes(block.first, block.second)) return false;
+            std::memcpy(filled->data + block.first, block.bytes, block.second);
+            return true;
         case 0x12066:
-            good = filled && filled->update.arrived == filled->length;
-            if (good) c.adapter.firmware[1] = c.runningBuild + 1;
             c.flashArea = 0;
-            break;
+            if (!filled || filled->update.arrived != filled->length) return false;
+            c.adapter.firmware[1] = c.runningBuild + 1;
+            return true;
         case 0x12078:
         case 0x120C8: {
             const auto& area = c.flash[block.operation == 0x120C8];
-            good = fits(sizeof area.data);
-            if (good) std::memcpy(block.bytes, area.data + block.first, block.second);
-            break;
+            if (!fits(sizeof area.data)) return false;
+            std::memcpy(block.bytes, area.data + block.first, block.second);
+            return true;
         }
         default:
-            good = false;
+            return false;
     }
-    if (!good) {
-        call.status = refusedCommand;
-        block.first = 9;
-    }
-    call.output(block);
 }
 
-constexpr Row device(u32 control, const char* name, Effect effect, void (*answer)(Call&)) {
-    return {500, 3, control, name, effect, answer};
+u32 flash(Call& call) {
+    auto block = call.input<FlashBlock>(deviceData);
+    const bool good = operate(call.c, block);
+    if (!good) block.first = 9;
+    call.output(block);
+    return good ? call.good : refusedCommand;
+}
+
+constexpr Row device(u32 control, const char* name, Effect effect, Answer answer, Needs needs = nothing) {
+    return {500, 3, control, name, effect, needs, 0, answer};
 }
 
 // clang-format off
 const Rows rows{
-    device(6, "GetDeviceCapacity", reads, deviceCapacity),
+    device(6, "GetDeviceCapacity", reads, deviceCapacity, {physicalDevice, refusedCommand}),
     device(9, "GetBusInfo", reads, [](Call& call) { call.output(std::array<u32, 8>{0, 2, 255}); }),
     device(21, "ResetAdapter", changes, resetAdapter),
-    device(22, "ResetBus", reads, [](Call&) {}),
+    device(22, "ResetBus", reads, done),
     device(82, "Flash", changes, flash),
     device(0x30000, "BatteryStatus", reads, batteryStatus),
     device(0xA0000, "BatteryNextRecondition", reads, batteryRecord<4>),

@@ -4,14 +4,6 @@
 namespace uvosim {
 namespace {
 
-template <class Act>
-void onDevice(Call& call, Act act) {
-    if (auto* d = driveAt(call.c, call.p(0)))
-        act(*d);
-    else
-        call.result = CT_RES_BAD_ARGUMENT;
-}
-
 // Dead members keep their place and their address when their drive starts a new life or gives its bay to another one.
 void keepLostMembers(Controller& c, const PhyDev& drive) {
     const u32 slice = sliceOf(c, drive);
@@ -24,89 +16,92 @@ void keepLostMembers(Controller& c, const PhyDev& drive) {
         if (s.inUse && !s.leg && s.source == slice) s.source = sliceOf(c, *lost);
 }
 
-bool inUse(const Controller& c, u32 slice) {
-    return std::ranges::any_of(c.seg, [&](const Segment& s) { return s.inUse && !s.leg && !s.diskOnly && !s.dead && s.source == slice; });
-}
-
-void phyDevOperation(Call& call) {
+u32 phyDevOperation(Call& call) {
+    enum Operation : u8 { initialise, protect, unprotect, uninitialise };
     struct {
         u8 version, operation, zero[2];
         u32 count, slice[256];
     } asked = call.input<decltype(asked)>(), failed{1, asked.operation, {}, 0, {}};
-    bool all = asked.count == none;
-    if (!all && asked.count > std::size(asked.slice)) return call.refuse(CT_RES_BAD_ARGUMENT);
-    bool anyDone = false;
-    for (u32 i = 0; i < (all ? driveCount : asked.count); ++i) {
-        u32 slice = all ? i : asked.slice[i];
-        auto* d = driveOfSlice(call.c, slice);
-        bool wipes = asked.operation == 0 || asked.operation == 3, quiesces = asked.operation == 1;
+    auto& c = call.c;
+    const bool all = asked.count == none, wipes = asked.operation == initialise || asked.operation == uninitialise;
+    if (asked.operation > uninitialise || (!all && asked.count > std::size(asked.slice))) return CT_RES_BAD_ARGUMENT;
+    const u32 count = all ? driveCount : asked.count;
+    u32 result = call.good;
+    for (u32 i = 0; i < count; ++i) {
+        const u32 slice = all ? i : asked.slice[i];
+        auto* d = driveOfSlice(c, slice);
         if (!d && all) continue;
-        if (!d || asked.operation > 3 || (wipes && d->failed())) {
-            call.result = d ? CT_RES_REFUSED : CT_RES_BAD_ARGUMENT;
+        if (!d || (wipes && (d->failed() || isBusy(c, *d)))) {
+            result = d ? CT_RES_REFUSED : CT_RES_BAD_ARGUMENT;
             failed.slice[failed.count++] = slice;
-            continue;
+        } else if (wipes) {
+            wipe(c, *d, asked.operation == initialise);
+        } else {
+            d->quiesced = asked.operation == protect;
         }
-        if (wipes)
-            wipe(call.c, *d, asked.operation == 0);
-        else
-            d->quiesced = quiesces;
-        anyDone = true;
     }
-    if (anyDone) {
-        configurationChanged(call.c);
-        notify(call.c, event::configurationChanged);
+    if (failed.count < count) {
+        configurationChanged(c);
+        notify(c, event::configurationChanged);
     }
     call.output(failed);
+    return result;
 }
 
-void writeMbr(Call& call) {
-    if (auto* d = driveOfSlice(call.c, call.p(0)))
-        wipe(call.c, *d, true);
-    else
-        call.result = CT_RES_BAD_ARGUMENT;
+u32 writeMbr(Call& call) {
+    if (call.drive->failed() || isBusy(call.c, *call.drive)) return CT_RES_REFUSED;
+    wipe(call.c, *call.drive, true);
+    return call.good;
 }
 
-void changeJbod(Call& call, bool make) {
+u32 changeJbod(Call& call, bool make) {
     auto& c = call.c;
-    auto* d = driveOfSlice(c, call.p(0));
-    const bool allowed = d && d->jbod() != make && !d->failed() && !d->spare() && !inUse(c, call.p(0));
-    call.result = !allowed ? CT_RES_BAD_ARGUMENT : make ? CT_RES_JBOD_CREATED : CT_RES_JBOD_DELETED;
-    if (!allowed) return;
-    wipe(c, *d, make);
-    if (make) d->info.bits |= QORIO_PHYDEV_INFO_S::exposed;
+    auto& d = *call.drive;
+    if (d.jbod() == make || d.failed() || isBusy(c, d) || isMember(c, d) || isSpare(c, d)) return CT_RES_BAD_ARGUMENT;
+    wipe(c, d, make);
+    if (make) d.info.bits |= QORIO_PHYDEV_INFO_S::exposed;
     configurationChanged(c);
-    notify(c, make ? event::jbodAdded : event::jbodDeleted, {d->info.handle});
+    notify(c, make ? event::jbodAdded : event::jbodDeleted, {d.info.handle});
+    return call.good;
 }
 
-void readSector(Call& call) {
-    onDevice(call, [&](PhyDev& d) { call.output(d.metadata); });
-}
-
-void writeSector(Call& call) {
-    onDevice(call, [&](PhyDev& d) { std::memcpy(d.metadata, call.fib.payload.data() + 32, sizeof d.metadata); });
-}
+void writeSector(Call& call) { std::memcpy(call.drive->metadata, call.fib.payload.data() + 32, sizeof call.drive->metadata); }
 
 void setDeviceCache(Call& call) {
-    onDevice(call, [&](PhyDev& d) {
-        d.info.cacheSetting = call.p(1) ? 3 : 4;
-        notify(call.c, event::driveCacheChanged, {d.info.handle});
-    });
+    call.drive->info.cacheSetting = call.p(1) ? 3 : 4;
+    notify(call.c, event::driveCacheChanged, {call.drive->info.handle});
 }
 
 // clang-format off
 const Rows rows{
-    ct(6,   "WRITE_MBR", changes, writeMbr),
-    ct(203, "SET_DEVICE_CACHE_POLICY", changes, setDeviceCache),
-    ct(204, "GET_DEVICE_CACHE_POLICY", reads, [](Call& call) { onDevice(call, [&](PhyDev& d) { call.w3 = d.info.cacheSetting == 3; }); }),
-    ct(208, "READ_SW_SECTOR", reads, readSector),
-    ct(209, "WRITE_SW_SECTOR", changes, writeSector),
-    ct(242, "MAKE_JBOD", changes, [](Call& call) { changeJbod(call, true); }),
-    ct(243, "REMOVE_JBOD", changes, [](Call& call) { changeJbod(call, false); }),
-    ct(251, "PHYDEV_OPERATION", changes, phyDevOperation),
+    ct(6,   "WRITE_MBR", changes, driveSlice, CT_RES_OK, writeMbr),
+    ct(203, "SET_DEVICE_CACHE_POLICY", changes, soundDrive, CT_RES_OK, setDeviceCache),
+    ct(204, "GET_DEVICE_CACHE_POLICY", reads, physicalDrive, CT_RES_OK, [](Call& call) { call.w3 = call.drive->info.cacheSetting == 3; }),
+    ct(208, "READ_SW_SECTOR", reads, soundDrive, CT_RES_OK, [](Call& call) { call.output(call.drive->metadata); }),
+    ct(209, "WRITE_SW_SECTOR", changes, soundDrive, CT_RES_OK, writeSector),
+    ct(242, "MAKE_JBOD", changes, driveSlice, CT_RES_JBOD_CREATED, [](Call& call) { return changeJbod(call, true); }),
+    ct(243, "REMOVE_JBOD", changes, driveSlice, CT_RES_JBOD_DELETED, [](Call& call) { return changeJbod(call, false); }),
+    ct(251, "PHYDEV_OPERATION", changes, nothing, CT_RES_OK, phyDevOperation),
 };
 // clang-format on
 
 } // namespace
+
+bool isBusy(Controller& c, const PhyDev& d) { return d.pooled() || jobOn(c, physical, d.info.handle); }
+
+bool isMember(const Controller& c, const PhyDev& d) {
+    return std::ranges::any_of(c.seg,
+                               [&](const Segment& s) { return s.inUse && !s.leg && !s.diskOnly && !s.dead && s.source == sliceOf(c, d); });
+}
+
+bool isSpare(const Controller& c, const PhyDev& d) {
+    return d.spare() || std::ranges::any_of(c.ld, [&](const LogDev& ld) { return ld.spare[sliceOf(c, d)] != 0; });
+}
+
+bool takesMembers(Controller& c, const PhyDev& d) {
+    const auto reshapesOntoIt = [&](const Morph& to) { return std::count(to.slice, to.slice + to.count, sliceOf(c, d)) != 0; };
+    return d.sound() && d.kind == PhyDev::initialised && !d.spare() && !d.pooled() && std::ranges::none_of(c.morph, reshapesOntoIt);
+}
 
 void wipe(Controller& c, PhyDev& d, bool initialise) {
     u32 slice = sliceOf(c, d);

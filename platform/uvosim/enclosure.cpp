@@ -6,40 +6,22 @@ namespace {
 
 enum EnclosureStatus : u32 { noEnclosure = 16, badParameter = 20 };
 
-PhyDev* enclosureOf(Controller& c, u32 number) {
-    for (auto* d : enclosures(c))
-        if (d->info.enclosure == number) return d;
-    return nullptr;
-}
-
-// The enclosure that parameter 1 names.
-PhyDev* asked(Call& call) {
-    auto* enclosure = enclosureOf(call.c, call.word(2));
-    if (!enclosure) call.status = noEnclosure;
-    return enclosure;
-}
-
-void enclosureCount(Call& call) { call.output(u32(enclosures(call.c).size())); }
-
 // Parameter 1 counts the enclosures that are here, whatever their numbers.
-void enclosurePlace(Call& call) {
+u32 enclosurePlace(Call& call) {
     const auto here = enclosures(call.c);
-    if (call.word(2) >= here.size()) return call.fail(noEnclosure);
+    if (call.word(2) >= here.size()) return noEnclosure;
     const auto& info = here[call.word(2)]->info;
-    call.result = info.enclosure;
+    call.w2 = info.enclosure;
     call.w3 = info.bus;
     call.w4 = info.target;
     call.w5 = 0;
     call.w6 = info.deviceType;
+    return call.good;
 }
 
 void slotOfDevice(Call& call) {
-    if (const auto* d = driveAt(call.c, call.word(2))) {
-        call.result = d->info.enclosure;
-        call.w3 = d->info.slot;
-    } else {
-        call.status = badParameter;
-    }
+    call.w2 = call.drive->info.enclosure;
+    call.w3 = call.drive->info.slot;
 }
 
 constexpr u32 fans = 2, supplies = 2;
@@ -66,11 +48,10 @@ std::array<u8, 1076> enclosureRecord(Call& call, const PhyDev& enclosure) {
     return bytes;
 }
 
-void enclosureHalf(Call& call, u32 start, u32 length) {
-    if (const auto* enclosure = asked(call)) {
-        auto record = enclosureRecord(call, *enclosure);
-        call.data.assign(record.begin() + start, record.begin() + start + length);
-    }
+template <u32 Start, u32 Length>
+void enclosureHalf(Call& call) {
+    const auto record = enclosureRecord(call, *call.drive);
+    call.data.assign(record.begin() + Start, record.begin() + Start + Length);
 }
 
 // SES pages. The elements stand in this order, the array device slots first.
@@ -156,7 +137,7 @@ void updateStatusPage(Call&, const PhyDev& e, Page& page) {
     page.add({next >> 24, next >> 16, next >> 8, next});
 }
 
-void readSesPage(Call& call) {
+u32 readSesPage(Call& call) {
     static constexpr struct {
         u32 code;
         void (*write)(Call&, const PhyDev&, Page&);
@@ -170,84 +151,78 @@ void readSesPage(Call& call) {
                  {7, descriptorPage},
                  {10, additionalPage},
                  {14, updateStatusPage}};
-    const auto* e = asked(call);
-    if (!e) return;
     const u32 code = call.word(3);
     const auto* known = std::ranges::find(pages, code, [](const auto& row) { return row.code; });
-    if (known == std::end(pages)) return call.fail(badParameter);
+    if (known == std::end(pages)) return badParameter;
     Page page;
     page.add({code, 0, 0, 0});
     if (code && code != 4) page.add({0, 0, 0, 1}); // generation
-    known->write(call, *e, page);
+    known->write(call, *call.drive, page);
     u32 length = u32(page.bytes.size()) - 4;
     page.bytes[2] = u8(length >> 8);
     page.bytes[3] = u8(length);
     call.data = std::move(page.bytes);
+    return call.good;
 }
 
 // A piece of an image for the enclosure's programmable logic: 5, offset, length, data. The last one has an offset of its own.
-void takeLogic(Call& call, PhyDev& e, std::span<const u8> packet) {
+bool takesLogic(PhyDev& e, std::span<const u8> packet) {
     constexpr u32 head = 7, lastOffset = 0xFFFF, lastLength = 6;
     const auto field = [&](u32 at, u32 width) {
         u32 value = 0;
         for (u8 byte : packet.subspan(at, width)) value = value << 8 | byte;
         return value;
     };
-    if (packet.size() < head || packet[0] != 5 || field(5, 2) != packet.size() - head) return call.fail(badParameter);
-    if (field(1, 4) == lastOffset && field(5, 2) == lastLength && e.update.arrived)
-        e.update = {};
-    else if (!e.update.takes(field(1, 4), field(5, 2)))
-        call.status = badParameter;
+    if (packet.size() < head || packet[0] != 5 || field(5, 2) != packet.size() - head) return false;
+    if (field(1, 4) != lastOffset || field(5, 2) != lastLength || !e.update.arrived) return e.update.takes(field(1, 4), field(5, 2));
+    e.update = {};
+    return true;
 }
 
 // Of an enclosure control page only the requests to identify a slot or the enclosure mean anything.
-void writeSesPage(Call& call) {
-    auto* e = asked(call);
-    if (!e) return;
+u32 writeSesPage(Call& call) {
+    auto& e = *call.drive;
     auto page = std::span(call.fib.payload).subspan(32, call.sent - 64);
-    if (call.word(3) == 4) return takeLogic(call, *e, page.first(std::min<std::size_t>(call.wanted, page.size())));
-    if (call.word(3) != 2 || page[0] != 2) return call.fail(badParameter);
+    if (call.word(3) == 4) return takesLogic(e, page.first(std::min<std::size_t>(call.wanted, page.size()))) ? call.good : badParameter;
+    if (call.word(3) != 2 || page[0] != 2) return badParameter;
     std::size_t at = 8;
     for (const auto& type : elementTypes) {
         at += 4;
-        for (u32 i = 0; i < elementCount(call, *e, type) && at + 4 <= page.size(); ++i, at += 4) {
-            auto* d = type.type == 0x17 ? driveInSlot(call.c, e->info.enclosure, i) : type.type == 0x0E ? e : nullptr;
+        for (u32 i = 0; i < elementCount(call, e, type) && at + 4 <= page.size(); ++i, at += 4) {
+            auto* d = type.type == 0x17 ? driveInSlot(call.c, e.info.enclosure, i) : type.type == 0x0E ? &e : nullptr;
             if (d && page[at] & 0x80) d->blinks = type.type == 0x17 ? (page[at + 2] & 2) != 0 : (page[at + 1] & 0x80) != 0;
         }
     }
+    return call.good;
 }
 
-void blinkEnclosure(Call& call, bool on) {
-    if (auto* e = asked(call)) e->blinks = on;
+u32 blinkSlot(Call& call, bool on) {
+    auto* d = driveInSlot(call.c, call.word(2), call.word(3));
+    if (!d) return badParameter;
+    d->blinks = on;
+    return call.good;
 }
 
-void blinkSlot(Call& call, bool on) {
-    if (!asked(call)) return;
-    if (auto* d = driveInSlot(call.c, call.word(2), call.word(3)))
-        d->blinks = on;
-    else
-        call.status = badParameter;
+constexpr Row enclosure(u32 command, u32 sub, const char* name, Effect effect, Needs needs, Answer answer) {
+    return {500, 12, command << 16 | sub, name, effect, needs, 0, answer};
 }
-
-constexpr Row enclosure(u32 command, u32 sub, const char* name, Effect effect, void (*answer)(Call&)) {
-    return {500, 12, command << 16 | sub, name, effect, answer};
-}
+constexpr Needs present{enclosureNumber, noEnclosure};
 
 // clang-format off
 const Rows rows{
-    enclosure(1, 0, "GetEmpCount", reads, enclosureCount),
-    enclosure(7, 0, "GetEmpInfo", reads, enclosurePlace),
-    enclosure(9, 0, "GetDeviceLocation", reads, slotOfDevice),
-    enclosure(2, 0x240, "EnclosureConfiguration", reads, [](Call& call) { enclosureHalf(call, 0, 168); }),
-    enclosure(2, 0x280, "EnclosureStatus", reads, [](Call& call) { enclosureHalf(call, 168, 908); }),
-    enclosure(2, 0x285, "IdentifyOn", changes, [](Call& call) { blinkEnclosure(call, true); }),
-    enclosure(2, 0x286, "IdentifyOff", changes, [](Call& call) { blinkEnclosure(call, false); }),
-    enclosure(2, 0x100, "AlarmSound", reads, [](Call& call) { asked(call); }),
-    enclosure(2, 0x101, "AlarmSilence", reads, [](Call& call) { asked(call); }),
-    enclosure(3, 0x402, "SlotBlinkOn", changes, [](Call& call) { blinkSlot(call, true); }),
-    enclosure(3, 0x403, "SlotBlinkOff", changes, [](Call& call) { blinkSlot(call, false); }),
-    enclosure(100, 0x2002, "ReadSesPage", reads, readSesPage),
-    enclosure(100, 0x2000, "WriteSesPage", changes, writeSesPage),
+    enclosure(1, 0, "GetEmpCount", reads, nothing, [](Call& call) { call.output(u32(enclosures(call.c).size())); }),
+    enclosure(7, 0, "GetEmpInfo", reads, nothing, enclosurePlace),
+    enclosure(9, 0, "GetDeviceLocation", reads, {physicalDevice, badParameter}, slotOfDevice),
+    enclosure(2, 0x240, "EnclosureConfiguration", reads, present, enclosureHalf<0, 168>),
+    enclosure(2, 0x280, "EnclosureStatus", reads, present, enclosureHalf<168, 908>),
+    enclosure(2, 0x285, "IdentifyOn", changes, present, [](Call& call) { call.drive->blinks = 1; }),
+    enclosure(2, 0x286, "IdentifyOff", changes, present, [](Call& call) { call.drive->blinks = 0; }),
+    enclosure(2, 0x100, "AlarmSound", reads, present, done),
+    enclosure(2, 0x101, "AlarmSilence", reads, present, done),
+    enclosure(3, 0x402, "SlotBlinkOn", changes, present, [](Call& call) { return blinkSlot(call, true); }),
+    enclosure(3, 0x403, "SlotBlinkOff", changes, present, [](Call& call) { return blinkSlot(call, false); }),
+    enclosure(100, 0x2002, "ReadSesPage", reads, present, readSesPage),
+    enclosure(100, 0x2000, "WriteSesPage", changes, present, writeSesPage),
 };
 // clang-format on
 

@@ -1,5 +1,5 @@
-// The frame of firmware commands: finds a command's row, lays out its reply, hands out long replies in pieces, keeps the
-// request log and applies overrides.
+// The frame of firmware commands: finds a command's row and what the request names, lays out the reply, hands out long replies in pieces,
+// keeps the request log and applies overrides.
 
 #include "platform/uvosim/state.h"
 
@@ -11,9 +11,9 @@ constexpr u32 fibContainer = 500, fibAif = 700;
 constexpr u32 unknownCommand = 10004, unknownTransfer = 5, continueTransfer = 83, stopTransfer = 84;
 
 struct Key {
-    u32 fib, vm, sub;
+    u32 fib, vm, sub, operation;
 
-    explicit Key(const _FIB& f) : fib(f.command), vm(fib == fibContainer ? f.word(0) : 0), sub(anyCommand) {
+    explicit Key(const _FIB& f) : fib(f.command), vm(fib == fibContainer ? f.word(0) : 0), sub(anyCommand), operation(f.word(2)) {
         if (fib == fibAif)
             sub = f.word(0);
         else if (vm == deviceLayer)
@@ -87,21 +87,19 @@ void containerReply(Call& call, const Key& key, _FIB& reply, std::span<u8> paylo
     // An enclosure that is asked for more than any reply holds answers in pieces, however little it has to say.
     bool large = total > room || (key.vm == enclosures && call.wanted > largeFibSize - 64);
     if (!transfer && pieces && large && !call.status) {
-        u32 last = call.result;
-        call.w4 = last;
+        call.w4 = call.w2;
         call.w3 = total;
         if (call.c.inlineChunks && key.vm != enclosures) {
-            call.result = CT_RES_FIRST_PIECE_HERE;
+            call.w2 = CT_RES_FIRST_PIECE_HERE;
             call.w5 = startTransfer(call.c, call.data, room);
             call.w6 = room;
         } else {
-            call.result = CT_RES_PIECES_FOLLOW;
+            call.w2 = CT_RES_PIECES_FOLLOW;
             call.w5 = startTransfer(call.c, call.data);
             call.data.clear();
         }
     }
-    const u32 words[] = {call.status, call.word(1), call.result, call.w3, call.w4 == none ? call.result : call.w4,
-                         call.w5,     call.w6,      call.w7};
+    const u32 words[] = {call.status, call.word(1), call.w2, call.w3, call.w4 == none ? call.w2 : call.w4, call.w5, call.w6, call.w7};
     std::ranges::fill(payload, 0);
     for (u32 i = 0; i < std::size(words); ++i) reply.word(i, words[i]);
     putData(payload, 32, call.data);
@@ -118,7 +116,7 @@ void layOut(Call& call, const Key& key, _FIB& reply) {
         case Key::aif:
             std::ranges::fill(payload, 0);
             reply.word(0, call.status);
-            reply.word(1, call.result);
+            reply.word(1, call.w2);
             reply.size = u16(40 + call.data.size());
             return putData(payload, 8, call.data);
         case Key::plain:
@@ -134,18 +132,19 @@ Transfer* transferOf(Call& call) {
     return nullptr;
 }
 
-void continueData(Call& call) {
-    if (auto* t = transferOf(call)) {
-        u64 chunk = t->chunk ? t->chunk : continueSize(call.c, call.sent), start = chunk * call.word(6);
-        if (start < t->length) call.data.assign(t->data + start, t->data + std::min<u64>(start + chunk, t->length));
-    }
+u32 continueData(Call& call) {
+    const auto* t = transferOf(call);
+    if (!t) return CT_RES_ZERO;
+    const u64 chunk = t->chunk ? t->chunk : continueSize(call.c, call.sent), start = chunk * call.word(6);
+    if (start < t->length) call.data.assign(t->data + start, t->data + std::min<u64>(start + chunk, t->length));
+    return call.good;
 }
 
-void stopData(Call& call) {
-    if (auto* t = transferOf(call)) {
-        t->id = 0;
-        call.result = CT_RES_TRANSFER_ENDED;
-    }
+u32 stopData(Call& call) {
+    auto* t = transferOf(call);
+    if (!t) return CT_RES_ZERO;
+    t->id = 0;
+    return call.good;
 }
 
 // ---- Payloads longer than a FIB, piece by piece ----
@@ -161,35 +160,42 @@ u32 checksum(std::span<const u8> bytes) {
     return sum;
 }
 
-void upload(Call& call) {
-    enum Answer : u32 { goOn = 0, refused = 5, complete = 6 };
+u32 upload(Call& call) {
+    enum Progress : u32 { goOn = 0, refused = 5, complete = 6 };
     auto& u = call.c.upload;
     u32 first = call.word(1) & 0xFFFF, index = call.word(1) >> 16, total = call.word(2), id = call.word(3);
     if (first == 1) u = {u.id % 0xFFFF + 1, total, 0};
     u32 length = std::min(u.total - std::min(u.total, u.chunks * uploadPiece), uploadPiece);
     bool good = call.sent == largeFibSize && length && index == u.chunks && total == u.total && id == (first == 1 ? 0 : u.id) &&
                 checksum(std::span(call.fib.payload).subspan(uploadData, length)) == call.word(4);
-    if (!good) {
-        call.output(u32{refused});
-        return;
-    }
+    if (!good) return refused;
     bool last = u64{++u.chunks} * uploadPiece >= u.total;
     call.output(std::array{last ? u32{complete} : u32{goOn}, u.id});
+    return call.good;
+}
+
+// The function of a row runs only when what the request names is there.
+u32 carryOut(Call& call, const Row& row) {
+    call.good = row.good;
+    const u32 name = row.vm == deviceLayer || row.operation != anyCommand ? call.word(3) : call.word(2);
+    const u32 refusal = call.refusal(row.needs, name);
+    return refusal ? refusal : row.answer(call);
 }
 
 // As before the latest change.
-void answerLate(Call& call, const Row& row) {
+u32 carryOutLate(Call& call, const Row& row) {
     State& state = call.c;
     const auto present = std::make_unique<State>(state);
     state = call.c.shown;
-    row.answer(call);
+    const u32 result = carryOut(call, row);
     state = *present;
+    return result;
 }
 
 const Rows rows{
-    {907, 0, anyCommand, "GenFIBExecuteWithLargeTransfer", reads, upload},
-    ct(continueTransfer, "CONTINUE_DATA", reads, continueData),
-    ct(stopTransfer, "STOP_DATA", reads, stopData),
+    {907, 0, anyCommand, "GenFIBExecuteWithLargeTransfer", reads, nothing, 0, upload},
+    ct(continueTransfer, "CONTINUE_DATA", reads, nothing, CT_RES_OK, continueData),
+    ct(stopTransfer, "STOP_DATA", reads, nothing, CT_RES_TRANSFER_ENDED, stopData),
 };
 
 } // namespace
@@ -204,8 +210,45 @@ Rows::Rows(std::initializer_list<Row> rows) { allRows().insert(allRows().end(), 
 const Row* findRow(const _FIB& fib) {
     Key key(fib);
     for (const auto& row : allRows())
-        if (row.fib == key.fib && row.vm == key.vm && (row.sub == key.sub || row.sub == anyCommand)) return &row;
+        if (row.fib == key.fib && row.vm == key.vm && (row.sub == key.sub || row.sub == anyCommand) &&
+            (row.operation == key.operation || row.operation == anyCommand))
+            return &row;
     return nullptr;
+}
+
+u32 Answer::operator()(Call& call) const {
+    if (judge) return judge(call);
+    act(call);
+    return call.good;
+}
+
+u32 Call::refusal(Needs needs, u32 name) {
+    switch (needs.subject) {
+        case nothing:
+            return 0;
+        case logicalDrive:
+        case idleLogicalDrive:
+            ld = logDevOfNumber(c, name);
+            break;
+        case logicalDriveOrUid:
+            ld = logDev(c, name);
+            break;
+        case physicalDevice:
+        case physicalDrive:
+        case soundDrive:
+            drive = driveAt(c, name);
+            if (drive && drive->enclosure() && needs.subject != physicalDevice) drive = nullptr;
+            break;
+        case driveSlice:
+            drive = driveOfSlice(c, name);
+            break;
+        case enclosureNumber:
+            drive = enclosureOf(c, name);
+    }
+    if (!ld && !drive) return needs.missing;
+    if (needs.subject == soundDrive && drive->failed()) return CT_RES_DEVICE_FAILURE;
+    if (needs.subject != idleLogicalDrive) return 0;
+    return ld->locked() ? u32{CT_RES_LOCKED} : ld->offline() || jobOn(c, logical, name) ? needs.missing : 0;
 }
 
 u32 startTransfer(Controller& c, const std::vector<u8>& data, u32 chunk) {
@@ -230,14 +273,16 @@ int answerFib(Controller& c, _FIB& fib, u32 request, u32 sent) {
     const auto* override = overrideFor(c, key.fib, key.vm, key.sub);
     if (override && override->error) return override->error;
     Call call{c, asked, sent, asked.word(7) & 0x7FFFFFFF};
-    if (key.layout() == Key::aif) call.result = 1;
-    if (!row) {
+    if (!row || (row->sub == ownInterfaceCommand && !c.announced)) {
         call.status = unknownCommand;
-        call.result = 0;
-    } else if (row->effect == reads || !override) {
+        call.w2 = 0;
+    } else if (row->effect == changes && override) { // it does not run
+        call.w2 = 0;
+    } else {
         const bool late = c.late && now(c) < c.shownUntil && row->effect == reads && key.layout() == Key::container;
         if (row->effect == changes) willChange(c);
-        late ? answerLate(call, *row) : row->answer(call);
+        const u32 result = late ? carryOutLate(call, *row) : carryOut(call, *row);
+        (key.vm == containerConfig || key.fib == fibAif ? call.w2 : call.status) = result;
     }
     layOut(call, key, fib);
     if (override)

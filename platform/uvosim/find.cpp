@@ -92,6 +92,12 @@ std::vector<PhyDev*> enclosures(Controller& c) {
     return list;
 }
 
+PhyDev* enclosureOf(Controller& c, u32 number) {
+    for (auto* d : enclosures(c))
+        if (d->info.enclosure == number) return d;
+    return nullptr;
+}
+
 PhyDev* driveInSlot(Controller& c, u32 enclosure, u32 slot) {
     for (auto& d : c.drive)
         if (d.here() && !d.enclosure() && d.info.enclosure == enclosure && d.info.slot == slot) return &d;

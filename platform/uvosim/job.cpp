@@ -80,61 +80,63 @@ bool isOn(const Job& job, On kind, u32 object) {
     return job.alive() && job.object == object && job.type != job::backgroundCheck && job.onDevice() == (kind == physical);
 }
 
-void jobsOf(Call& call, On kind) {
+template <On Kind>
+void jobsOf(Call& call) {
     for (const auto& job : call.c.job)
-        if (isOn(job, kind, call.word(2)) && call.data.size() < 9 * sizeof(AifJobProgressReport)) call.output(reportOf(call.c, job));
+        if (isOn(job, Kind, call.word(2)) && call.data.size() < 9 * sizeof(AifJobProgressReport)) call.output(reportOf(call.c, job));
 }
 
-// The job that a request names while it can still be changed; else the result says why not.
-Job* aliveJob(Call& call) {
+// The request names a job that has not ended.
+template <u32 (*Act)(Call&, Job&)>
+u32 onJob(Call& call) {
     auto* job = jobOfId(call.c, call.word(2));
-    call.result = !job ? badJob : job->alive() ? success : jobFinished;
-    return call.result == success ? job : nullptr;
+    return !job ? badJob : job->alive() ? Act(call, *job) : jobFinished;
 }
 
-void jobReport(Call& call) {
-    if (const auto* job = aliveJob(call)) call.output(reportOf(call.c, *job));
+u32 reportJob(Call& call, Job& job) {
+    call.output(reportOf(call.c, job));
+    return call.good;
 }
 
-void terminateJob(Call& call) {
-    if (auto* job = aliveJob(call)) breakOff(call.c, *job);
+u32 terminateJob(Call& call, Job& job) {
+    breakOff(call.c, job);
+    return call.good;
 }
 
-void suspendJob(Call& call) {
-    auto* job = aliveJob(call);
-    if (job && job->status == suspended)
-        call.result = alreadySuspended;
-    else if (job)
-        job->status = suspended, job->stopped = now(call.c);
+u32 suspendJob(Call& call, Job& job) {
+    if (job.status == suspended) return alreadySuspended;
+    job.status = suspended;
+    job.stopped = now(call.c);
+    return call.good;
 }
 
-void resumeJob(Call& call) {
-    auto* job = aliveJob(call);
-    if (job && job->status == running)
-        call.result = alreadyRunning;
-    else if (job)
-        job->status = running, job->started += now(call.c) - job->stopped;
+u32 resumeJob(Call& call, Job& job) {
+    if (job.status == running) return alreadyRunning;
+    job.status = running;
+    job.started += now(call.c) - job.stopped;
+    return call.good;
 }
 
-void broadcast(Call& call) {
-    if (call.fib.size > 332)
-        call.result = reportTooBig;
-    else
-        queue(call.c, apiReport, std::span(call.fib.payload).subspan(8, 324));
+u32 broadcast(Call& call) {
+    if (call.fib.size > 332) return reportTooBig;
+    queue(call.c, apiReport, std::span(call.fib.payload).subspan(8, 324));
+    return call.good;
 }
 
-constexpr Row aif(u32 request, const char* name, Effect effect, void (*answer)(Call&)) { return {700, 0, request, name, effect, answer}; }
+constexpr Row aif(u32 request, const char* name, Effect effect, Answer answer) {
+    return {700, 0, request, name, effect, nothing, success, answer};
+}
 
 const Rows rows{
     aif(100, "JobList", reads, jobList),
-    aif(101, "JobsForCtr", reads, [](Call& call) { jobsOf(call, logical); }),
-    aif(102, "JobsForScsi", reads, [](Call& call) { jobsOf(call, physical); }),
-    aif(103, "JobReport", reads, jobReport),
-    aif(104, "TerminateJob", changes, terminateJob),
-    aif(105, "SuspendJob", changes, suspendJob),
-    aif(106, "ResumeJob", changes, resumeJob),
+    aif(101, "JobsForCtr", reads, jobsOf<logical>),
+    aif(102, "JobsForScsi", reads, jobsOf<physical>),
+    aif(103, "JobReport", reads, onJob<reportJob>),
+    aif(104, "TerminateJob", changes, onJob<terminateJob>),
+    aif(105, "SuspendJob", changes, onJob<suspendJob>),
+    aif(106, "ResumeJob", changes, onJob<resumeJob>),
     aif(107, "SendAPIReport", changes, broadcast),
-    aif(110, "APIJobFinish", reads, [](Call&) {}),
+    aif(110, "APIJobFinish", reads, done),
 };
 
 Channel* channelOf(Controller& c, u32 number) {

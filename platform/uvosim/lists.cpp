@@ -18,8 +18,7 @@ u32 exposureOf(const Controller& c, const PhyDev& d) {
            (lane >= 32 || c.property.value(232, 4) >> lane & 1 ? 0U : QORIO_PHYDEV_INFO_S::onHbaLane);
 }
 
-void controllerCounts(Call& call) {
-    call.result = logDevCount;
+u32 controllerCounts(Call& call) {
     call.w3 = hostVisible;
     call.w4 = segmentCount + 1;
     call.w5 = logDevCount;
@@ -27,6 +26,7 @@ void controllerCounts(Call& call) {
     constexpr u16 limits[] = {1, 32, 32, 32, 32, 32, 32, 32, 32, 32, 256, 32, 256, 8, 64, 64, 64, 32};
     if (call.c.mode() == State::vantix) call.output(limits);
     call.data.resize(46);
+    return logDevCount;
 }
 
 void containerList(Call& call) {
@@ -66,19 +66,15 @@ QORIO_LOGDEV_INFO_S recordOf(Controller& c, u32 number) {
     return record;
 }
 
-void logDevInfo(Call& call) {
-    const auto* ld = logDev(call.c, call.p(0));
-    if (!ld || ld->offline() != (call.p(1) == 1))
-        call.result = CT_RES_BAD_ARGUMENT;
-    else
-        call.output(recordOf(call.c, numberOf(call.c, *ld)));
+u32 logDevInfo(Call& call) {
+    if (call.ld->offline() != (call.p(1) == 1)) return CT_RES_BAD_ARGUMENT;
+    call.output(recordOf(call.c, numberOf(call.c, *call.ld)));
+    return call.good;
 }
 
 void segmentList(Call& call) {
-    const auto* ld = logDev(call.c, call.p(0));
-    if (!ld) return call.refuse(CT_RES_BAD_ARGUMENT);
     std::vector<QORIO_SEGMENT64_INFO_S> list;
-    for (const auto* s : shownMembers(call.c, *ld)) {
+    for (const auto* s : shownMembers(call.c, *call.ld)) {
         const auto& leg = call.c.ld[s->leg ? s->source : 0].info;
         list.push_back({.hPhyDev = s->leg ? none : call.c.drive[s->source].info.handle,
                         .hLogDev = s->leg ? u32{leg.uid} : none,
@@ -102,30 +98,23 @@ void phyDevList(Call& call) {
 }
 
 void phyDevInfo(Call& call) {
-    const auto* d = driveAt(call.c, call.p(0));
-    if (!d) return call.refuse(CT_RES_BAD_ARGUMENT);
-    auto record = d->info;
-    record.slice = d->enclosure() ? none : sliceOf(call.c, *d);
-    record.largestPiece = d->enclosure() ? 0 : largestPiece(call.c, sliceOf(call.c, *d));
-    record.bits |= exposureOf(call.c, *d);
-    if (jobOn(call.c, physical, d->info.handle)) record.bits |= QORIO_PHYDEV_INFO_S::taskRunning;
+    const auto& d = *call.drive;
+    auto record = d.info;
+    record.slice = d.enclosure() ? none : sliceOf(call.c, d);
+    record.largestPiece = d.enclosure() ? 0 : largestPiece(call.c, sliceOf(call.c, d));
+    record.bits |= exposureOf(call.c, d);
+    if (jobOn(call.c, physical, d.info.handle)) record.bits |= QORIO_PHYDEV_INFO_S::taskRunning;
     call.output(record);
 }
 
-void uidOfNumber(Call& call) {
-    const auto* ld = logDevOfNumber(call.c, call.p(0));
-    call.result = ld ? CT_RES_OK : CT_RES_NOT_FOUND;
-    call.w3 = ld ? u32{ld->info.uid} : 0;
-}
-
 const Rows rows{
-    ct(4, "GET_CONTAINER_COUNT", reads, controllerCounts),
-    ct(165, "CID_TO_32BITS_UID", reads, uidOfNumber),
-    ct(229, "GET_CONTAINER_LIST", reads, containerList),
-    ct(234, "GET_LOGDEV_INFO", reads, logDevInfo),
-    ct(247, "GET_PHYDEV_LIST", reads, phyDevList),
-    ct(248, "GET_PHYDEV_INFO", reads, phyDevInfo),
-    ct(249, "GET_LOGDEV_SEGMENT64_LIST", reads, segmentList),
+    ct(4, "GET_CONTAINER_COUNT", reads, nothing, aValue, controllerCounts),
+    ct(165, "CID_TO_32BITS_UID", reads, {logicalDrive, CT_RES_NOT_FOUND}, CT_RES_OK, [](Call& call) { call.w3 = call.ld->info.uid; }),
+    ct(229, "GET_CONTAINER_LIST", reads, nothing, CT_RES_OK, containerList),
+    ct(234, "GET_LOGDEV_INFO", reads, logicalDriveOrUid, CT_RES_OK, logDevInfo),
+    ct(247, "GET_PHYDEV_LIST", reads, nothing, CT_RES_OK, phyDevList),
+    ct(248, "GET_PHYDEV_INFO", reads, physicalDevice, CT_RES_OK, phyDevInfo),
+    ct(249, "GET_LOGDEV_SEGMENT64_LIST", reads, logicalDriveOrUid, CT_RES_OK, segmentList),
 };
 
 } // namespace

@@ -6,7 +6,7 @@
 namespace uvosim {
 namespace {
 
-constexpr u32 noEntry = 151, entryRead = 150, pieceSize = 432;
+constexpr u32 noEntry = CT_RES_NO_LOG_ENTRY, entryRead = CT_RES_LOG_ENTRY_READ, badRequest = 22, pieceSize = 432;
 
 // ---- Text logs ----
 
@@ -19,41 +19,35 @@ const std::string& textLog() {
     return text;
 }
 
-void logSize(Call& call) {
-    call.result = u32(textLog().size());
-    call.w3 = call.w4 = 0;
+u32 logSize(Call& call) {
+    call.w4 = 0;
+    return u32(textLog().size());
 }
 
-void logEntry(Call& call) {
+u32 logEntry(Call& call) {
     if (call.p(0) == 398) { // in which form entries are handed out
         call.w3 = none;     // plain text
-        return;
+        return CT_RES_OK;
     }
-    if (call.p(0) != noEntry) { // the older forms: line p1 of either log
-        u32 line = call.p(1);
-        call.result = line < 100 ? entryRead : noEntry;
-        if (line < 100) {
-            auto text = "line " + std::to_string(line + 1);
-            call.data.assign(text.begin(), text.end());
-        }
-        return;
-    }
-    u32 position = call.p(1), length = std::min(call.p(2), pieceSize);
-    call.result = position < textLog().size() ? entryRead : noEntry;
-    call.w3 = position;
-    call.w4 = 0;
-    if (call.result == entryRead) {
-        auto text = textLog().substr(position, length);
+    std::string text;
+    if (call.p(0) == noEntry) {
+        const u32 position = call.w3 = call.p(1);
+        if (position < textLog().size()) text = textLog().substr(position, std::min(call.p(2), pieceSize));
         call.w4 = u32(text.size());
-        call.data.assign(text.begin(), text.end());
+        if (position >= textLog().size()) return noEntry;
+    } else { // the older forms: line p1 of either log
+        if (call.p(1) >= 100) return noEntry;
+        text = "line " + std::to_string(call.p(1) + 1);
     }
+    call.data.assign(text.begin(), text.end());
+    return call.good;
 }
 
 // ---- SMART history: words 2 to 7 are all answers ----
 
 constexpr u32 historyBytes = 1000, historyModules = 2, clockFrequency = 1000;
 
-void smartHistory(Call& call) {
+u32 smartHistory(Call& call) {
     u32 operation = call.word(2), length = std::min(call.word(4), pieceSize), cursor = call.word(5);
     call.w3 = call.word(3);
     call.w4 = call.w5 = 0;
@@ -61,16 +55,14 @@ void smartHistory(Call& call) {
     call.w7 = clockFrequency;
     if (operation == 0) {
         call.w4 = historyBytes;
-        return;
+        return CT_RES_OK;
     }
-    if (operation == 1 && call.word(3) % 3 == 0) return; // the module count
-    if (operation == 2) {
-        call.result = cursor < historyBytes ? entryRead : noEntry;
-        length = cursor < historyBytes ? std::min(length, historyBytes - cursor) : 0;
-    }
+    if (operation == 1 && call.word(3) % 3 == 0) return CT_RES_OK; // the module count
+    if (operation == 2) length = std::min(length, historyBytes - std::min(historyBytes, cursor));
     for (u32 k = 0; k < length; ++k) call.data.push_back(u8(cursor + k));
     call.w4 = call.wanted = length;
     call.w5 = cursor + length;
+    return operation != 2 ? u32{CT_RES_OK} : cursor < historyBytes ? entryRead : noEntry;
 }
 
 // ---- Drive errors ----
@@ -95,35 +87,40 @@ void errorTable(Call& call) { // the second format: a head with the count at byt
     errorEntries(call);
 }
 
-void clearErrors(Call& call) {
-    u32 place = call.p(0), counter = call.p(1);
+u32 clearErrors(Call& call) {
+    const u32 place = call.p(0), counter = call.p(1);
+    const auto isMeant = [&](const PhyDev& d) {
+        return d.presence != PhyDev::never && (!place || (d.info.bus << 16 | d.info.target) == place);
+    };
+    if (counter > std::size(call.c.drive[0].errors) || std::ranges::none_of(call.c.drive, isMeant)) return badRequest;
     for (auto& d : call.c.drive)
-        if (!place || (d.info.bus << 16 | d.info.target) == place)
-            for (u32 i = 0; i < std::size(d.errors); ++i)
-                if (!counter || counter == i + 1) {
-                    d.errors[i] = 0;
-                    if (i + 1 == std::size(d.errors)) d.info.smartWarnings = 0;
-                }
+        for (u32 i = 0; isMeant(d) && i < std::size(d.errors); ++i)
+            if (!counter || counter == i + 1) {
+                d.errors[i] = 0;
+                if (i + 1 == std::size(d.errors)) d.info.smartWarnings = 0;
+            }
+    return call.good;
 }
 
 void deadDrives(Call& call) {
     for (u32 i = 0; i < call.c.deadDrives; ++i) call.output(call.c.deadDriveLog[i]);
 }
 
-constexpr Row errors(u32 sub, const char* name, Effect effect, void (*answer)(Call&)) { return {500, 21, sub, name, effect, answer}; }
+constexpr Row errors(u32 sub, const char* name, Effect effect, Answer answer) { return {500, 21, sub, name, effect, nothing, 0, answer}; }
 
 // ---- Event log ----
 
-void eventLog(Call& call) {
+u32 eventLog(Call& call) {
     auto& c = call.c;
     if (!c.loggedEvents) {
-        call.output(std::array{0U, 0U, 366U});
-        return;
+        call.output(std::array{0U, 0U, u32{CT_RES_EVENT_LOG_EMPTY}});
+        return call.good;
     }
     std::vector<u8> bytes{u8(c.loggedEvents)};
     auto first = reinterpret_cast<const u8*>(c.eventLog);
     bytes.insert(bytes.end(), first, first + c.loggedEvents * sizeof(LoggedEvent));
     call.output(std::array{0U, 0U, 201U, u32(bytes.size()), 218U, startTransfer(c, bytes)});
+    return call.good;
 }
 
 // ---- Error tunables ----
@@ -182,17 +179,22 @@ void nvramStatus(Call& call) {
 
 void cpld(Call& call) {
     constexpr u32 flashUpdate = 0, loadedVersion = 257, versionInFlash = 258;
-    if (call.word(2) == flashUpdate) call.c.property.bytes[loadedVersion] = call.c.property.bytes[versionInFlash];
-    call.output(std::array{0U, 0U, call.word(2) <= 6 && call.word(3) <= 5 ? 218U : 219U});
+    const bool known = call.word(2) <= 6 && call.word(3) <= 5;
+    if (known && call.word(2) == flashUpdate) call.c.property.bytes[loadedVersion] = call.c.property.bytes[versionInFlash];
+    call.output(std::array{0U, 0U, u32{known ? CT_RES_OK : CT_RES_BAD_ARGUMENT}});
+}
+
+constexpr Row other(u32 fib, u32 vm, u32 sub, const char* name, Effect effect, Answer answer) {
+    return {fib, vm, sub, name, effect, nothing, 0, answer};
 }
 
 // clang-format off
 const Rows rows{
-    ct(57,  "GET_NVLOG_ENTRY", reads, logEntry),
-    ct(189, "GET_LOG_SIZE", reads, logSize),
-    ct(231, "GET_HIST_LOG_SIZE", reads, logSize),
-    ct(232, "GET_HIST_LOG_ENTRY", reads, logEntry),
-    ct(263, "SMART_HISTORY", reads, smartHistory),
+    ct(57,  "GET_NVLOG_ENTRY", reads, nothing, CT_RES_LOG_ENTRY_READ, logEntry),
+    ct(189, "GET_LOG_SIZE", reads, nothing, aValue, logSize),
+    ct(231, "GET_HIST_LOG_SIZE", reads, nothing, aValue, logSize),
+    ct(232, "GET_HIST_LOG_ENTRY", reads, nothing, CT_RES_LOG_ENTRY_READ, logEntry),
+    ct(263, "SMART_HISTORY", reads, nothing, aValue, smartHistory),
     errors(1,  "ClearDriveErrors", changes, clearErrors),
     errors(2,  "DriveErrorCount", reads, [](Call& call) { call.output(u32(drivesWithErrors(call.c).size())); }),
     errors(3,  "DriveErrors", reads, errorEntries),
@@ -201,17 +203,17 @@ const Rows rows{
     errors(7,  "DeadDriveLogHeader", reads, [](Call& call) { call.output(std::array<u32, 8>{call.c.deadDrives, 0, 0, 0, 1}); }),
     errors(8,  "DeadDriveLog", reads, deadDrives),
     errors(12, "DriveErrorTable", reads, errorTable),
-    errors(14, "DriveErrorTableSize", reads, [](Call& call) { call.result = 8 + 12 * u32(drivesWithErrors(call.c).size()); }),
-    {500, 23, 10, "ClearNvsram", reads, [](Call&) {}},
-    {500, 31, anyCommand, "GetErrorTunables", reads, readTunables},
-    {500, 32, anyCommand, "SetErrorTunables", changes, setTunables},
-    {500, 33, anyCommand, "GetErrorTunableProfile", reads, activeTunables},
-    {300, 0, anyCommand, "NuFileSystem", reads, nvramStatus},
-    {705, 0, anyCommand, "SendHostTime", reads, [](Call&) {}},
-    {800, 0, anyCommand, "OnLineDiagnostic", reads, [](Call&) {}},
-    {900, 0, anyCommand, "NvsramEventLog", reads, eventLog},
-    {901, 0, anyCommand, "ResetNvsramEventLogPointers", changes, [](Call& call) { call.c.loggedEvents = 0; }},
-    {913, 0, anyCommand, "Cpld", changes, cpld},
+    errors(14, "DriveErrorTableSize", reads, [](Call& call) { call.w2 = 8 + 12 * u32(drivesWithErrors(call.c).size()); }),
+    other(500, 23, 10, "ClearNvsram", reads, done),
+    other(500, 31, anyCommand, "GetErrorTunables", reads, readTunables),
+    other(500, 32, anyCommand, "SetErrorTunables", changes, setTunables),
+    other(500, 33, anyCommand, "GetErrorTunableProfile", reads, activeTunables),
+    other(300, 0, anyCommand, "NuFileSystem", reads, nvramStatus),
+    other(705, 0, anyCommand, "SendHostTime", reads, done),
+    other(800, 0, anyCommand, "OnLineDiagnostic", reads, done),
+    other(900, 0, anyCommand, "NvsramEventLog", reads, eventLog),
+    other(901, 0, anyCommand, "ResetNvsramEventLogPointers", changes, [](Call& call) { call.c.loggedEvents = 0; }),
+    other(913, 0, anyCommand, "Cpld", changes, cpld),
 };
 // clang-format on
 

@@ -93,30 +93,28 @@ bool forceOnline(Controller& c, u32 number) {
     return true;
 }
 
-void enableEnhanced(Call& call) {
+u32 enableEnhanced(Call& call) {
     auto& c = call.c;
     const auto* ld = logDev(c, call.word(3));
-    call.result = call.word(6) != c.age              ? CT_RES_AGE_CHANGED
-                  : !ld                              ? CT_RES_FORCE_NOT_FOUND
-                  : !ld->offline()                   ? CT_RES_ALREADY_ONLINE
-                  : forceOnline(c, numberOf(c, *ld)) ? CT_RES_ENABLED
-                                                     : CtResult{392};
+    if (call.word(6) != c.age) return CT_RES_AGE_CHANGED;
+    if (!ld) return CT_RES_FORCE_NOT_FOUND;
+    if (!ld->offline()) return CT_RES_ALREADY_ONLINE;
+    return forceOnline(c, numberOf(c, *ld)) ? call.good : 392;
 }
 
-void enableDeadMembers(Call& call) {
-    call.result = logDevOfNumber(call.c, call.p(0)) && forceOnline(call.c, call.p(0)) ? CT_RES_ENABLED : CT_RES_BAD_ARGUMENT;
-}
+u32 enableDeadMembers(Call& call) { return forceOnline(call.c, call.p(0)) ? call.good : u32{CT_RES_BAD_ARGUMENT}; }
 
-void setDead(Call& call) {
+u32 setDead(Call& call) {
     auto members = membersOf(call.c, call.p(0));
-    call.result = call.p(1) < members.size() && !members[call.p(1)]->leg ? CT_RES_SET_DEAD : CT_RES_BAD_ARGUMENT;
-    if (call.result == CT_RES_SET_DEAD) breakMember(call.c, *members[call.p(1)]);
+    if (call.p(1) >= members.size() || members[call.p(1)]->leg) return CT_RES_BAD_ARGUMENT;
+    breakMember(call.c, *members[call.p(1)]);
+    return call.good;
 }
 
 const Rows rows{
-    ct(72, "SET_DEAD", changes, setDead),
-    ct(120, "ENABLE_RAID5", changes, enableDeadMembers),
-    ct(224, "ENABLE_RAID_ENHANCED", changes, enableEnhanced),
+    ct(72, "SET_DEAD", changes, logicalDrive, CT_RES_SET_DEAD, setDead),
+    ct(120, "ENABLE_RAID5", changes, logicalDrive, CT_RES_ENABLED, enableDeadMembers),
+    ct(224, "ENABLE_RAID_ENHANCED", changes, nothing, CT_RES_ENABLED, enableEnhanced),
 };
 
 } // namespace

@@ -61,12 +61,11 @@ void reserveNewDrives(Controller& c, const Morph& m) {
 
 // `newMemberBlocks` is the new size of one member; 0: the drive keeps its size.
 u32 startMorph(Controller& c, Morph m, u32 firmwareType, u64 newMemberBlocks, u32 mode, std::span<const u8> added) {
-    enum Refusal : u32 { noContainer = 256, tooSmall = 257, badType = 258, conflict = 259, noSpace = 331, badConfiguration = 332 };
     auto* ld = logDevOfNumber(c, m.number);
     auto target = std::ranges::find(targets, firmwareType, &Target::firmwareType);
-    if (!ld || ld->top != none || ld->original) return noContainer;
-    if (target == std::end(targets)) return badType;
-    if (ld->offline() || jobOn(c, logical, m.number)) return conflict;
+    if (!ld || ld->top != none || ld->original) return CT_RES_MORPH_BAD_CONTAINER;
+    if (target == std::end(targets)) return CT_RES_MORPH_BAD_TYPE;
+    if (ld->offline() || jobOn(c, logical, m.number)) return CT_RES_MORPH_CONFLICT;
     m.type = target->type;
     m.stripe = m.stripe ? m.stripe : u32{ld->info.stripeSize};
     std::vector<u8> slices;
@@ -76,39 +75,40 @@ u32 startMorph(Controller& c, Morph m, u32 firmwareType, u64 newMemberBlocks, u3
     m.count = u32(slices.size());
     if (m.count < target->leastMembers || m.count > std::size(m.slice) || (m.type == 4 && m.count % 2) || (m.type == 3 && m.count != 2) ||
         std::ranges::any_of(slices, [&](u8 slice) { return !driveOfSlice(c, slice); }))
-        return badConfiguration;
+        return CT_RES_MORPH_BAD_CONFIGURATION;
     m.blocks = newMemberBlocks ? dataBlocks(m.type, newMemberBlocks, m.count) : u64{ld->info.numBlocks};
-    if (m.blocks < ld->info.numBlocks) return tooSmall;
+    if (m.blocks < ld->info.numBlocks) return CT_RES_MORPH_TOO_SMALL;
     std::ranges::copy(slices, m.slice);
     auto place = std::ranges::find(c.morph, 0U, &Morph::job);
-    if (place == std::end(c.morph) || freeLeg(c) == none) return conflict;
+    if (place == std::end(c.morph) || freeLeg(c) == none) return CT_RES_MORPH_CONFLICT;
     if (!freeJob(c)) return CT_RES_MORPH_NO_MEMORY;
     auto before = std::make_unique<State>(c);
     bool fits = applyMorph(c, m);
     static_cast<State&>(c) = *before;
-    if (!fits) return noSpace;
+    if (!fits) return CT_RES_MORPH_NO_SPACE;
     addMorphSource(c, *ld);
     reserveNewDrives(c, m);
     m.job = startJob(c, job::reshaping, m.number);
     *place = m;
-    return 253;
+    return CT_RES_MORPH_STARTED;
 }
 
-void morph(Call& call, bool wide) {
+u32 morph(Call& call, bool wide) {
     Morph m{};
     auto at = [&](u32 offset) { return call.fib.word(8 + offset / 4); };
     m.number = at(0);
     m.stripe = at(12);
     u64 size = wide ? u64{at(20)} << 32 | at(16) : at(16);
     u32 slices = wide ? 28 : 24, count = std::min(at(8), 128U);
-    call.result = startMorph(call.c, m, at(4), size, at(slices - 4), std::span(call.fib.payload).subspan(32 + slices, count));
+    return startMorph(call.c, m, at(4), size, at(slices - 4), std::span(call.fib.payload).subspan(32 + slices, count));
 }
 
+u32 restartMorph(Call& call) { return jobOfType(call.c, job::reshaping, call.p(0)) ? call.good : u32{CT_RES_MORPH_FAILED}; }
+
 const Rows rows{
-    ct(109, "GEN_MORPH", changes, [](Call& call) { morph(call, false); }),
-    ct(149, "RESTART_MORPH", reads,
-       [](Call& call) { call.result = jobOfType(call.c, job::reshaping, call.p(0)) ? CT_RES_MORPH_STARTED : CT_RES_MORPH_FAILED; }),
-    ct(252, "GEN_MORPH64", changes, [](Call& call) { morph(call, true); }),
+    ct(109, "GEN_MORPH", changes, nothing, CT_RES_MORPH_STARTED, [](Call& call) { return morph(call, false); }),
+    ct(149, "RESTART_MORPH", reads, {logicalDrive, CT_RES_MORPH_BAD_CONTAINER}, CT_RES_MORPH_STARTED, restartMorph),
+    ct(252, "GEN_MORPH64", changes, nothing, CT_RES_MORPH_STARTED, [](Call& call) { return morph(call, true); }),
 };
 
 } // namespace

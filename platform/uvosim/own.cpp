@@ -5,7 +5,7 @@
 namespace uvosim {
 namespace {
 
-// Parameter 0 is the command, 1 its subject, 2 the bytes of input; results are statuses of the API.
+// Parameter 0 is the command, 1 its subject, 2 the bytes of input; refusals are statuses of the API.
 
 u32 subject(const Call& call) { return call.p(1); }
 
@@ -36,12 +36,13 @@ void controllerPhyList(Call& call) {
     }
 }
 
-void phyEqualiser(Call& call) {
-    if (subject(call) >= enclosures(call.c).size() * controllerPhys) return call.refuse(RIR_STS_DEVICE_NOT_FOUND);
+u32 phyEqualiser(Call& call) {
+    if (subject(call) >= enclosures(call.c).size() * controllerPhys) return RIR_STS_DEVICE_NOT_FOUND;
     std::array<u8, 120> record;
     for (u32 k = 0; k < record.size(); ++k) record[k] = u8(k);
     record[0] = 1; // version
     call.output(record);
+    return call.good;
 }
 
 struct Expander {
@@ -108,9 +109,6 @@ SmpResult answerSmp(Call& call, u32 enclosure, u8 function, u8 phy) {
 }
 
 void smp(Call& call) {
-    const auto all = enclosures(call.c);
-    if (std::ranges::none_of(all, [&](const PhyDev* d) { return d->info.enclosure == subject(call); }))
-        return call.refuse(RIR_STS_SMP_NOT_COMPLETED);
     const auto request = call.input<std::array<u8, 16>>();
     call.data = {0x41, request[1], good, 0};
     const SmpResult result = answerSmp(call, subject(call), request[1], request[9]);
@@ -127,17 +125,16 @@ void preservedList(Call& call) {
         }
 }
 
-void clearPreserved(Call& call) {
+u32 clearPreserved(Call& call) {
     bool found = false;
     for (auto& p : call.c.preserved)
         if (p.inUse && p.number == subject(call)) {
             p = {};
             found = true;
         }
-    if (!found)
-        call.result = RIR_STS_DEVICE_NOT_FOUND;
-    else if (!anyPreserved(call.c))
-        notify(call.c, event::cachePreserved, {1});
+    if (!found) return RIR_STS_DEVICE_NOT_FOUND;
+    if (!anyPreserved(call.c)) notify(call.c, event::cachePreserved, {1});
+    return call.good;
 }
 
 // ---- Performance modes ----
@@ -169,28 +166,27 @@ PERF_MODE_PARAMS modeParams(const Controller& c, u32 mode) {
     return params;
 }
 
-void performanceMode(Call& call) {
+u32 performanceMode(Call& call) {
     u32 mode = subject(call);
     bool bounds = mode == leastMode || mode == mostMode;
-    if (mode > mostMode || (!bounds && !(call.c.property.value(248, 4) >> mode & 1))) {
-        call.result = RIR_STS_PERF_MODE_NOT_SUPPORTED;
-    } else if (!call.p(2)) {
+    if (mode > mostMode || (!bounds && !(call.c.property.value(248, 4) >> mode & 1))) return RIR_STS_PERF_MODE_NOT_SUPPORTED;
+    if (!call.p(2)) {
         call.output(modeParams(call.c, mode));
-    } else if (mode != userMode) {
-        call.result = RIR_STS_PERF_MODE_NOT_TUNABLE;
-    } else {
-        auto asked = call.input<PERF_MODE_PARAMS>(), params = modeParams(call.c, mode);
-        if (!(asked.mask & params.mask)) return call.refuse(RIR_STS_PERF_NO_PARAMETERS);
-        u32 flags = u32(asked.mask & 0xFF);
-        params.flags = (params.flags & ~flags) | (asked.flags & flags);
-        for (u32 i = 0; i < modeValues; ++i)
-            if (asked.mask >> (32 + i) & 1) {
-                u32 value = modeValue(asked, i);
-                if (value < least[i] || value > most[i]) return call.refuse(RIR_STS_PERF_IMPROPER_PARAMETERS);
-                setModeValue(params, i, value);
-            }
-        std::memcpy(call.c.customMode, &params, sizeof params);
+        return call.good;
     }
+    if (mode != userMode) return RIR_STS_PERF_MODE_NOT_TUNABLE;
+    auto asked = call.input<PERF_MODE_PARAMS>(), params = modeParams(call.c, mode);
+    if (!(asked.mask & params.mask)) return RIR_STS_PERF_NO_PARAMETERS;
+    u32 flags = u32(asked.mask & 0xFF);
+    params.flags = (params.flags & ~flags) | (asked.flags & flags);
+    for (u32 i = 0; i < modeValues; ++i)
+        if (asked.mask >> (32 + i) & 1) {
+            u32 value = modeValue(asked, i);
+            if (value < least[i] || value > most[i]) return RIR_STS_PERF_IMPROPER_PARAMETERS;
+            setModeValue(params, i, value);
+        }
+    std::memcpy(call.c.customMode, &params, sizeof params);
+    return call.good;
 }
 
 // ---- Statistics, logs, drive operations, tests ----
@@ -217,102 +213,101 @@ struct InternalLog {
 };
 constexpr InternalLog internalLogs[8] = {{2500, 1, "Boot"}, {5000, 0, "Core"}};
 
-void internalLogInfo(Call& call) {
-    if (subject(call) < std::size(internalLogs))
-        call.output(internalLogs[subject(call)]);
-    else
-        call.result = RIR_STS_DEVICE_NOT_FOUND;
+u32 internalLogInfo(Call& call) {
+    if (subject(call) >= std::size(internalLogs)) return RIR_STS_DEVICE_NOT_FOUND;
+    call.output(internalLogs[subject(call)]);
+    return call.good;
 }
 
-void internalLogData(Call& call) {
-    if (subject(call) >= std::size(internalLogs)) return call.refuse(RIR_STS_DEVICE_NOT_FOUND);
+u32 internalLogData(Call& call) {
+    if (subject(call) >= std::size(internalLogs)) return RIR_STS_DEVICE_NOT_FOUND;
     const auto& log = internalLogs[subject(call)];
     constexpr std::string_view line = "the controller has started\n";
     for (u32 k = 0; k < log.size; ++k) call.data.push_back(log.type ? u8(line[k % line.size()]) : u8(k));
+    return call.good;
 }
 
-void driveOperation(Call& call) {
-    auto& c = call.c;
+u32 startDriveJob(Call& call, job::Type type) {
+    if (jobOn(call.c, physical, call.drive->info.handle)) return RIR_STS_TASK_RUNNING;
+    return startJob(call.c, type, call.drive->info.handle) ? call.good : u32{RIR_STS_CONTROLLER_OUT_OF_MEMORY};
+}
+
+u32 changePassword(Call& call, bool set, const char (&password)[32]) {
+    auto& present = call.drive->password;
+    if (set && present[0]) return RIR_STS_VALUE_UNCHANGED;
+    if (!set && !present[0]) return RIR_STS_BAD_PARAMETER;
+    if (!set && std::memcmp(present, password, sizeof present) != 0) return RIR_STS_WRONG_PASSWORD;
+    set ? std::memcpy(present, password, sizeof present) : std::memset(present, 0, sizeof present);
+    return call.good;
+}
+
+u32 driveOperation(Call& call) {
+    auto& d = *call.drive;
     struct {
         u32 operation, word;
         char password[32];
     } asked = call.input<decltype(asked)>();
-    auto* d = driveAt(c, subject(call));
-    if (!d || d->enclosure()) return call.refuse(RIR_STS_DEVICE_NOT_FOUND);
-    bool hasPassword = d->password[0], matches = !std::memcmp(d->password, asked.password, sizeof d->password);
-    auto start = [&](u32 job) {
-        if (jobOn(c, physical, d->info.handle))
-            call.result = RIR_STS_TASK_RUNNING;
-        else if (!startJob(c, job, d->info.handle))
-            call.result = RIR_STS_CONTROLLER_OUT_OF_MEMORY;
-    };
     switch (asked.operation) {
         case 0:
-            return start(job::driveVerify);
+            return startDriveJob(call, job::driveVerify);
         case 1:
-            return start(job::driveVerifyFix);
+            return startDriveJob(call, job::driveVerifyFix);
         case 5:
-            return start(job::driveClear);
+            return startDriveJob(call, job::driveClear);
         case 10:
-            return failDrive(c, *d);
+            failDrive(call.c, d);
+            return call.good;
         case 11:
-            d->info.flags[0] &= u8(~QORIO_PHYDEV_INFO_S::failed);
-            configurationChanged(c);
-            return notify(c, event::driveChanged, {d->info.handle});
+            d.info.flags[0] &= u8(~QORIO_PHYDEV_INFO_S::failed);
+            configurationChanged(call.c);
+            notify(call.c, event::driveChanged, {d.info.handle});
+            return call.good;
         case 104:
-            if (!asked.password[0]) return start(job::driveErase);
-            if (matches) return start(job::driveAtaErase);
-            call.result = hasPassword ? RIR_STS_WRONG_PASSWORD : RIR_STS_BAD_PARAMETER;
-            return;
+            if (!asked.password[0]) return startDriveJob(call, job::driveErase);
+            if (!d.password[0]) return RIR_STS_BAD_PARAMETER;
+            return std::memcmp(d.password, asked.password, sizeof d.password) ? u32{RIR_STS_WRONG_PASSWORD}
+                                                                              : startDriveJob(call, job::driveAtaErase);
         case 105:
-            if (asked.word && hasPassword)
-                call.result = RIR_STS_VALUE_UNCHANGED;
-            else if (asked.word)
-                std::memcpy(d->password, asked.password, sizeof d->password);
-            else if (!hasPassword)
-                call.result = RIR_STS_BAD_PARAMETER;
-            else if (!matches)
-                call.result = RIR_STS_WRONG_PASSWORD;
-            else
-                std::memset(d->password, 0, sizeof d->password);
-            return;
+            return changePassword(call, asked.word, asked.password);
         default:
-            call.result = RIR_STS_DEVICE_NOT_FOUND;
+            return RIR_STS_DEVICE_NOT_FOUND;
     }
 }
 
-void hardwareTest(Call& call) {
+u32 hardwareTest(Call& call) {
     auto& c = call.c;
     constexpr i64 length = 60'000;
-    i64 elapsed = c.hardwareTest ? now(c) - c.hardwareTest : 0;
+    const i64 elapsed = c.hardwareTest ? now(c) - c.hardwareTest : 0;
     if (call.p(2)) {
-        if (c.hardwareTest && elapsed < length)
-            call.result = RIR_STS_TEST_RUNNING;
-        else
-            c.hardwareTest = now(c);
-    } else if (!c.hardwareTest) {
-        call.result = RIR_STS_TEST_UNIT_NOT_READY;
-    } else {
-        call.output(HARDWARE_DIAG_STATUS_STRUCT{elapsed >= length, u32(std::min(elapsed, length) * 100 / length)});
+        if (c.hardwareTest && elapsed < length) return RIR_STS_TEST_RUNNING;
+        c.hardwareTest = now(c);
+        return call.good;
     }
+    if (!c.hardwareTest) return RIR_STS_TEST_UNIT_NOT_READY;
+    call.output(HARDWARE_DIAG_STATUS_STRUCT{elapsed >= length, u32(std::min(elapsed, length) * 100 / length)});
+    return call.good;
 }
 
-void ownCommand(Call& call) {
-    constexpr void (*commands[])(Call&) = {controllerPhyList, phyEqualiser,    expanderList,    smp,
-                                           preservedList,     clearPreserved,  performanceMode, statistics,
-                                           internalLogInfo,   internalLogData, driveOperation,  hardwareTest};
-    u32 number = call.p(0);
-    if (!call.c.announced)
-        call.status = 10004;
-    else if (number < 1 || number > std::size(commands))
-        call.result = 0;
-    else
-        commands[number - 1](call);
+constexpr Row own(u32 number, const char* name, Effect effect, Needs needs, Answer answer) {
+    return ct(ownInterfaceCommand, name, effect, needs, CT_RES_OK, answer, number);
 }
 
+// clang-format off
 const Rows rows{
-    ct(ownInterfaceCommand, "OWN_INTERFACE", changes, ownCommand),
+    own(1,  "CONTROLLER_PHYS", reads, nothing, controllerPhyList),
+    own(2,  "PHY_EQUALISER", reads, nothing, phyEqualiser),
+    own(3,  "EXPANDERS", reads, nothing, expanderList),
+    own(4,  "SMP", reads, {enclosureNumber, RIR_STS_SMP_NOT_COMPLETED}, smp),
+    own(5,  "PRESERVED_CACHES", reads, nothing, preservedList),
+    own(6,  "CLEAR_PRESERVED_CACHE", changes, nothing, clearPreserved),
+    own(7,  "PERFORMANCE_MODE", changes, nothing, performanceMode),
+    own(8,  "STATISTICS", reads, nothing, statistics),
+    own(9,  "INTERNAL_LOG_INFO", reads, nothing, internalLogInfo),
+    own(10, "INTERNAL_LOG", reads, nothing, internalLogData),
+    own(11, "DRIVE_OPERATION", changes, {physicalDrive, RIR_STS_DEVICE_NOT_FOUND}, driveOperation),
+    own(12, "HARDWARE_TEST", changes, nothing, hardwareTest),
 };
+// clang-format on
 
 } // namespace
 } // namespace uvosim

@@ -72,24 +72,20 @@ std::vector<Partition> tableOnDisk(Controller& c, u32 slice) {
     return table;
 }
 
-void sliceCount(Call& call) {
-    call.result = 0;
+u32 sliceCount(Call& call) {
+    u32 count = 0;
     for (u32 i = 0; i < driveCount; ++i)
-        if (call.c.drive[i].presence != PhyDev::never && !call.c.drive[i].enclosure()) call.result = i + 1;
+        if (call.c.drive[i].presence != PhyDev::never && !call.c.drive[i].enclosure()) count = i + 1;
+    return count;
 }
 
 void readMbr(Call& call) {
-    if (const auto* d = driveOfSlice(call.c, call.p(0))) {
-        call.result = CT_RES_MBR_READ;
-        SliceMBR mbr{};
-        if (d->kind == PhyDev::initialised) {
-            mbr.cookie = SliceMBR::rirCookie;
-            mbr.partitions = u32(tableOnDisk(call.c, call.p(0)).size());
-        }
-        call.output(mbr);
-    } else {
-        call.result = CT_RES_BAD_ARGUMENT;
+    SliceMBR mbr{};
+    if (call.drive->kind == PhyDev::initialised) {
+        mbr.cookie = SliceMBR::rirCookie;
+        mbr.partitions = u32(tableOnDisk(call.c, call.p(0)).size());
     }
+    call.output(mbr);
 }
 
 SliceInfo sliceRecord(Controller& c, u32 number) {
@@ -110,49 +106,49 @@ void uidOfPartition(Call& call) {
     call.w3 = number < logDevCount && call.c.ld[number].use ? u32{call.c.ld[number].info.uid} : 0;
 }
 
-void containerInfo(Call& call) {
+u32 containerInfo(Call& call) {
     cttype record{};
-    const auto* ld = logDevOfNumber(call.c, call.p(0));
-    call.result = ld ? levelOf(ld->info.raidType).firmwareType : 0;
-    if (ld) {
+    u32 type = 0;
+    if (const auto* ld = logDevOfNumber(call.c, call.p(0))) {
         auto members = shownMembers(call.c, *ld);
         members.resize(std::min(members.size(), std::size(record.partition)));
         for (const auto* s : members) record.partition[record.entries++] = u32(s - call.c.seg) + 1;
         record.blocks[0] = u32(ld->info.numBlocks);
         record.blocks[1] = u32(ld->info.numBlocks >> 32);
-        record.flags = (ld->info.flags1 & 2 ? cttype::locked : 0) | (ld->info.flags1 & 1 ? cttype::readOnly : 0);
+        record.flags = (ld->locked() ? cttype::locked : 0) | (ld->info.flags1 & 1 ? cttype::readOnly : 0);
+        type = levelOf(ld->info.raidType).firmwareType;
     }
     call.output(record);
+    return type;
 }
 
 void partitionTable(Call& call) {
-    call.result = CT_RES_TABLE_READ;
     for (u32 i = 0, size = tableSize(call.c); i < size; ++i) call.output(entryOf(call.c, i));
 }
 
-void partitionInfo(Call& call) {
-    call.result = call.p(0) < tableSize(call.c) ? CT_RES_PARTITION_READ : CT_RES_BAD_ARGUMENT;
-    if (call.result == CT_RES_PARTITION_READ) call.output(entryOf(call.c, call.p(0)));
+u32 partitionInfo(Call& call) {
+    if (call.p(0) >= tableSize(call.c)) return CT_RES_BAD_ARGUMENT;
+    call.output(entryOf(call.c, call.p(0)));
+    return call.good;
 }
 
 void diskPartitions(Call& call) {
-    if (!driveOfSlice(call.c, call.p(0))) return call.refuse(CT_RES_BAD_ARGUMENT);
-    call.result = CT_RES_DISK_TABLE_READ;
     for (const auto& entry : tableOnDisk(call.c, call.p(0))) call.output(entry);
 }
 
 // ---- Older forms of the same: shorter records, which are the first bytes of the present ones ----
 
-template <void (*Answer)(Call&), u32 Length>
-void shortened(Call& call) {
-    Answer(call);
+template <auto Whole, u32 Length>
+u32 shortened(Call& call) {
+    const u32 result = Answer(Whole)(call);
     std::vector<u8> records;
     for (auto at = call.data.begin(); at != call.data.end(); at += sizeof(Partition)) records.insert(records.end(), at, at + Length);
     call.data = std::move(records);
+    return result;
 }
 
-void olderContainerInfo(Call& call) {
-    containerInfo(call);
+u32 olderContainerInfo(Call& call) {
+    const u32 result = containerInfo(call);
     auto record = std::move(call.data);
     auto words = [&](u32 first, u32 count) {
         call.data.insert(call.data.end(), record.begin() + 4 * first, record.begin() + 4 * (first + count));
@@ -162,40 +158,40 @@ void olderContainerInfo(Call& call) {
     words(5, 32);
     words(4, 1);
     call.data.insert(call.data.end(), record.begin() + 532, record.begin() + 1096);
+    return result;
 }
 
-void sliceOfDevice(Call& call) {
-    const auto* d = driveAt(call.c, call.p(0));
-    bool found = d && !d->enclosure();
-    call.result = found ? sliceOf(call.c, *d) : none;
-    SliceInfo slice{};
-    if (found) slice = sliceRecord(call.c, call.result);
-    call.output(slice);
+u32 sliceOfDevice(Call& call) {
+    const u32 slice = sliceOf(call.c, *call.drive);
+    call.output(sliceRecord(call.c, slice));
+    return slice;
 }
 
+// clang-format off
 const Rows rows{
-    ct(1, "GET_SLICE_COUNT", reads, sliceCount),
-    ct(2, "GET_PARTITION_COUNT", reads, [](Call& call) { call.result = tableSize(call.c); }),
-    ct(3, "GET_PARTITION_INFO", reads, shortened<partitionInfo, 160>),
-    ct(5, "GET_CONTAINER_INFO_OLD", reads, olderContainerInfo),
-    ct(11, "READ_CONFIG_AGE", reads, [](Call& call) { call.result = call.c.age; }),
-    ct(13, "READ_SERIAL_NUMBER", reads, [](Call& call) { call.output(call.c.serial); }),
-    ct(15, "READ_MBR", reads, readMbr),
-    ct(63, "GET_SLICE_INFO", reads, [](Call& call) { call.output(sliceRecord(call.c, call.p(0))); }),
-    ct(64, "GET_SCSI_METHOD", reads, [](Call& call) { call.result = 4; }),
-    ct(85, "GET_PARTITION_TABLE", reads, shortened<partitionTable, 160>),
-    ct(86, "GET_DISK_PARTITIONS", reads, shortened<diskPartitions, 160>),
-    ct(153, "CONTAINER_EXISTS", reads, [](Call& call) { call.result = logDevOfNumber(call.c, call.p(0)) != nullptr; }),
-    ct(154, "GET_SLICE_FROM_DEVT", reads, sliceOfDevice),
-    ct(167, "PAR_TO_32BITS_UID", reads, uidOfPartition),
-    ct(178, "GET_CONTAINER_INFO", reads, containerInfo),
-    ct(198, "GET_PARTITION_TABLE_2", reads, shortened<partitionTable, 196>),
-    ct(199, "GET_PARTITION_INFO_2", reads, shortened<partitionInfo, 196>),
-    ct(200, "GET_DISK_PARTITIONS_2", reads, shortened<diskPartitions, 196>),
-    ct(212, "GET_PARTITION_TABLE_500", reads, partitionTable),
-    ct(213, "GET_PARTITION_INFO_500", reads, partitionInfo),
-    ct(214, "GET_DISK_PARTITIONS_500", reads, diskPartitions),
+    ct(1,   "GET_SLICE_COUNT", reads, nothing, aValue, sliceCount),
+    ct(2,   "GET_PARTITION_COUNT", reads, nothing, aValue, [](Call& call) { return tableSize(call.c); }),
+    ct(3,   "GET_PARTITION_INFO", reads, nothing, CT_RES_PARTITION_READ, shortened<partitionInfo, 160>),
+    ct(5,   "GET_CONTAINER_INFO_OLD", reads, nothing, aValue, olderContainerInfo),
+    ct(11,  "READ_CONFIG_AGE", reads, nothing, aValue, [](Call& call) { return call.c.age; }),
+    ct(13,  "READ_SERIAL_NUMBER", reads, nothing, CT_RES_OK, [](Call& call) { call.output(call.c.serial); }),
+    ct(15,  "READ_MBR", reads, driveSlice, CT_RES_MBR_READ, readMbr),
+    ct(63,  "GET_SLICE_INFO", reads, nothing, CT_RES_OK, [](Call& call) { call.output(sliceRecord(call.c, call.p(0))); }),
+    ct(64,  "GET_SCSI_METHOD", reads, nothing, 4, done),
+    ct(85,  "GET_PARTITION_TABLE", reads, nothing, CT_RES_TABLE_READ, shortened<partitionTable, 160>),
+    ct(86,  "GET_DISK_PARTITIONS", reads, driveSlice, CT_RES_DISK_TABLE_READ, shortened<diskPartitions, 160>),
+    ct(153, "CONTAINER_EXISTS", reads, nothing, aValue, [](Call& call) { return u32{logDevOfNumber(call.c, call.p(0)) != nullptr}; }),
+    ct(154, "GET_SLICE_FROM_DEVT", reads, {physicalDrive, none}, aValue, sliceOfDevice),
+    ct(167, "PAR_TO_32BITS_UID", reads, nothing, CT_RES_OK, uidOfPartition),
+    ct(178, "GET_CONTAINER_INFO", reads, nothing, aValue, containerInfo),
+    ct(198, "GET_PARTITION_TABLE_2", reads, nothing, CT_RES_TABLE_READ, shortened<partitionTable, 196>),
+    ct(199, "GET_PARTITION_INFO_2", reads, nothing, CT_RES_PARTITION_READ, shortened<partitionInfo, 196>),
+    ct(200, "GET_DISK_PARTITIONS_2", reads, driveSlice, CT_RES_DISK_TABLE_READ, shortened<diskPartitions, 196>),
+    ct(212, "GET_PARTITION_TABLE_500", reads, nothing, CT_RES_TABLE_READ, partitionTable),
+    ct(213, "GET_PARTITION_INFO_500", reads, nothing, CT_RES_PARTITION_READ, partitionInfo),
+    ct(214, "GET_DISK_PARTITIONS_500", reads, driveSlice, CT_RES_DISK_TABLE_READ, diskPartitions),
 };
+// clang-format on
 
 } // namespace
 

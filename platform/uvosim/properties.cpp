@@ -76,8 +76,8 @@ void dynamicProperties(Call& call) {
 }
 
 const Rows rows{
-    {500, 25, anyCommand, "GetDynAdapProps", reads, dynamicProperties},
-    {500, 26, anyCommand, "SetDynAdapProps", changes, setDynamicProperties},
+    {500, 25, anyCommand, "GetDynAdapProps", reads, nothing, 0, dynamicProperties},
+    {500, 26, anyCommand, "SetDynAdapProps", changes, nothing, 0, setDynamicProperties},
 };
 
 } // namespace

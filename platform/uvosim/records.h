@@ -68,6 +68,7 @@ struct PhyDev {
     bool failed() const { return info.flags[0] & QORIO_PHYDEV_INFO_S::failed; }
     bool spare() const { return info.flags[0] & QORIO_PHYDEV_INFO_S::globalSpare; }
     bool jbod() const { return info.bits & QORIO_PHYDEV_INFO_S::exposed; }
+    bool pooled() const { return info.bits & QORIO_PHYDEV_INFO_S::inPool; }
     bool sound() const { return here() && !failed(); }
 };
 
@@ -88,6 +89,7 @@ struct LogDev {
     u32 original = 0; // of the hidden source of a reshaping: UID of the drive whose old form it is, and whose members it shows
 
     bool offline() const { return info.onlineState == 1 || info.faultState == 3; }
+    bool locked() const { return info.flags1 & 2; }
 };
 
 // A member's place. The only truth about space: both views are computed from the segments.

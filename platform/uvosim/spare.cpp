@@ -14,33 +14,43 @@ bool spareOwner(Call& call, LogDev*& owner) {
     return owner != nullptr;
 }
 
-void changeSpare(Call& call, bool assign) {
+u32 assignSpare(Call& call) {
     auto& c = call.c;
     LogDev* owner;
     auto* d = driveOfSlice(c, call.p(1));
-    call.result = CT_RES_BAD_ARGUMENT;
-    if (!spareOwner(call, owner) || !d || (assign && (d->failed() || d->jbod() || d->kind != PhyDev::initialised))) return;
-    constexpr auto mark = QORIO_PHYDEV_INFO_S::globalSpare;
-    u32 object = owner ? numberOf(c, *owner) : globalSpares;
-    if (owner) {
-        if (!assign && !owner->spare[call.p(1)]) return;
-        owner->spare[call.p(1)] = assign;
-    } else {
-        if (!assign && !d->spare()) return;
-        d->info.flags[0] = u8(assign ? d->info.flags[0] | mark : d->info.flags[0] & ~mark);
-    }
-    call.result = CT_RES_FAILOVER_CHANGED;
+    if (!spareOwner(call, owner) || !d || d->jbod() || d->kind != PhyDev::initialised || !d->sound() || isBusy(c, *d) || isMember(c, *d))
+        return CT_RES_BAD_ARGUMENT;
+    if (owner)
+        owner->spare[call.p(1)] = 1;
+    else
+        d->info.flags[0] |= QORIO_PHYDEV_INFO_S::globalSpare;
     configurationChanged(c);
-    notify(c, event::spareChanged, {d->info.handle, assign ? (owner ? 2U : 1U) : 0U, object});
+    notify(c, event::spareChanged, {d->info.handle, owner ? 2U : 1U, owner ? numberOf(c, *owner) : globalSpares});
+    return call.good;
 }
 
-void failoverData(Call& call) {
+u32 clearSpare(Call& call) {
+    auto& c = call.c;
     LogDev* owner;
-    call.result = spareOwner(call, owner) ? CT_RES_FAILOVER_READ : CT_RES_BAD_ARGUMENT;
+    auto* d = driveOfSlice(c, call.p(1));
+    if (!spareOwner(call, owner) || !d || !(owner ? owner->spare[call.p(1)] : d->spare())) return CT_RES_BAD_ARGUMENT;
+    if (owner)
+        owner->spare[call.p(1)] = 0;
+    else
+        d->info.flags[0] &= u8(~QORIO_PHYDEV_INFO_S::globalSpare);
+    configurationChanged(c);
+    notify(c, event::spareChanged, {d->info.handle, 0, owner ? numberOf(c, *owner) : globalSpares});
+    return call.good;
+}
+
+u32 failoverData(Call& call) {
+    LogDev* owner;
+    if (!spareOwner(call, owner)) return CT_RES_BAD_ARGUMENT;
     FailoverData list{};
-    for (u32 slice = 0; call.result == CT_RES_FAILOVER_READ && slice < driveCount && list.count < std::size(list.slice); ++slice)
+    for (u32 slice = 0; slice < driveCount && list.count < std::size(list.slice); ++slice)
         if (owner ? owner->spare[slice] : call.c.drive[slice].spare() && call.c.drive[slice].here()) list.slice[list.count++] = i32(slice);
     call.output(list);
+    return call.good;
 }
 
 // Each logical drive with its members, leg by leg; then the global spares, whose id is their slice.
@@ -63,12 +73,11 @@ void ppiEntries(Call& call) {
     for (const auto& entry : table) call.output(entry);
 }
 
-void deletePpiBundle(Call& call) {
+u32 deletePpiBundle(Call& call) {
     auto* d = call.p(0) < driveCount ? &call.c.drive[call.p(0)] : nullptr;
-    if (d && d->spare() && !d->here())
-        d->info.flags[0] &= u8(~QORIO_PHYDEV_INFO_S::globalSpare);
-    else
-        call.result = CT_RES_BAD_ARGUMENT;
+    if (!d || !d->spare() || d->here()) return CT_RES_BAD_ARGUMENT;
+    d->info.flags[0] &= u8(~QORIO_PHYDEV_INFO_S::globalSpare);
+    return call.good;
 }
 
 void clearPpiTable(Call& call) {
@@ -76,18 +85,16 @@ void clearPpiTable(Call& call) {
         if (!d.here()) d.info.flags[0] &= u8(~QORIO_PHYDEV_INFO_S::globalSpare);
 }
 
-// clang-format off
 const Rows rows{
-    ct(41,  "ASSIGN_FAILOVER", changes, [](Call& call) { changeSpare(call, true); }),
-    ct(42,  "CLEAR_FAILOVER", changes, [](Call& call) { changeSpare(call, false); }),
-    ct(43,  "GET_FAILOVER_DATA", reads, failoverData),
-    ct(168, "SET_FAILOVER_OPTION", changes, [](Call& call) { call.c.autoFailover = call.p(0) != 0; }),
-    ct(169, "GET_FAILOVER_OPTION", reads, [](Call& call) { call.w3 = call.c.autoFailover; }),
-    ct(196, "GET_PPI_ENTRIES", reads, ppiEntries),
-    ct(197, "DELETE_PPI_BUNDLE", changes, deletePpiBundle),
-    ct(202, "CLEAR_PPI_TABLE", changes, clearPpiTable),
+    ct(41, "ASSIGN_FAILOVER", changes, nothing, CT_RES_FAILOVER_CHANGED, assignSpare),
+    ct(42, "CLEAR_FAILOVER", changes, nothing, CT_RES_FAILOVER_CHANGED, clearSpare),
+    ct(43, "GET_FAILOVER_DATA", reads, nothing, CT_RES_FAILOVER_READ, failoverData),
+    ct(168, "SET_FAILOVER_OPTION", changes, nothing, CT_RES_OK, [](Call& call) { call.c.autoFailover = call.p(0) != 0; }),
+    ct(169, "GET_FAILOVER_OPTION", reads, nothing, CT_RES_OK, [](Call& call) { call.w3 = call.c.autoFailover; }),
+    ct(196, "GET_PPI_ENTRIES", reads, nothing, CT_RES_OK, ppiEntries),
+    ct(197, "DELETE_PPI_BUNDLE", changes, nothing, CT_RES_OK, deletePpiBundle),
+    ct(202, "CLEAR_PPI_TABLE", changes, nothing, CT_RES_OK, clearPpiTable),
 };
-// clang-format on
 
 } // namespace
 } // namespace uvosim

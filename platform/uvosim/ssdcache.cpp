@@ -12,33 +12,30 @@ bool isDirty(const Controller& c, u32 number = none) {
     return hasSsdCache(c) && std::ranges::any_of(c.ld, holds);
 }
 
-bool inPool(const PhyDev& d) { return d.info.bits & QORIO_PHYDEV_INFO_S::inPool; }
-
 // Ready, and nothing else: no member, spare or JBOD.
 bool fitsPool(Controller& c, const PhyDev& d) {
-    const u32 slice = sliceOf(c, d);
-    return d.sound() && d.kind == PhyDev::initialised && d.info.bits & QORIO_PHYDEV_INFO_S::poolCapable && !inPool(d) && !d.jbod() &&
-           !d.spare() && std::ranges::none_of(c.ld, [&](const LogDev& ld) { return ld.spare[slice]; }) &&
-           isFree(c, slice, dataStart, d.info.sliceSize) && !jobOn(c, physical, d.info.handle);
+    return takesMembers(c, d) && !isBusy(c, d) && !d.jbod() && !isSpare(c, d) && d.info.bits & QORIO_PHYDEV_INFO_S::poolCapable &&
+           isFree(c, sliceOf(c, d), dataStart, d.info.sliceSize);
 }
 
 // All drives of a list or none; an empty list removes all.
-void pool(Call& call) {
+template <bool Add>
+u32 changePool(Call& call) {
     auto& c = call.c;
     const auto list = call.input<PoolDriveList>();
-    const bool add = call.p(0) == 1;
-    if (c.supported & newerPool) return call.refuse(CT_RES_REFUSED);
-    if (isDirty(c)) return call.refuse(add ? CT_RES_POOL_ADD_DIRTY : CT_RES_POOL_REMOVE_DIRTY);
+    if (c.supported & newerPool) return CT_RES_REFUSED;
+    if (isDirty(c)) return Add ? CT_RES_POOL_ADD_DIRTY : CT_RES_POOL_REMOVE_DIRTY;
     std::vector<PhyDev*> drives;
     for (u32 i = 0; i < std::min<u32>(list.count, std::size(list.slice)); ++i) {
         auto* d = driveOfSlice(c, list.slice[i]);
-        if (!d || !(add ? fitsPool(c, *d) : inPool(*d))) return call.refuse(add ? CT_RES_POOL_NOT_ADDED : CT_RES_POOL_NOT_REMOVED);
+        if (!d || !(Add ? fitsPool(c, *d) : d->pooled())) return Add ? CT_RES_POOL_NOT_ADDED : CT_RES_POOL_NOT_REMOVED;
         drives.push_back(d);
     }
-    if (!add && !list.count)
+    if (!Add && !list.count)
         for (auto& d : c.drive) drives.push_back(&d);
     constexpr auto mark = QORIO_PHYDEV_INFO_S::inPool;
-    for (auto* d : drives) d->info.bits = add ? d->info.bits | mark : d->info.bits & ~mark;
+    for (auto* d : drives) d->info.bits = Add ? d->info.bits | mark : d->info.bits & ~mark;
+    return call.good;
 }
 
 // What was written stays in the cache until a job has brought it to the logical drive.
@@ -46,71 +43,75 @@ void flush(Controller& c, u32 number, i64 seconds = 60) {
     if (!c.ld[number].offline() && !jobOfType(c, job::ssdCacheFlush, number)) startJob(c, job::ssdCacheFlush, number, seconds);
 }
 
-void writeCaching(Call& call) {
+template <bool On>
+void readCaching(Call& call) {
+    setTessel(*call.ld, On, call.ld->info.flags1 & 1U << 15, none);
+    notify(call.c, event::logicalChanged, {call.p(1)});
+}
+
+enum Caching { on, off, asItWas };
+
+// Of one logical drive or of all.
+template <Caching Wanted, u32 Missing>
+u32 writeCaching(Call& call) {
     auto& c = call.c;
-    u32 operation = call.p(0), number = call.p(1);
-    if (number != none && !logDevOfNumber(c, number))
-        return call.refuse(operation == 8   ? CT_RES_WRITE_CACHE_NOT_ENABLED
-                           : operation == 9 ? CT_RES_WRITE_CACHE_NOT_DISABLED
-                                            : CT_RES_POLICY_NOT_SET);
+    const u32 number = call.p(1);
+    if (const u32 refusal = number == none ? 0 : call.refusal({logicalDrive, Missing}, number)) return refusal;
     for (auto& ld : c.ld)
-        if (ld.use == LogDev::used && (number == none || &ld == &c.ld[number])) {
-            bool on = operation == 8 || (operation == 10 && ld.info.flags1 & 1U << 15);
-            setTessel(ld, ld.info.flags1 & 1U << 13, on, call.p(2));
+        if (ld.use == LogDev::used && (number == none || &ld == call.ld)) {
+            const bool writes = Wanted == on || (Wanted == asItWas && ld.info.flags1 & 1U << 15);
+            setTessel(ld, ld.info.flags1 & 1U << 13, writes, call.p(2));
             if (ld.dirty) flush(c, numberOf(c, ld));
             notify(c, event::logicalChanged, {numberOf(c, ld)});
         }
     if (number == none) c.property.bytes[214] = 0;
+    return call.good;
 }
 
-void ssdCache(Call& call) {
-    auto& c = call.c;
-    u32 operation = call.p(0), number = call.p(1);
-    auto* ld = logDevOfNumber(c, number);
-    bool cacheDrive = c.ld[hostVisible].use == LogDev::used;
-    switch (operation) {
-        case 1:
-        case 2:
-            return pool(call);
-        case 3:
-        case 4:
-            if (!ld) return call.refuse(operation == 3 ? CT_RES_READ_CACHE_NOT_ENABLED : CT_RES_READ_CACHE_NOT_DISABLED);
-            setTessel(*ld, operation == 3, ld->info.flags1 & 1U << 15, none);
-            notify(c, event::logicalChanged, {number});
-            return;
-        case 8:
-        case 9:
-        case 10:
-            return writeCaching(call);
-        case 11: // the older pool answers for all
-            if (!(c.supported & newerPool)) number = none;
-            call.result = number != none && !ld ? CT_RES_BAD_ARGUMENT : isDirty(c, number) ? CT_RES_DIRTY : CT_RES_CLEAN;
-            return;
-        case 12:
-            call.output(std::array<u64, 2>{0, 0x80000000});
-            return;
-        case 13:
-            if (cacheDrive) call.output(hostVisible);
-            for (u32 n = 0; n < logDevCount; ++n)
-                if (c.ld[n].use == LogDev::used && c.ld[n].top == none && c.ld[n].info.flags1 & (1U << 14 | 1U << 16)) call.output(n);
-            call.output(u32{0});
-            return;
-        case 14:
-            call.result = cacheDrive ? CT_RES_SCRUB_STARTED : CT_RES_NO_TESSEL;
-            if (cacheDrive && !startJob(c, job::ssdCacheCheck, hostVisible)) call.result = CT_RES_SCRUB_NO_MEMORY;
-            return;
-        default:
-            call.result = CT_RES_BAD_ARGUMENT;
-    }
+u32 dirtiness(Call& call) {
+    const u32 number = call.c.supported & newerPool ? call.p(1) : none; // the older pool answers for all
+    if (const u32 refusal = number == none ? 0 : call.refusal(logicalDrive, number)) return refusal;
+    return isDirty(call.c, number) ? CT_RES_DIRTY : CT_RES_CLEAN;
 }
 
+void cachedDrives(Call& call) {
+    const auto& c = call.c;
+    if (c.ld[hostVisible].use == LogDev::used) call.output(hostVisible);
+    for (u32 n = 0; n < logDevCount; ++n)
+        if (c.ld[n].use == LogDev::used && c.ld[n].top == none && c.ld[n].info.flags1 & (1U << 14 | 1U << 16)) call.output(n);
+    call.output(u32{0});
+}
+
+u32 check(Call& call) {
+    const auto& cache = call.c.ld[hostVisible];
+    if (cache.use != LogDev::used) return CT_RES_NO_TESSEL;
+    if (cache.offline() || jobOn(call.c, logical, hostVisible)) return CT_RES_SCRUB_WRONG_STATE;
+    return startJob(call.c, job::ssdCacheCheck, hostVisible) ? call.good : u32{CT_RES_SCRUB_NO_MEMORY};
+}
+
+constexpr Row cache(u32 operation, const char* name, Effect effect, Needs needs, u32 good, Answer answer) {
+    return ct(254, name, effect, needs, good, answer, operation);
+}
+
+// clang-format off
 const Rows rows{
-    ct(254, "ITP_SUPPORT_RRC_POOL", changes, ssdCache),
+    cache(1,  "SSD_POOL_ADD", changes, nothing, CT_RES_OK, changePool<true>),
+    cache(2,  "SSD_POOL_REMOVE", changes, nothing, CT_RES_OK, changePool<false>),
+    cache(3,  "SSD_READ_CACHE_ON", changes, {logicalDrive, CT_RES_READ_CACHE_NOT_ENABLED}, CT_RES_OK, readCaching<true>),
+    cache(4,  "SSD_READ_CACHE_OFF", changes, {logicalDrive, CT_RES_READ_CACHE_NOT_DISABLED}, CT_RES_OK, readCaching<false>),
+    cache(8,  "SSD_WRITE_CACHE_ON", changes, nothing, CT_RES_OK, writeCaching<on, CT_RES_WRITE_CACHE_NOT_ENABLED>),
+    cache(9,  "SSD_WRITE_CACHE_OFF", changes, nothing, CT_RES_OK, writeCaching<off, CT_RES_WRITE_CACHE_NOT_DISABLED>),
+    cache(10, "SSD_WRITE_CACHE_POLICY", changes, nothing, CT_RES_OK, writeCaching<asItWas, CT_RES_POLICY_NOT_SET>),
+    cache(11, "SSD_CACHE_DIRTY", reads, nothing, aValue, dirtiness),
+    cache(12, "SSD_CACHE_FEATURES", reads, nothing, CT_RES_OK, [](Call& call) { call.output(std::array<u64, 2>{0, 0x80000000}); }),
+    cache(13, "SSD_CACHE_LIST", reads, nothing, CT_RES_OK, cachedDrives),
+    cache(14, "SSD_CACHE_CHECK", changes, nothing, CT_RES_SCRUB_STARTED, check),
 };
+// clang-format on
 
 } // namespace
 
-bool hasSsdCache(const Controller& c) { return c.ld[hostVisible].use == LogDev::used || std::ranges::any_of(c.drive, inPool); }
+bool hasSsdCache(const Controller& c) { return c.ld[hostVisible].use == LogDev::used || std::ranges::any_of(c.drive, &PhyDev::pooled); }
 
 bool writeToSsdCache(Controller& c, u32 number, i64 seconds) {
     auto& ld = c.ld[number];

@@ -1,7 +1,8 @@
 // What the sources of the simulated controller offer one another, and the frame in which its commands are written.
 //
-// A command is a row {fib, vm, subcommand, name, what it does to the state, function}; each source file registers its
-// own with a `Rows` object, and the frame (fib.cpp) finds the row, lays out the reply and logs the request.
+// A command is a row: its numbers and name, what it does to the state, what it must name and the result when that is not there, its good
+// result, its function. Each source file registers its own with a `Rows` object, and the frame (fib.cpp) finds the row, refuses what names
+// nothing, lays out the reply and logs the request.
 #pragma once
 
 #include <functional>
@@ -43,24 +44,46 @@ std::shared_ptr<Controller> controllerBehind(int descriptor); // null when it is
 
 // ---- fib.cpp: the frame of a command ----
 
-// One firmware command while it is answered. The function sets what differs from a good, empty reply.
+// What a request names. It is looked up before the command's function runs.
+enum Subject : u8 {
+    nothing,
+    logicalDrive, // by its number
+    logicalDriveOrUid,
+    idleLogicalDrive, // by its number: not locked (CT_RES_LOCKED), online, without a task
+    physicalDevice,   // by its handle
+    physicalDrive,    // the same, but no enclosure
+    soundDrive,       // the same, and it has not failed (CT_RES_DEVICE_FAILURE)
+    driveSlice,
+    enclosureNumber
+};
+struct Needs {
+    Subject subject;
+    u32 missing; // the result when that is not there, never 0
+
+    constexpr Needs(Subject subject, u32 missing = CT_RES_BAD_ARGUMENT) : subject(subject), missing(missing) {}
+};
+
+// One firmware command while it is answered.
 struct Call {
     Controller& c;
     const _FIB& fib; // the request
     u32 sent;        // bytes that travelled
     u32 wanted;      // bytes of output that the caller has room for
 
-    u32 status = 0;         // word 0
-    u32 result = CT_RES_OK; // word 2
-    u32 w3 = 0, w4 = none;  // w4: the result again unless it is set
+    u32 good = 0;            // the result that the row names
+    LogDev* ld = nullptr;    // what the request names
+    PhyDev* drive = nullptr; // the same
+
+    u32 status = 0;                        // word 0
+    u32 w2 = CT_RES_OK, w3 = 0, w4 = none; // w4: w2 again unless it is set
     u32 w5 = none, w6 = 0, w7 = 0;
     std::vector<u8> data{}; // output
 
-    void refuse(u32 why) { result = why; } // of a command that was understood
-    void fail(u32 why) { status = why; }   // of one that nobody could carry out
-
     u32 word(unsigned n) const { return fib.word(n); }
     u32 p(unsigned n) const { return fib.word(2 + n); } // parameter n of a container command
+
+    // Looks up what the request names elsewhere than in its first parameter: why that will not do, or 0.
+    u32 refusal(Needs needs, u32 name);
 
     // Input record of a container command, zeros where fewer bytes came.
     template <class T>
@@ -79,17 +102,38 @@ struct Call {
 
 enum Effect : u8 { reads, changes };
 
+// Carries a command out. A function that can refuse returns its result, call.good or another; one without a result always ends well.
+struct Answer {
+    u32 (*judge)(Call&) = nullptr;
+    void (*act)(Call&) = nullptr;
+
+    template <class Function>
+    constexpr Answer(Function function) {
+        if constexpr (std::is_void_v<std::invoke_result_t<Function, Call&>>)
+            act = function;
+        else
+            judge = function;
+    }
+    u32 operator()(Call& call) const;
+};
+inline void done(Call&) {} // nobody sees what the command does
+
 // `sub` is word 1 of a container command (VM commands 2, 12, 21, 23), the control command of a device command (VM command
-// 3, word 4), word 0 of an AIF request; anyCommand where there is none.
+// 3, word 4), word 0 of an AIF request; `operation` is parameter 0 of a container command that has several. anyCommand where there is
+// none. What the request must name is its first parameter, the second one beside an operation.
 // Replies: container commands carry their data from FIB byte 64, device commands from byte 52, AIF requests from byte 40,
 // all others are `data` from the payload's start, or word 0 = status when there is none.
+// The result is word 2 of VM command 2, word 1 of an AIF request, else word 0.
 struct Row {
     u32 fib;
     u32 vm;
     u32 sub;
     const char* name;
     Effect effect;
-    void (*answer)(Call&);
+    Needs needs;
+    u32 good;
+    Answer answer;
+    u32 operation = anyCommand;
 };
 
 struct Rows {
@@ -97,7 +141,10 @@ struct Rows {
 };
 
 // A VM command 2 row, by far the most common kind.
-constexpr Row ct(u32 sub, const char* name, Effect effect, void (*answer)(Call&)) { return {500, 2, sub, name, effect, answer}; }
+constexpr Row ct(u32 sub, const char* name, Effect effect, Needs needs, u32 good, Answer answer, u32 operation = anyCommand) {
+    return {500, 2, sub, name, effect, needs, good, answer, operation};
+}
+inline constexpr u32 aValue = 0; // in place of the good result of a command whose result is one
 
 std::vector<Row>& allRows();
 const Row* findRow(const _FIB& fib);
@@ -129,6 +176,7 @@ u32 sliceOf(const Controller& c, const PhyDev& drive);
 bool hasMembers(const Controller& c, u32 slice); // dead ones too
 PhyDev* unusedSlice(Controller& c);              // for another drive; null when there is none
 std::vector<PhyDev*> enclosures(Controller& c);  // that are here
+PhyDev* enclosureOf(Controller& c, u32 number);
 PhyDev* driveInSlot(Controller& c, u32 enclosure, u32 slot);
 u32 slotsOf(const Controller& c, u32 enclosure); // a multiple of 8
 bool isFree(const Controller& c, u32 slice, u64 start, u64 blocks);
@@ -240,6 +288,10 @@ void setTessel(LogDev& ld, bool read, bool write, u32 policy); // SSD caching of
 bool hasSsdCache(const Controller& c);
 bool writeToSsdCache(Controller& c, u32 number, i64 seconds); // false: it takes none of this drive
 void finishFlush(Controller& c, const Job& job);
+bool isBusy(Controller& c, const PhyDev& drive); // it has a task, or is in the SSD cache: nothing else can be made of it
+bool isMember(const Controller& c, const PhyDev& drive);
+bool isSpare(const Controller& c, const PhyDev& drive); // of all logical drives or of one
+bool takesMembers(Controller& c, const PhyDev& drive);  // where it has room
 // Wipes what a drive tells of logical drives; members that still live on it die.
 void wipe(Controller& c, PhyDev& drive, bool initialise);
 inline constexpr u32 globalSpares = 0x80000000; // in place of the logical drive that spares belong to

@@ -64,7 +64,7 @@ TEST_F(InUse, DecidesRightBeforeTheCommand) {
     } entries[] = {
         {"create", {270, 1, 149, 1, 1, 659}, create},
         {"mirror",
-         {270, 1, 1, 1, 659, 659},
+         {270, 1, 47, 1, 659, 659},
          [](void* handle) {
              tag_RIR_CONTAINER id = volume;
              return RirCreateMirrorFromVolume(handle, &id, 1, &drive());

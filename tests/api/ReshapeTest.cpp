@@ -141,6 +141,9 @@ TEST_F(ReshapeTest, AVolumeBecomesAMirrorAndTwoVolumes) {
     tag_RIR_CONTAINER id{3, 0, 0}, second{};
     EXPECT_EQ(RirMirror(handle, 1, &id, nullptr), 7U);
     EXPECT_EQ(RirMirror(handle, 2, &id, &second), 30U);
+    EXPECT_EQ(RirMirror(handle, 1, &id, &second), 54U) << "the second half is not filled yet";
+    SimulatedHost::does({"time", "61"});
+    reopen();
     EXPECT_EQ(RirMirror(handle, 1, &id, &second), 1U);
     EXPECT_EQ(id, idOf(3));
     EXPECT_EQ(second, idOf(4));

@@ -402,7 +402,7 @@ TEST_F(EveryMethod, OfTheSsdCache) {
     works(view(), "SetTesselWrite", {"enableWriteTesselCaching=true"});
     EXPECT_THAT(sent, HasSubstr("SetDynAdapProps"));
     works(view(), "setTesselWriteDisableAll");
-    EXPECT_THAT(sent, HasSubstr("ITP_SUPPORT_RRC_POOL 9 "));
+    EXPECT_THAT(sent, HasSubstr("SSD_WRITE_CACHE_OFF 9 "));
     works(view(), "SetTesselDirtyPageThreshold", {"Threshold=30"});
     EXPECT_EQ(setting(&Adapter::getDirtyPageThresholdValue), 30);
     works(view(), "setTesselRWFactor", {"readFactor=3", "writeFactor=7"});

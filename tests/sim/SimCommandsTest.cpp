@@ -58,6 +58,7 @@ TEST_F(Commands, ResultsFollowTheState) {
         {254, {14}, 431},
         {254, {3, 0}, 218},
         {242, {3}, 219}, // a member
+        {242, {6}, 219}, // a spare
         {243, {7}, 219},
         {242, {7}, 403},
         {243, {7}, 405},
@@ -65,10 +66,12 @@ TEST_F(Commands, ResultsFollowTheState) {
         {17, {5, 1, 2}, 219},       // a number where the last word promises a UID
         {17, {0x00010000, 1}, 219}, // and the other way round
         {24, {0}, 89},
+        {26, {0, 6}, 219}, // a spare
+        {42, {0x80000000, 6}, 82},
         {26, {0, 6}, 37},
-        {30, {0, 9}, 134},
+        {30, {0, 9}, 219}, // the second half is not filled yet
         {172, {10}, 219},
-        {14, {200}, 218},
+        {14, {200}, 219},
     };
     for (const auto& step : steps)
         EXPECT_EQ(ct(step.command, step.parameters).result(), step.result)
@@ -251,32 +254,24 @@ TEST_F(Commands, RawScsi) {
     EXPECT_EQ(writeBuffer(14, 0, 0, 100), 4);
 }
 
-// A reply is good unless its command refuses, so one that forgets to would go unnoticed.
+// Each command that changes something, with words that name nothing.
 TEST_F(Commands, WhatIsNotThereIsRefused) {
     constexpr u32 missing = 0xEEEE;
     std::vector<std::string> good;
     for (const auto& row : uvosim::allRows()) {
-        const bool events = row.fib == 700, device = row.vm == 3;
-        if (row.effect == uvosim::reads || (row.fib != 500 && !events)) continue;
+        if (row.effect == uvosim::reads || row.sub == uvosim::anyCommand) continue;
+        const bool events = row.fib == 700;
         Words words(400, missing);
         words[0] = events ? row.sub : row.vm;
-        if (!events) words[device ? 4 : 1] = row.sub;
+        if (!events) words[row.vm == 3 ? 4 : 1] = row.sub;
+        if (row.operation != uvosim::anyCommand) words[2] = row.operation;
         const auto reply = fib(std::uint16_t(row.fib), words, largeFibSize);
-        if (events ? reply.w(1) == 1 : reply.w(0) == 0 && (device || reply.result() == 218)) good.emplace_back(row.name);
+        if (reply.w(events ? 1 : row.vm == 2 ? 2 : 0) == row.good) good.emplace_back(row.name);
     }
     std::ranges::sort(good);
     const std::vector<std::string> nameNothing{
-        "CLEAR_PPI_TABLE",
-        "COPYBACK_ENABLE",
-        "ClearDeadDriveLog",
-        "ClearDriveErrors",
-        "RECONFIG",
-        "ResetAdapter",
-        "SET_CONTROLLER_DEVICE_CACHE_POLICY",
-        "SET_FAILOVER_OPTION",
-        "SendAPIReport",
-        "VERIFY_CONTAINER",
-    };
+        "ALARM_ON_OFF", "ALARM_SET_STATE", "CLEAR_PPI_TABLE", "ClearDeadDriveLog",   "HARDWARE_TEST", "PAUSE_IO",
+        "RECONFIG",     "RELEASE_IO",      "ResetAdapter",    "SET_FAILOVER_OPTION", "SendAPIReport", "VERIFY_CONTAINER"};
     EXPECT_EQ(good, nameNothing);
 }
 
