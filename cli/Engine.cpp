@@ -126,10 +126,7 @@ int executeOrShowHelp(Run& run) {
     try {
         Words words(run);
         const int code = run.command->make(run)->start(words);
-        const bool succeeds = code == cmdCompleted || (code == cmdLibraryResult && resultOf(run).getReturn() == retSuccess);
-        if (!(run.command->traits & Reports) || !succeeds || run.unread.getReturn() == retSuccess) return code;
-        run.returnCodes = run.unread;
-        return cmdLibraryResult;
+        return code == cmdCompleted && run.returnCodes ? cmdLibraryResult : code; // a failure on the way counts
     } catch (const Stop& stop) {
         if (stop.code == cmdInvalidArguments) {
             run.out.write("Invalid arguments.\n");

@@ -22,35 +22,33 @@ Ret ZentFunction::takeSnapshot(Run& run) {
     return number == notANumber ? run.library->getSystemConfig() : run.library->getSystemConfigForSingleAdapter(number - 1);
 }
 
-Adapter& ZentFunction::controller(std::uint32_t typed) {
+Adapter& ZentFunction::controller(unsigned needs) {
     if (!run.library->getSystem()) {
         print("\nSystem Failure.\n");
         throw Stop{cmdFailed};
     }
-    Adapter* adapter = typed ? find<Adapter>(Addr(typed - 1)) : nullptr;
+    Adapter* adapter = controllerNumber ? find<Adapter>(Addr(controllerNumber - 1)) : nullptr;
     if (!adapter) throw Stop{cmdInvalidController};
+    Ret missing;
+    if (needs & (allItTells | allToSucceed) || !answers(*adapter)) missing.keepFirst(readResult(*adapter));
+    if (needs & allLogicalDrives) missing.keepFirst(logicalDrivesReadResult(*adapter));
     run.unread.keepFirst(readResult(*adapter));
-    const unsigned needs = run.command->traits;
-    if (needs & NeedsAll || !(needs & Reports || answers(*adapter))) needWholeSnapshot(*adapter);
-    if (needs & (NeedsLogicalDrives | NeedsAll)) {
-        if (needs & Reports)
-            mayMissDevices(*adapter);
-        else
-            needAllLogicalDrives(*adapter);
+    run.unread.keepFirst(missing);
+    if (missing.getReturn() != retSuccess) {
+        done(missing);
+        if (!(needs & allToSucceed)) throw Stop{cmdLibraryResult};
     }
+
+    if (run.command->traits & NeedsRaidMode) needRaidMode(*adapter);
+    if (run.command->feature) needFeature(*adapter, *run.command->feature);
     return *adapter;
 }
-
-void ZentFunction::mayMissDevices(const Adapter& adapter) { run.unread.keepFirst(logicalDrivesReadResult(adapter)); }
 
 LogicalDrive& ZentFunction::logicalDrive(Adapter& adapter, std::uint32_t number, Bound bound) {
     const bool beyond = bound == Bound::TopLevel ? number >= adapter.getMaxTopLevelLogicalDrives()
                                                  : bound == Bound::ByMode && adapter.isControllersOwn(number);
     LogicalDrive* found = beyond ? nullptr : find<LogicalDrive>(at(adapter, number));
-    if (!found) {
-        mayMissDevices(adapter);
-        refuse("Logical device %u does not exist.\n", number);
-    }
+    if (!found) notThere(formatted("Logical device %u does not exist.\n", number));
     return *found;
 }
 
@@ -72,24 +70,9 @@ std::vector<DeviceId> ZentFunction::drives(Words& words, const char* repeated) {
     return list;
 }
 
-void ZentFunction::needAllLogicalDrives(const Adapter& adapter) {
-    if (const Ret read = logicalDrivesReadResult(adapter); read.getReturn() != retSuccess) throw Stop{done(read)};
-}
-
-void ZentFunction::needWholeSnapshot(const Adapter& adapter) {
-    if (const Ret read = readResult(adapter); read.getReturn() != retSuccess) throw Stop{done(read)};
-}
-
 int ZentFunction::start(Words& words) {
     if (!(run.command->traits & (RunsAlone | ControllerSecond | ControllerLater))) controllerNumber = words.number();
     return execute(words);
-}
-
-Adapter& ZentFunction::controller() {
-    Adapter& adapter = controller(controllerNumber);
-    if (run.command->traits & NeedsRaidMode) needRaidMode(adapter);
-    if (run.command->feature) needFeature(adapter, *run.command->feature);
-    return adapter;
 }
 
 void ZentFunction::needRaidMode(Adapter& adapter) {
@@ -113,7 +96,7 @@ void ZentFunction::needTessel(Adapter& adapter) {
 
 LogicalDrive& ZentFunction::tesselDevice(Adapter& adapter) {
     LogicalDrive* tessel = GetTessel(adapter);
-    if (!tessel) refuse("Tessel volume not found\n");
+    if (!tessel) notThere("Tessel volume not found\n");
     return *tessel;
 }
 
@@ -152,6 +135,11 @@ void ZentFunction::already(const char* format, ...) {
     refuse("%s", text.c_str());
 }
 
+void ZentFunction::notThere(const std::string& refusal) {
+    if (find<Adapter>(Addr(controllerNumber - 1))) run.unread.keepFirst(logicalDrivesReadResult(controller(itself)));
+    refuse("%s", refusal.c_str());
+}
+
 void ZentFunction::invalid(const char* format, ...) {
     va_list arguments;
     va_start(arguments, format);
@@ -185,11 +173,12 @@ void ZentFunction::needSameArrangement() {
     for (Adapter* known : each<Adapter>(run.earlier.back().GetSystem(), false)) {
         Adapter* present = find<Adapter>(known->getAddr());
         if (!present) throw Stop{done(taken.getReturn() != retSuccess ? taken : Ret(retFailure))};
-        if (readResult(*known).getReturn() == retSuccess) needWholeSnapshot(*present);
+        const Ret read = readResult(*present);
+        if (readResult(*known).getReturn() == retSuccess && read.getReturn() != retSuccess) throw Stop{done(read)};
         if (arrangementOf(*known) != arrangementOf(*present))
             refuse("\nDrives or logical devices of controller %u have changed since the question was asked. Please check and repeat.\n",
                    present->getAdapterID() + 1);
-        run.unread.keepFirst(readResult(*present));
+        run.unread.keepFirst(read);
     }
 }
 

@@ -32,9 +32,17 @@ protected:
     virtual int execute(Words&) { throw Stop{cmdInvalidArguments}; } // the words behind the controller, and the work; a DispatchCode
 
     // Finding.
-    Adapter& controller();                    // the one that the line names; stops when it lacks what the command's row asks for
-    Adapter& controller(std::uint32_t typed); // counted from 1; stops without one, or when the command needs more than was read of it
-    enum class Bound { TopLevel, ByMode };    // numbers from here on do not exist
+    // A snapshot holds what could be read. When a command needs more of a controller, it stops with the reason.
+    enum Need : unsigned {
+        itself = 0,           // an answer: the command is about its settings, or devices that the line names
+        allLogicalDrives = 1, // the command takes drives without one for free
+        allItTells = 2,       // older controllers tell no logical drives
+        everything = 3,       // the command works out the new state from the present one
+        allToSucceed = 4,     // the command does with what there is, be it only the controller's state, but fails in the end
+    };
+    Adapter& controller(unsigned needs = everything); // the one that the line names; stops also when it lacks what the row asks for
+    void need(unsigned needs) { controller(needs); }  // when that shows only later
+    enum class Bound { TopLevel, ByMode };            // numbers from here on do not exist
     LogicalDrive& logicalDrive(Adapter& adapter, std::uint32_t number, Bound bound); // refuses when it does not exist
     template <class T>
     T& device(const Addr& address, const char* otherClass); // refuses: it does not exist, is missing, or with this text
@@ -42,12 +50,6 @@ protected:
     T* find(const Addr& address);                                     // null also for an object of another class
     std::optional<Progress> runningTask(const Addr& address);         // the first task of the device, while it is in progress
     std::vector<DeviceId> drives(Words& words, const char* repeated); // to the end of the line; one named twice is invalid
-
-    // A snapshot holds what could be read. What a command needs of it stands in its row; for commands whose need depends on their
-    // words there are these. Who works through all drives hands `readResult` to `done`.
-    void needAllLogicalDrives(const Adapter& adapter); // 5 with the failure when some of them may be missing from it
-    void needWholeSnapshot(const Adapter& adapter);    // 5 with the failure when anything is
-    void mayMissDevices(const Adapter& adapter);       // a refusal from here on says so when some could not be read
 
     // Guards: each refuses with its own line.
     void needRaidMode(Adapter& adapter);
@@ -62,6 +64,7 @@ protected:
     [[gnu::format(printf, 2, 3)]] void print(const char* format, ...);
     [[noreturn, gnu::format(printf, 2, 3)]] void refuse(const char* format, ...);  // cmdAborted; 5 when unread parts may be the reason
     [[noreturn, gnu::format(printf, 2, 3)]] void already(const char* format, ...); // likewise; silent when the value was not read
+    [[noreturn]] void notThere(const std::string& refusal);                        // likewise, of a device that may be unread
     [[noreturn, gnu::format(printf, 2, 3)]] void invalid(const char* format, ...); // cmdInvalidArguments
     // The question before something that cannot be undone. When the command goes on, the text since the last `keepText` is taken back.
     // After an answer there is a new snapshot: objects that the command holds show the controller as it was before, so it looks up again
@@ -99,8 +102,7 @@ T& ZentFunction::device(const Addr& address, const char* otherClass) {
     T* found = find<T>(address);
     if (found && found->isMissing()) refuse("The device specified is missing.\n");
     if (found) return *found;
-    if (find<Adapter>(Addr(address.getAdapterID()))) mayMissDevices(controller(address.getAdapterID() + 1));
-    refuse("%s", find<PhysicalDevice>(address) ? otherClass : "The device specified does not exist.\n");
+    notThere(find<PhysicalDevice>(address) ? otherClass : "The device specified does not exist.\n");
 }
 
 enum Trait : unsigned {
@@ -109,14 +111,8 @@ enum Trait : unsigned {
     RunsAlone = 2,        // without words after the keyword; others show their usage then
     ControllerSecond = 4, // the line names the controller in its second word; the command reads it
     ControllerLater = 8,  // or behind other words, if at all
-
-    // What the command needs of the snapshot. Without one of these it runs when the controller could be opened.
-    Reports = 16,            // it shows what could be read, and fails in the end when that was not all
-    NeedsLogicalDrives = 32, // all logical devices, as it takes drives without one for free
-    NeedsAll = 64,           // everything, as it works out the new state from the present one
-
-    NeedsRaidMode = 128, // refused in HBA mode
-    ReadsAnew = 256      // the library takes a snapshot of its own for it
+    NeedsRaidMode = 16,   // refused in HBA mode
+    ReadsAnew = 32        // the library takes a snapshot of its own for it
 };
 
 struct CommandRow {

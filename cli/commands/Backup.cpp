@@ -113,7 +113,7 @@ extern const CommandRow backupRow{
     " Save the controller's current configuration to a file.\n"
     "\n"
     "    File Name:  Name of the file to save the configuration to.\n",
-    Hidden | NeedsAll,
+    Hidden,
 };
 
 extern const CommandRow restoreRow{
@@ -130,5 +130,5 @@ extern const CommandRow restoreRow{
     "\n"
     "    Filename:  Name of the file to read the configuration from.\n"
     "    noprompt:  Don't prompt for confirmation.\n",
-    Hidden | NeedsAll,
+    Hidden,
 };

@@ -10,7 +10,7 @@ struct BackupUnit : ZentFunction {
         words.choice({"RESET"});
         words.end();
 
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         const Ret ret = adapter.invokeCPLDCommand(cpldGreenBackup, uartOn);
         if (ret.getReturn() == retSuccess) print("\nWARNING: You must restart the system for backup unit changes to take effect.\n");
         return done(ret);

@@ -10,7 +10,7 @@ struct BootDevice : ZentFunction {
     using ZentFunction::ZentFunction;
 
     int execute(Words& words) override {
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         switch (words.choice({"DISPLAYBOOTDEVICE", "LOGICALDRIVE", "DEVICE"})) {
             case 0:
                 return show(adapter);
@@ -41,7 +41,7 @@ private:
             shown = true;
         }
         if (shown) return cmdCompleted;
-        needWholeSnapshot(adapter);
+        need(everything);
         const auto logicalDrives = each<LogicalDrive>(&adapter, true);
         if (logicalDrives.empty())
             print("No Boot Device Configured \n");

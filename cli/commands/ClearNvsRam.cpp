@@ -8,7 +8,7 @@ struct ClearNvsRam : ZentFunction {
 
     int execute(Words& words) override {
         words.end();
-        return done(run.library->clearControllerNvsRam(controller().getAddr()));
+        return done(run.library->clearControllerNvsRam(controller(itself).getAddr()));
     }
 };
 

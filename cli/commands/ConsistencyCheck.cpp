@@ -20,7 +20,7 @@ struct DataScrub : ZentFunction {
         }
         words.end();
 
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         notPreserved(adapter, "Consistency check is not allowed because the controller is in the preserved state.\n");
         if (days) return setPeriod(adapter, *days);
         const bool on = what == switchOn;

@@ -10,7 +10,7 @@ struct Copyback : ZentFunction {
         const bool on = words.choice({"off", "on"});
         words.end();
 
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         if (adapter.getFeature(featCopyBack) != 1) refuse("Command not supported for this controller\n");
         needRaidConnector(adapter);
         if (adapter.knows(untoldCopyBack) && adapter.IsCopyBackEnabled() == on)

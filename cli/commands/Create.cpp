@@ -25,7 +25,7 @@ public:
     int execute(Words& words) override {
         enum : std::size_t { logicalForm, tesselForm, jbodForm };
         const std::size_t form = words.choice({"LOGICALDRIVE", "TESSEL", "JBOD"});
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(allLogicalDrives);
         limits = limitsOf(adapter);
         if (form == jbodForm) return executeJBOD(words, adapter);
         tessel = form == tesselForm;
@@ -555,5 +555,4 @@ extern const CommandRow createRow{
     "\n"
     "     * default parameter in MOST circumstances\n"
     "\n",
-    NeedsLogicalDrives,
 };

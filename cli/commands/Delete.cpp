@@ -20,7 +20,7 @@ public:
                 return deleteJBODs(words);
             default:
                 words.end();
-                return deleteTessel(controller());
+                return deleteTessel(controller(itself));
         }
     }
 
@@ -38,9 +38,9 @@ private:
         if (!all && ids.empty()) throw Stop{cmdInvalidArguments};
         const bool preserve = (all || ids.size() > 1) && words.take("PRESERVEPARTITION");
         words.end();
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         const auto isKnown = [&](std::uint32_t id) { return find<LogicalDrive>(at(adapter, id)); };
-        if (all || preserve || !std::ranges::all_of(ids, isKnown)) needAllLogicalDrives(adapter);
+        if (all || preserve || !std::ranges::all_of(ids, isKnown)) need(allLogicalDrives);
         return adapter.getFeature(featDeleteContainerAll) == 1 ? deleteSet(adapter, ids, all, preserve)
                                                                : deleteEach(adapter, ids, all, preserve);
     }
@@ -141,7 +141,7 @@ private:
             list = drives(words, "\nCannot use a drive multiple times in one logical device!\n");
             words.end();
         }
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         if (adapter.getFeature(featHBAMode) > 0) refuse("JBOD deletion is not supported on the controller %u.\n", controllerNumber);
         if (all)
             for (const HardDrive* drive : each<HardDrive>(&adapter, false))
@@ -149,7 +149,7 @@ private:
         for (const DeviceId& id : list)
             if (run.debug) print("JBOD %u,%u scheduled for deletion.\n", id.channel, id.device);
         if (list.empty()) refuse("No JBODs scheduled for deletion.\n");
-        if (all) done(readResult(adapter));
+        if (all) need(allToSucceed);
         for (const DeviceId& id : list) {
             const Addr address = at(adapter, id);
             const HardDrive* drive = find<HardDrive>(address);

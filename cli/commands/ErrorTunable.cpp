@@ -29,7 +29,7 @@ private:
     ERROR_TUNABLE_PARAM_STRUCT params{};
 
     Adapter& tunableController() {
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         if (adapter.getFeature(featErrorTunable) != 1)
             refuse("Error Tunable command is not supported on controller %d.\n", controllerNumber);
         return adapter;

@@ -10,7 +10,7 @@ struct FailOver : ZentFunction {
         const bool on = words.choice({"off", "on"});
         words.end();
 
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         if (adapter.knows(untoldFailover) && adapter.IsAutoFailoverEnabled() == on)
             already("Automatic Failover is already turned %s.\n", on ? "On" : "Off");
         return done(run.library->setAutoFailover(adapter.getAddr(), on));

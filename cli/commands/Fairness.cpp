@@ -15,7 +15,7 @@ struct Fairness : ZentFunction {
         FairnessParamDetails weights; // those that are not named keep their values
         if (what == setWeights) loadWeights(words, weights);
 
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         if (adapter.getFeature(featFairnessParamSupport) != 1)
             refuse("Fairness operations are not supported on controller %d.\n", controllerNumber);
         if (what != show) return done(what == setMode ? adapter.setFairnessMode(mode) : adapter.setFairnessParameters(weights));

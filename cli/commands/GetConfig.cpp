@@ -35,7 +35,7 @@ struct GetConfig : ZentFunction {
         if (section == logical && words.more()) number = words.number();
         words.end();
 
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(allToSucceed | allLogicalDrives);
         const auto wants = [&](Section one) { return section == one || section == all; };
         if (wants(controllerOnly)) {
             printControllerSection(run, run.out, adapter);
@@ -74,7 +74,8 @@ struct GetXML : ZentFunction {
         } else {
             run.out.write(text + "\n");
         }
-        for (std::uint32_t i = 1; i <= run.library->getNumAdapters(); ++i) controller(i); // what was not read of them makes it fail
+        for (controllerNumber = 1; controllerNumber <= run.library->getNumAdapters(); ++controllerNumber)
+            need(everything); // the document may lack some of it
         return result.getReturn() == retSuccess ? cmdCompleted : done(result);
     }
 };
@@ -141,7 +142,6 @@ extern const CommandRow getConfigRow{
     "            MC  : Tessel 3.0 information only\n"
     "            CN  : Connector information for Vantix only\n"
     "            AL  : All information (optional)\n",
-    Reports | NeedsLogicalDrives,
 };
 
 extern const CommandRow getXMLRow{
@@ -154,5 +154,5 @@ extern const CommandRow getXMLRow{
     " Displays current system configuration.\n"
     "\n"
     "    tabular: Displays the configuration in tabular (vs XML) format.\n",
-    Hidden | RunsAlone | ReadsAnew | Reports | NeedsLogicalDrives,
+    Hidden | RunsAlone | ReadsAnew,
 };

@@ -14,12 +14,11 @@ struct GetLogs : ZentFunction {
 
     int execute(Words& words) override {
         loadArguments(words);
-        Adapter& adapter = controller();
-        mayMissDevices(adapter);
+        Adapter& adapter = controller(itself);
         if (!ppi && type == logDriveCacheStatistics &&
             (adapter.isControllersOwn(logicalDrive) || !find<LogicalDrive>(at(adapter, logicalDrive))))
-            refuse("\nLogical device %u does not exist.\n", logicalDrive);
-        if (!ppi && type == logAllCacheStatistics && each<LogicalDrive>(&adapter, false).empty()) refuse("\nNo logical devices found.\n");
+            notThere(formatted("\nLogical device %u does not exist.\n", logicalDrive));
+        if (!ppi && type == logAllCacheStatistics && each<LogicalDrive>(&adapter, false).empty()) notThere("\nNo logical devices found.\n");
         if (clear && ppi) return done(run.library->clearPPITable(adapter.getAddr()));
         if (clear && channel != kUnset) checkDrive(adapter);
         if (clear)

@@ -15,10 +15,9 @@ struct GetStatus : ZentFunction {
     int execute(Words& words) override {
         words.end();
 
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(allToSucceed | allLogicalDrives);
         const bool any = hasTasks(run, adapter) && displayTasks(adapter);
-        if (run.returnCodes) return cmdLibraryResult;
-        if (!any && run.unread.getReturn() == retSuccess) Fields{run.out, 1, 35}("Current operation", "None");
+        if (!any && !run.returnCodes) Fields{run.out, 1, 35}("Current operation", "None");
         return cmdCompleted;
     }
 
@@ -76,19 +75,21 @@ struct GetVersions : ZentFunction {
         if (words.more()) {
             const std::uint32_t typed = words.number();
             words.end();
-            display(controller(typed));
+            display(typed);
             return cmdCompleted;
         }
         words.end();
-        for (const Adapter* adapter : each<Adapter>(run.library->getSystem(), false)) display(controller(adapter->getAdapterID() + 1));
+        for (const Adapter* adapter : each<Adapter>(run.library->getSystem(), false)) display(adapter->getAdapterID() + 1);
         return cmdCompleted;
     }
 
 private:
-    void display(const Adapter& adapter) {
+    void display(std::uint32_t number) {
+        controllerNumber = number;
+        const Adapter& adapter = controller(allToSucceed);
         const Fields line{run.out, 0, 40};
         const auto version = [&](const char* label, const char* text, std::uint32_t build) { line(label, "%s (%u)", text, build); };
-        print("Controller #%d\n==============\n", adapter.getAdapterID() + 1);
+        print("Controller #%d\n==============\n", number);
         if (!answers(adapter)) {
             line("Controller Status", "%s", getAdapterStatus(adapter.getAdapterStatus()));
             return print("\n");
@@ -115,7 +116,6 @@ extern const CommandRow getStatusRow{
     " ===================================================================================\n"
     "\n"
     " Displays the status of any background task that is currently running.\n",
-    Reports | NeedsLogicalDrives,
 };
 
 extern const CommandRow getVersionsRow{
@@ -129,5 +129,5 @@ extern const CommandRow getVersionsRow{
     "\n"
     "    [Controller#] optional parameter to print version information about\n"
     "    only the specified controller.\n",
-    RunsAlone | Reports,
+    RunsAlone,
 };

@@ -12,7 +12,7 @@ struct Identify : ZentFunction {
 
     int execute(Words& words) override {
         loadArguments(words);
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         findDrives(adapter);
 
         if (!stop) {
@@ -27,7 +27,7 @@ struct Identify : ZentFunction {
             if (adapter.getFeature(featFWRawBlink) == 0) print("Only devices managed by an enclosure processor may be identified\n");
         }
         if (!start) identifyAll(identifyStop);
-        return drives.empty() ? done(run.unread) : cmdLibraryResult;
+        return cmdCompleted;
     }
 
 private:
@@ -46,7 +46,6 @@ private:
     void findDrives(Adapter& adapter) {
         if (target == all) {
             for (const HardDrive* drive : each<HardDrive>(&adapter, true)) add(drive);
-            done(run.unread); // an unread drive need not be among them
         } else if (target == logical) {
             const LogicalDrive& drive = logicalDrive(adapter, logicalNumber, Bound::ByMode);
             if (drive.getState() == logicalFailed)
@@ -58,6 +57,7 @@ private:
             needTessel(adapter);
             addMembers(tesselDevice(adapter));
         }
+        if (target == all || drives.empty()) need(allToSucceed); // an unread drive need not be among them
     }
 
     void addMembers(const LogicalDrive& drive) {
@@ -68,7 +68,7 @@ private:
         if (drive && !drive->isMissing())
             drives.addAddr(drive->getAddr());
         else if (!drive || drive->unread)
-            done(run.unread);
+            need(allToSucceed);
     }
 
     bool identifyAll(EnumIdentifyOption option) {

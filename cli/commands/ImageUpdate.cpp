@@ -51,7 +51,7 @@ public:
         const DeviceId id{words.number(), words.number()};
         loadArguments(words);
 
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         HardDrive* drive = find<HardDrive>(device<PhysicalDevice>(at(adapter, id), "").getAddr());
         if (!drive) return done(Ret(retNotSupported));
         checkChunk(adapter, chunk);
@@ -126,7 +126,7 @@ public:
         words.take("noprompt");
         words.end();
 
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         auto& enclosure = device<SES2EnclosureDevice>(at(adapter, id), "The device specified is not an enclosure device.\n\n");
         checkChunk(adapter, chunk);
         if (same(enclosure.getModel(), "Virtual SGPIO")) refuse("Expander upgrade is not supported on a Virtual SGPIO enclosure device.\n");

@@ -19,7 +19,7 @@ public:
 
     int execute(Words& words) override {
         words.count(10);
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(allLogicalDrives);
         limits = limitsOf(adapter);
         words.choice({"FROM"});
         const std::uint32_t number = words.number();
@@ -230,5 +230,4 @@ extern const CommandRow modifyRow{
     "                     0, 1, 10, 5, 5EE, 6, and SIMPLE_VOLUME are supported.\n"
     "                                                                          \n"
     "               Note: For RAID1->SV, CHANNEL# & DRIVE# parameters are ignored.\n",
-    NeedsLogicalDrives,
 };

@@ -62,7 +62,7 @@ struct Passthrough : ZentFunction {
 
     int execute(Words& words) override {
         words.count(7);
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         const std::uint32_t channel = words.number();
         const std::vector<std::uint32_t> devices = words.numbers();
         loadCommand(words);
@@ -78,7 +78,7 @@ struct Passthrough : ZentFunction {
             targets.addAddr(target->getAddr());
         }
         for (const Addr& target : targets) send(target);
-        if (!run.returnCodes) refuse("The device specified does not exist.\n");
+        if (!run.returnCodes) notThere("The device specified does not exist.\n");
         return cmdLibraryResult;
     }
 

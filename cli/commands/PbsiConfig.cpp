@@ -62,7 +62,7 @@ struct GetPbsiConfig : ZentFunction {
 
     int execute(Words& words) override {
         words.end();
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         _PBSI_REQ_RESP_STRUCT answer{};
         const Ret ret = run.library->getPbsiConfiguration(adapter.getAddr(), answer);
         if (ret.getReturn() != retSuccess) return done(ret);
@@ -95,7 +95,7 @@ extern const CommandRow setPbsiConfigRow{
     " clockstretch       : enable or disable\n"
     " SLAVEADDRESS       : SLAVE ADDRESS \n"
     " slave address      : decimal value\n",
-    Hidden | NeedsAll,
+    Hidden,
     featPBSISupport,
 };
 

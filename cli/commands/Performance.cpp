@@ -91,7 +91,7 @@ struct GetPerform : PerformanceFunction {
 
     int execute(Words& words) override {
         const bool extended = words.take("ENABLE");
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         EnumPerformanceMode mode = adapter.getPerformanceMode();
         if (const auto typed = words.maybeNumber())
             mode = modeOf(*typed, extended);
@@ -146,7 +146,7 @@ struct SetPerform : PerformanceFunction {
         const EnumPerformanceMode mode = userModes[words.choice({"1", "2", "3", "4"})];
         words.end();
 
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         needModes(adapter.getSupportedPerformanceModes() >> mode & 1);
         notPreserved(adapter, "SetPerform operation is not allowed because the controller is in the preserved state.\n");
         if (mode == adapter.getPerformanceMode())
@@ -161,7 +161,7 @@ struct SetCustomMode : PerformanceFunction {
     int execute(Words& words) override {
         loadArguments(words);
 
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         needModes(adapter.getSupportedPerformanceModes() != 0);
         const PERF_MODE_PARAMS least = limits(adapter, performanceMinimum, "The minimum values are not available from firmware.\n");
         const PERF_MODE_PARAMS most = limits(adapter, performanceMaximum, "The maximum values are not available from firmware.\n");

@@ -43,11 +43,11 @@ struct PhyErrorLog : ZentFunction {
         if (words.take("DEVICE")) {
             if (!words.take("ALL")) return oneDrive(words);
             words.end();
-            return allDrives(controller());
+            return allDrives(controller(itself));
         }
         if (words.take("EXPANDER")) return expander(words);
         words.end();
-        return ownPhys(controller());
+        return ownPhys(controller(itself));
     }
 
 private:
@@ -71,7 +71,7 @@ private:
         const auto phy = static_cast<unsigned char>(all ? 0 : words.number());
         words.end();
 
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         const Ret found = findExpanders(adapter);
         if (found.getReturn() != retSuccess) return done(found);
         const auto id = expanderOf(adapter, typed);
@@ -84,7 +84,7 @@ private:
         const DeviceId id{words.number(), words.number()};
         words.end();
 
-        HardDrive& drive = device<HardDrive>(at(controller(), id), "Device is not a hard drive. Aborting.\n");
+        HardDrive& drive = device<HardDrive>(at(controller(itself), id), "Device is not a hard drive. Aborting.\n");
         if (drive.getState() == driveFailed) refuse(failedDrive, id.channel, id.device);
         askToSpinUp(drive, "\n");
         if (!hasPhyLog(drive)) refuse("Interface type not supported.\n");
@@ -104,7 +104,8 @@ private:
             done(printDrivePhyLog(run.out, *drive));
             keepText();
         }
-        return done(run.unread);
+        need(allToSucceed);
+        return cmdCompleted;
     }
 
     void askToSpinUp(const HardDrive& drive, const char* before) {
@@ -120,7 +121,7 @@ struct ExpanderList : ZentFunction {
     using ZentFunction::ZentFunction;
 
     int execute(Words&) override {
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(allToSucceed);
         const Ret found = findExpanders(adapter);
         if (found.getReturn() != retSuccess) return done(found);
         auto expanders = adapter.getExpanderListInfo();
@@ -213,5 +214,4 @@ extern const CommandRow expanderListRow{
     " EXPANDERLIST            | Lists the Expanders Connected to the Controller\n",
     " Usage: EXPANDERLIST <Controller#>\n"
     " ========================================================\n",
-    Reports,
 };

@@ -32,7 +32,7 @@ struct PreserveCache : ZentFunction {
         }
         words.end();
 
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         if (adapter.getFeature(featDDRCachePreservation) != 1) refuse("Cache preservation feature is not supported.\n");
         return what == discard ? clear(adapter, number) : what == list ? show(adapter, number) : setPolicy(adapter, what == enable);
     }
@@ -51,7 +51,7 @@ private:
     // An empty list may be one that was not read.
     std::vector<PreservedLogicalDrive*> sectionsOf(Adapter& adapter) {
         const auto sections = each<PreservedLogicalDrive>(&adapter, true);
-        if (sections.empty()) needWholeSnapshot(adapter);
+        if (sections.empty()) need(allItTells);
         return sections;
     }
 

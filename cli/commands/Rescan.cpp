@@ -14,10 +14,11 @@ struct Rescan : ZentFunction {
         if (!status && !option.starts_with("force")) throw Stop{cmdInvalidArguments};
         words.end();
 
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         if (status) {
             if (adapter.rescanMarker <= rescanRunning) print("Rescan is %sin progress.\n", adapter.rescanMarker ? "" : "not ");
-            return done(run.unread);
+            need(allToSucceed);
+            return cmdCompleted;
         }
         if (adapter.rescanMarker == rescanRunning) refuse("\n A rescan is already in progress. ");
         print(" Rescan started in the background and can take upto 10 mins to complete.\n");

@@ -45,7 +45,7 @@ public:
         for (std::uint32_t i = 0; all && i < run.library->getNumAdapters(); ++i)
             if (Adapter* adapter = find<Adapter>(Addr(i)); adapter && canFlash(*adapter)) candidates.push_back(i);
         if (!all) {
-            if (!canFlash(controller())) throw Stop{cmdAborted};
+            if (!canFlash(controller(itself))) throw Stop{cmdAborted};
             candidates.push_back(controllerNumber - 1);
         }
         if (candidates.empty()) refuse("No controllers have been selected for update.\n");
@@ -142,7 +142,7 @@ struct Reset : ZentFunction {
 
     int execute(Words& words) override {
         words.end();
-        return done(run.library->resetController(controller().getAddr()));
+        return done(run.library->resetController(controller(itself).getAddr()));
     }
 };
 
@@ -153,7 +153,7 @@ struct Seeprom : ZentFunction {
         words.choice({"UPDATE"});
         words.end();
 
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         if (!adapter.getFeature(featSeepromUpdateFeature)) return done(Ret(retNotSupported));
         confirm("WARNING: SEEPROM on the controller will be updated !\nDo you wish to continue?\n");
         return adapter.invokeCPLDCommand(cpldSeeprom, uartOn).getReturn() == retSuccess ? cmdCompleted : cmdFailed;
@@ -167,7 +167,7 @@ struct Cpld : ZentFunction {
         const EnumCpldCommand command = words.choice({"FLASHUPDATE", "FORCERELOAD"}) ? cpldForceReload : cpldFlashUpdate;
         words.end();
 
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         if (!adapter.getFeature(featCpldUpdate)) return done(Ret(retNotSupported));
         if (command == cpldFlashUpdate) {
             print("WARNING: CPLD firmware will be updated on the controller from version %s to version %s !\n",

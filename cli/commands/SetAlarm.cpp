@@ -15,7 +15,7 @@ struct SetAlarm : ZentFunction {
         const auto state = static_cast<EnumAlarmState>(alarmOn + words.choice({"on", "off", "silence", "test"}));
         words.end();
 
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         if (adapter.getFeature(featAlarmSupport) != 1) refuse("The requested feature is not enabled on this controller.\n");
         if (enclosure) return setEnclosureAlarm(at(adapter, *enclosure), state);
         EnumAlarmState current = alarmNotAvailable;
@@ -27,7 +27,7 @@ struct SetAlarm : ZentFunction {
 
 private:
     int setEnclosureAlarm(const Addr& address, EnumAlarmState state) {
-        if (!find<PhysicalDevice>(address)) refuse("Enclosure device does not exist.\n");
+        if (!find<PhysicalDevice>(address)) notThere("Enclosure device does not exist.\n");
         auto* enclosure = find<SES2EnclosureDevice>(address);
         const SESElement* alarm = nullptr;
         for (std::uint32_t i = 0; enclosure && !alarm && enclosure->getSESElement(i); ++i)

@@ -11,7 +11,7 @@ struct SetBiosParams : ZentFunction {
 
     int execute(Words& words) override {
         words.count(4);
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         const std::size_t parameter =
             words.choice({"RUNTIMEBIOS", "ARRAYBBSSUPPORT", "DISPLAYPDONPOST", "BACKPLANEMODE", "BIOSHALTONMISSINGDRIVECOUNT"});
         const bool on = parameter < biosBackplaneMode && words.choice({"Disable", "Enable"});

@@ -37,7 +37,7 @@ private:
         const EnumLogicalDriveCacheMode mode = modes[word];
         words.end();
 
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         if (!adapter.getFeature(featCacheSupport)) refuse("Command not supported for this controller\n");
         const LogicalDrive& target = logicalDrive(adapter, number, Bound::ByMode);
         const Addr& address = target.getAddr();
@@ -69,7 +69,7 @@ private:
         const auto policy = static_cast<EnumGlobalPhysicalDevicesWriteCachePolicy>(option(words, {"DISABLE", "ENABLE", "Drivespecific"}));
         words.end();
 
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         needDriveCache(adapter);
         needFeature(adapter, featGlobalPhysicalDevicesWriteCachePolicy);
         if (policy == adapter.getGlobalPhysicalDevicesWriteCachePolicy())
@@ -99,8 +99,7 @@ private:
         }
         if (!sas && !sata) return setDrive(words);
 
-        Adapter& adapter = controller();
-        needWholeSnapshot(adapter); // the request carries the modes of both kinds
+        Adapter& adapter = controller(allItTells); // the request carries the modes of both kinds
         needDriveSpecific(adapter);
         leaveOutKnown(sas, adapter.getSasHDCacheMode(), "SAS");
         leaveOutKnown(sata, adapter.getSataHDCacheMode(), "SATA");
@@ -133,7 +132,7 @@ private:
         const DeviceId id{words.number(), words.number()};
         const EnumHardDriveCacheMode mode = driveMode(words);
 
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         HardDrive& drive = device<HardDrive>(at(adapter, id), "The device specified is not a hard drive.\n");
         if (mode == driveWriteBack && (drive.getState() == driveRaw || drive.getState() == driveRawVantix))
             refuse("Write-back caching is not supported on RAW devices.");

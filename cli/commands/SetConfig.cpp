@@ -23,7 +23,8 @@ struct SetConfig : ResetFunction {
                 run.out.cut(0);
                 discarded = clearPreservedCache(run.out, *section) && discarded;
             }
-        return discarded ? done(readResult(cleared)) : cmdFailed;
+        need(allToSucceed);
+        return discarded ? cmdCompleted : cmdFailed;
     }
 };
 
@@ -39,5 +40,4 @@ extern const CommandRow setConfigRow{
     " Resets the controller's configuration.  Logical devices\n"
     " are deleted, and hard drives are reset to the ready state.\n"
     "    noprompt : Don't prompt for confirmation.\n",
-    NeedsAll,
 };

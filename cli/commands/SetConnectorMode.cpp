@@ -81,6 +81,6 @@ extern const CommandRow setConnectorModeRow{
     "\n"
     " Functional Mode  : 0 - RAID: Expose RAW\n"
     "                  : 1 - HBA mode\n",
-    NeedsAll,
+    Plain,
     featVantixSupport,
 };

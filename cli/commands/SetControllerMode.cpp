@@ -15,7 +15,7 @@ struct SetFunctionalMode : ZentFunction {
         const std::string text = formatted("%s Mode", getStringForAdapterMode(mode));
         const char* name = text.c_str();
 
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(); // drives and spares stand in the way of some modes
         if (adapter.getFeature(featVantixSupport) == 1) refuse("The requested feature is not enabled on this controller.\n");
         needFeature(adapter, featHBAMode);
         const int current = adapter.getFunctionalMode();
@@ -75,5 +75,4 @@ extern const CommandRow setFunctionalModeRow{
     "                      : 2  - HBA Mode\n"
     "                      : 3  - RAID: Hide RAW\n"
     "                      : 4  - Simple Volume Mode\n",
-    NeedsAll, // drives and spares stand in the way of some modes
 };

@@ -14,7 +14,7 @@ struct SetMonitorLogSeverity : ZentFunction {
                     historyLogLevelDebug);
         const auto level = static_cast<EnumHistoryBufferLogSevLevel>(typed);
 
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         if (adapter.getMonitorLogSeverityLevel() == level)
             already("\nThe monitor log severity level is already in the %s (%d) level.\n", getHistBufferSevLevelString(level), level);
         const int most = adapter.getMaxCompiledMonitorLogSeverityLevel();

@@ -10,7 +10,7 @@ struct SetNCQ : ZentFunction {
         const bool on = words.choice({"DISABLE", "ENABLE"});
         words.end();
 
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         if (adapter.isSataNCQEnabled() == on)
             already("NCQ is already %s for controller %d.\n", on ? "enabled" : "disabled", controllerNumber);
         print("\nWARNING : NCQ setting changes will be reflected only after next power cycle.\n");

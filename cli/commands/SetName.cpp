@@ -20,14 +20,13 @@ struct SetName : ZentFunction {
         if (trim(name).empty()) invalid("\nLogical device name cannot be blank.\n");
         if (name.size() > longest) invalid("\nLogical device name must be no more than %d characters\n", longest);
 
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(allLogicalDrives); // no two have one name
         for (const LogicalDrive* other : each<LogicalDrive>(&adapter, false))
             if (other->getLogicalDriveID() != number && same(trim(other->getName()), trim(name)))
                 invalid("\nThere exists another logical device with that name.\n");
         words.end();
 
         LogicalDrive* target = find<LogicalDrive>(at(adapter, number));
-        mayMissDevices(adapter);
         if (!target) refuse("Logical device does not exist.\n");
         if (target->isReconfiguring()) refuse("Reconfiguring logical devices cannot be renamed.\n");
         if (target->getState() == logicalFailed)
@@ -46,7 +45,7 @@ struct SetPriority : ZentFunction {
         const bool current = words.take("current");
         words.end();
 
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         if (task) return setTask(adapter, static_cast<std::int32_t>(*task), priority);
         needFeature(adapter, featDefaultLDTaskPriority);
         if (adapter.getDefaultLDTaskPriority() == priority)
@@ -59,7 +58,7 @@ private:
         ProgressCollection tasks;
         for (const LogicalDrive* drive : each<LogicalDrive>(&adapter, true)) run.library->getTasks(drive->getAddr(), tasks);
         const auto task = std::ranges::find(tasks.getCollection(), id, &Progress::getTaskID);
-        if (task == tasks.getCollection().end()) refuse("Task %u is not a valid logical device task ID.\n", id);
+        if (task == tasks.getCollection().end()) notThere(formatted("Task %u is not a valid logical device task ID.\n", id));
         if (task->getPriority() == priority) refuse("Task %u is already running at %s priority.\n", id, getTaskPriority(priority));
         return done(run.library->setTaskPriority(adapter.getAddr(), static_cast<std::uint32_t>(id), priority));
     }
@@ -78,7 +77,6 @@ extern const CommandRow setNameRow{
     "\n"
     "    LogicalDrive# : Number of the logical device to be renamed\n"
     "    New Name      : New name of the logical device.\n",
-    NeedsLogicalDrives, // no two have one name
 };
 
 extern const CommandRow setPriorityRow{

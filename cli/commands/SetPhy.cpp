@@ -11,7 +11,7 @@ struct SetPhy : ZentFunction {
         const EnumGlobalMaxSASPhyLinkRate rate = words.choice({"6", "12"}) == 0 ? linkRate6Gbit : linkRate12Gbit;
         words.end();
 
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         if (adapter.getGlobalMaxSASPhyLinkRate() == rate) already("New max SAS Phy link rate is the same as old.\n");
         return done(run.library->setGlobalMaxSASPhyLinkRate(adapter.getAddr(), rate));
     }

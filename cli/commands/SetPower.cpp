@@ -56,7 +56,7 @@ private:
         }
         words.end();
 
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         needPowerManagement(adapter);
         print("\n");
         if (!on) {
@@ -77,7 +77,7 @@ private:
         const std::uint32_t internal = words.number(), external = words.number();
         words.end();
 
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         print("\n");
         if (internal > most && external > most) sayOutOfRange(internal);
         if (internal > most || external > most) outOfRange(external > most ? external : internal);
@@ -105,7 +105,7 @@ private:
         if (!off) readTimers(words, timers);
         words.end();
 
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         LogicalDrive& target = logicalDrive(adapter, number, Bound::ByMode);
         if (target.getState() == logicalFailed)
             refuse("Logical device is in failed state. Setpower operation cannot be performed on failed logical device.\n");

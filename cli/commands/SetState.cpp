@@ -32,7 +32,7 @@ struct SetState : ZentFunction {
     using ZentFunction::ZentFunction;
 
     int execute(Words& words) override {
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         if (words.choice({"LOGICALDRIVE", "DEVICE"}) == 0) return forceOnline(adapter, words);
         loadArguments(adapter, words);
 
@@ -54,7 +54,7 @@ struct SetState : ZentFunction {
             return done(run.library->downHardDrive(address, true));
         }
         if (state == driveHotSpare) {
-            if (!dedicated && drive.getSpareType() == spareDedicated) done(readResult(adapter)); // it may protect more than was read
+            if (!dedicated && drive.getSpareType() == spareDedicated) need(allToSucceed); // it may protect more than was read
             if (!dedicated) return done(run.library->deleteHotSpare(address));
             if (drive.getSpareType() != spareDedicated) refuse("The specified spare is NOT of type: %s.\n", "DHS");
             return done(run.library->deleteAssignedHotSpare(address, protectedDrives));
@@ -81,7 +81,7 @@ private:
         } else if (requested != driveFailed && words.take("TESSEL")) {
             needTessel(adapter);
             const LogicalDrive* tessel = GetTessel(adapter);
-            if (!tessel) refuse(" No Tessel 3.0 found\n");
+            if (!tessel) notThere(" No Tessel 3.0 found\n");
             protectedDrives.addAddr(tessel->getAddr());
             if (!find<PhysicalDevice>(address)) invalid("The device specified does not exist.\n");
             const HardDrive* drive = find<HardDrive>(address);
@@ -96,7 +96,7 @@ private:
     }
 
     int makeSpare(Adapter& adapter, HardDrive& drive) {
-        needAllLogicalDrives(adapter); // a member of an unread one looks ready
+        need(allLogicalDrives); // a member of an unread one looks ready
         ProgressCollection tasks;
         if (const Ret read = run.library->getTasks(address, tasks); read != Ret()) return done(read);
         if (tasks.getProgressCount() && tasks.getProgress(0).getType() != taskNone &&

@@ -18,9 +18,9 @@ struct SlotConfig : ZentFunction {
         const std::uint32_t slot = map ? 0 : words.number();
         words.end();
 
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
+        need(allToSucceed | allLogicalDrives); // the slots of unread drives look empty
         std::vector<SES2EnclosureDevice*> enclosures = each<SES2EnclosureDevice>(&adapter, true);
-        mayMissDevices(adapter);
         if (enclosures.empty()) refuse("\nThere are no enclosures attached to controller# %d\n", controllerNumber);
         std::erase_if(enclosures, [&](const SES2EnclosureDevice* enclosure) { return enclosure->getEnclosureID() != id; });
         if (enclosures.empty()) refuse("\nThere is no enclosure with id %d.\n", id);
@@ -31,7 +31,7 @@ struct SlotConfig : ZentFunction {
             if (map) printEnclosureMap(*enclosure, drives);
         }
         if (!map) printSlot(adapter, drives, id, slot);
-        return done(run.unread);
+        return cmdCompleted;
     }
 
 private:

@@ -24,7 +24,7 @@ struct GetSmartStats : ZentFunction {
 
     int execute(Words& words) override {
         words.count(3, 4);
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(allToSucceed | allLogicalDrives);
         const bool tabular = words.take("tabular");
         for (const bool sas : {false, true}) {
             std::string text;
@@ -52,7 +52,7 @@ struct SmartStats : ZentFunction {
     int execute(Words& words) override {
         words.count(5, 5);
         const std::uint32_t channel = words.number(), id = words.number();
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         drive = &device<HardDrive>(at(adapter, {channel, id}), "The requested feature is not supported on this device.\n");
         if (!isSas(*drive) && !isSata(*drive)) refuse("Interface type not supported.\n");
         printControllerInfo(adapter);
@@ -271,5 +271,4 @@ extern const CommandRow getSmartStatsRow{
     "\n"
     " Obtains SMART statistics of all the hard drives attached to the controller.\n"
     " tabular : Displays the specified log in tabular (vs XML) format.\n",
-    Reports | NeedsLogicalDrives,
 };

@@ -11,7 +11,7 @@ struct Smp : ZentFunction {
 
     int execute(Words& words) override {
         loadArguments(words);
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         const Ret found = findExpanders(adapter);
         if (found.getReturn() != retSuccess) return done(found);
 

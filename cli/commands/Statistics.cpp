@@ -10,7 +10,7 @@ struct SetStatisticDataCollection : ZentFunction {
         const bool on = words.choice({"DISABLE", "ENABLE"});
         words.end();
 
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         if (adapter.isStatisticDataCollectionEnabled() == on)
             already("Statistics data collection is already %s for controller %d.\n", on ? "enabled" : "disabled", controllerNumber);
         print("\n");
@@ -23,7 +23,7 @@ struct ResetStatisticsCounters : ZentFunction {
 
     int execute(Words& words) override {
         words.count(3, 4); // a word after the controller has no meaning
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         print("\n");
         return done(run.library->resetStatisticsCounters(adapter.getAddr()));
     }

@@ -77,7 +77,7 @@ private:
 
     int onLogicalDrive(Words& words) {
         const std::uint32_t id = words.number();
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         loadName(words);
         words.end();
         LogicalDrive& drive = logicalDrive(adapter, id, Bound::ByMode);
@@ -155,13 +155,13 @@ private:
         words.end();
 
         if (!find<Adapter>(Addr(controllerNumber - 1))) refuse("The device specified does not exist.\n");
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         const auto task = std::ranges::find_if(driveTasks, [&](const DriveTask& row) { return same(name, row.word); });
         if (prepares && adapter.getFeature(featVantixSupport) == 1 && !initializeInVantixEnable(adapter))
             refuse("%s task is not allowed for more than 32 drives on a vantix device.\n", task->title);
         // The checks and warnings go by the drive's state, and a member of an unread logical device looks ready.
         const bool erases = prepares || same(name, "clear") || same(name, "secureerase");
-        if (erases && !force) needAllLogicalDrives(adapter);
+        if (erases && !force) need(allLogicalDrives);
         if (all) return prepareAll(adapter, *task, force);
 
         const Addr address = at(adapter, id);
@@ -267,6 +267,7 @@ private:
     int prepareAll(Adapter& adapter, const DriveTask& task, bool force) {
         const bool back = same(task.word, "uninitialize");
         checkMode(adapter, back);
+        need(allToSucceed);
         AddrCollection drives;
         bool someNotReady = false, someInUse = false;
         for (const HardDrive* drive : each<HardDrive>(&adapter, true)) {
@@ -293,7 +294,6 @@ private:
         if (drives.empty()) refuse("%s task can only be performed on a READY or RAW device.\n", task.title);
         for (const Addr& drive : drives) print("%s Channel %u, Device %u.\n", task.progress, drive.getChannelID(), drive.getDeviceID());
         const std::size_t count = drives.size();
-        done(readResult(adapter));
         const int code = prepare(adapter, drives, back, force);
         print("%zu device(s) %sd.\n", count - drives.size(), task.name);
         listFailed(drives, task);
@@ -335,7 +335,7 @@ private:
     // ---- The SSD cache device ----
 
     int onTessel(Words& words) {
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         loadName(words);
         const bool coherency = same(name, "coherencycheck");
         const bool once = coherency && words.choice({"always", "once"}) == 1;

@@ -84,7 +84,7 @@ struct SetTessel : ZentFunction {
 
 private:
     Adapter& cachingController(bool writes = false) {
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         if (adapter.getFeature(featVantixSupport) == 1) refuse("The requested feature is not enabled on this controller.\n");
         const bool canWrite = adapter.getFeature(featTesselWriteCacheSupport) >= 1 || adapter.getFeature(featTessel3Supported) >= 1;
         if (!canWrite && adapter.getFeature(featTesselSupport) < 1) {
@@ -118,7 +118,7 @@ private:
         words.end();
 
         Adapter& adapter = cachingController();
-        if (add) needAllLogicalDrives(adapter); // a member of an unread one looks ready
+        if (add) need(allLogicalDrives); // a member of an unread one looks ready
         if (adapter.getFeature(featTessel3Supported) == 1) refuse("\nOperation is not supported for the current Tessel version.\n");
         for (const DeviceId& id : list)
             if (run.debug) print("Disk %d,%d scheduled for Tessel pool operation\n", id.channel, id.device);
@@ -306,7 +306,7 @@ private:
             print("\n");
             const LogicalDrive* drive = id < adapter.getMaxTopLevelLogicalDrives() ? find<LogicalDrive>(at(adapter, id)) : nullptr;
             if (!drive) {
-                needAllLogicalDrives(adapter);
+                need(allLogicalDrives);
                 passOver(formatted("logical device %d does not exist.\n", id));
             }
             if (!drive || !changes(*drive)) {
@@ -336,7 +336,7 @@ struct TesselWrite : ZentFunction {
     int execute(Words& words) override {
         const bool on = words.choice({"Off", "On"});
         words.end();
-        const Ret ret = run.library->setTesselWrite(controller().getAddr(), on);
+        const Ret ret = run.library->setTesselWrite(controller(itself).getAddr(), on);
         if (ret.getAPIReturn() == RIR_STS_WRITE_CACHE_UNCHANGED) refuse("Tessel is already turned %s.\n", on ? "On" : "Off");
         return done(ret);
     }

@@ -12,7 +12,7 @@ struct UART : ZentFunction {
         if (control == uartOn && words.take("DUMP")) control = uartDump;
         words.end();
 
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(itself);
         confirm(
             "WARNING: UART logs control setting on the controller will be changed !\n"
             "Do you wish to continue?\n");

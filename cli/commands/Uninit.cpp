@@ -11,7 +11,7 @@ struct Uninit : ZentFunction {
     using ZentFunction::ZentFunction;
 
     int execute(Words& words) override {
-        Adapter& adapter = controller();
+        Adapter& adapter = controller(allLogicalDrives);
         if (!words.more()) throw Stop{cmdInvalidArguments};
         needFeature(adapter, featHBAMode);
         const bool all = words.take("ALL");
@@ -42,7 +42,7 @@ struct Uninit : ZentFunction {
             if (state != driveReady && state != driveRaw)
                 refuse("%sChannel %u, Device %u: %s\n", notReady, address.getChannelID(), address.getDeviceID(), getPhysicalState(state));
         }
-        if (all) done(readResult(adapter));
+        if (all) need(allToSucceed);
         return done(run.library->uninitializeHardDriveSet(adapter.getAddr(), drives));
     }
 };
@@ -63,5 +63,4 @@ extern const CommandRow uninitRow{
     " Controller#         : It is the controller id.\n"
     " Channel# DRIVE#     : The Channel and device id of the device which will be uninitialized.\n"
     " ALL                 : Uninitializes all the physical devices.\n",
-    NeedsLogicalDrives,
 };

@@ -270,7 +270,11 @@ struct ClassicController : CommandLine {
 };
 
 TEST_F(ClassicController, CannotTellItsDrivesAndIsNotTakenForEmpty) {
-    for (const char* report : {"GETCONFIG 1", "GETXML", "SAVECONFIG /tmp/saved.xml"}) EXPECT_EQ(line(report).value, 1) << report;
+    for (const char* one : {"GETCONFIG 1", "GETXML", "SAVECONFIG /tmp/saved.xml", "BOOTDEVICE 1 DISPLAYBOOTDEVICE", "DELETE 1 TESSEL",
+                            "SETALARM 1 0 30 ON", "SETPRIORITY 1 5 LOW"})
+        EXPECT_EQ(line(one).value, 1) << one;
+    for (const char* one : {"GETVERSION", "PRESERVECACHE 1 LD", "TASK START 1 DEVICE ALL initialize force"})
+        EXPECT_EQ(line(one).value, 0) << one;
 }
 
 TEST_F(SickController, IsNotOneWhoseLogicalDriveWentAwayWhileItWasRead) {
