@@ -7,6 +7,7 @@
 
 #include "RaidLib/Targets.h"
 #include "cli/Engine.h"
+#include "cli/TextTools.h"
 
 namespace {
 
@@ -30,7 +31,8 @@ public:
 
     std::optional<Question> take(const std::vector<std::string>& words) {
         std::erase_if(open, [](const Question& one) { return Clock::now() - one.asked > longest; });
-        const auto found = std::ranges::find(open, words, &Question::words);
+        const auto isAnswered = [&](const Question& one) { return std::ranges::equal(one.words, words, same); };
+        const auto found = std::ranges::find_if(open, isAnswered);
         if (found == open.end()) return {};
         std::optional<Question> taken = std::move(*found);
         open.erase(found);

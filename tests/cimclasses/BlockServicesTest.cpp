@@ -271,10 +271,11 @@ TEST_F(BlockServicesTest, Jobs) {
     later("0");
     const auto ends = [&] {
         std::string text;
-        for (const CimObject& ended : jobs("QOR_CompletedJob")) text += valueOf(ended, "JobStatus") + valueOf(ended, "PercentComplete");
+        for (const CimObject& ended : jobs("QOR_CompletedJob"))
+            for (const char* name : {"JobStatus", "PercentComplete", "OperationalStatus"}) text += valueOf(ended, name);
         return text;
     };
-    const std::string expected = "\"Completed\"100\"Failed\"96";
+    const std::string expected = "\"Completed\"100{17}\"Failed\"96{5}";
     for (int i = 0; i < 100 && ends() != expected; ++i) std::this_thread::sleep_for(50ms); // the provider's own threads hear of it too
     ASSERT_EQ(ends(), expected);
     const auto ended = jobs("QOR_CompletedJob");

@@ -115,7 +115,9 @@ TEST_F(CLIProviderTest, LeavesNoDescriptorsOrThreadsBehind) {
 TEST_F(CLIProviderTest, TakesAnAnswerOnlyForWhatTheQuestionWasAbout) {
     const std::vector<CimValue> clear = {"TASK", "START", "1", "DEVICE", "0", "14", "clear"},
                                 create = {"CREATE", "1", "LOGICALDRIVE", "1000", "1", "0", "14", "0", "15"};
-    const auto answer = [&] { return text(execute(clear), "result"); };
+    const auto answer = [&] { // typed by hand
+        return text(execute({"task", "start", "1", "device", "0", "14", "CLEAR"}), "result");
+    };
     execute(clear, "true");
     execute(create, "true");
     EXPECT_EQ(provider.unload(), CMPI_RC_NEVER_UNLOAD); // an idle provider that did would forget its questions
