@@ -22,13 +22,6 @@ using std::string;
 
 namespace {
 
-struct JobState {
-    const char* text;
-    std::uint16_t operational;
-};
-constexpr JobState jobStates[] = {{"Unknown", 0},   {"Finished", 17},   {"Running", 11},   {"Failure", 5},
-                                  {"Suspended", 1}, {"Terminated", 14}, {"Preempted", 14}, {"Pending", 1}};
-
 // The task's device: each number that is set, after the code of its kind.
 string deviceText(const Addr& device) {
     string text = "JOB";
@@ -67,12 +60,18 @@ void keepStart(View& job) {
 
 } // namespace
 
+const JobState& jobStateOf(EnumTaskState state) {
+    static constexpr JobState states[] = {{"Unknown", 0},   {"Finished", 17},   {"Running", 11},   {"Failure", 5},
+                                          {"Suspended", 1}, {"Terminated", 14}, {"Preempted", 14}, {"Pending", 1}};
+    const auto i = static_cast<std::size_t>(state);
+    return states[i < std::size(states) ? i : 0];
+}
+
 void addJobDetails(const Progress& task) {
     if (task.getType() == taskNone) return;
     const string id =
         std::to_string(task.getDeviceAddr()->getAdapterID()) + "_" + std::to_string(static_cast<std::uint32_t>(task.getTaskID()));
-    const auto status = static_cast<std::size_t>(task.getStatus());
-    const JobState& state = jobStates[status < std::size(jobStates) ? status : 0];
+    const JobState& state = jobStateOf(task.getStatus());
     const std::time_t now = std::time(nullptr);
     string start;
     qor::cim::fwf::CommonFunctions::getUTCStringTimeFromUint64Time(start, static_cast<std::uint64_t>(now));

@@ -1,8 +1,19 @@
 // A view for each task that a controller runs.
 #pragma once
 
+#include <cstdint>
+
+#include "storlib/util/ModelEnums.h"
+
 class Adapter;
 class Progress;
+
+// A task's state in words of CIM.
+struct JobState {
+    const char* text;
+    std::uint16_t operational;
+};
+const JobState& jobStateOf(EnumTaskState state);
 
 void updateLrcInformation(Adapter& adapter);
 void addJobDetails(const Progress& task);

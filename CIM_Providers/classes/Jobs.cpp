@@ -2,6 +2,7 @@
 #include <chrono>
 #include <mutex>
 
+#include "CIM_Providers/cache/JobView.h"
 #include "CIM_Providers/framework/BuiltPlugin.h"
 #include "CIM_Providers/framework/CachedPlugin.h"
 #include "CIM_Providers/framework/OwnAssociation.h"
@@ -61,7 +62,7 @@ void received(_eQOREventType event, const Properties& changed) {
 
 // Where the monitor did not hear how a task ended, its last news must do.
 void completed(const CIMObjectPath& request, Instances& out) {
-    constexpr std::uint16_t nearlyDone = 94, finished = 17, failure = 5;
+    constexpr std::uint16_t nearlyDone = 94;
     const auto monitor = QORRaidEventMonitor::getInstance().getMonitor();
     for (const CIMInstance& ended : endedJobs().all()) {
         const Raw job(ended);
@@ -71,7 +72,8 @@ void completed(const CIMObjectPath& request, Instances& out) {
         Built built({request.getHostName(), request.getNameSpace(), "QOR_CompletedJob"});
         for (const char* name : {"InstanceID", "Name"}) built.key(name, job.text(name).value_or(""));
         for (const char* name : {"TypeAndSubTypeOfOperation", "DeviceTypeAndID"}) built.copy<std::string>(name, job, name);
-        built.add<std::vector<std::uint16_t>>("OperationalStatus", {succeeded ? finished : failure});
+        built.add<std::vector<std::uint16_t>>("OperationalStatus",
+                                              {jobStateOf(succeeded ? taskStateComplete : taskStateFailed).operational});
         built.add<std::string>("JobStatus", succeeded ? "Completed" : "Failed");
         if (const auto start = job.text("StartTime")) built.add<DateAndTime>("StartTime", DateAndTime(*start));
         built.copy<std::uint64_t>("LastTimeOfModification", job, "LastTimeOfModification");

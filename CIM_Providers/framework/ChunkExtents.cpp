@@ -23,8 +23,8 @@ bool canBeBuiltOn(const CIMInstance& chunk) {
     const auto* drive = disk ? objectAt<HardDrive>(*disk) : nullptr;
     if (!drive) return false;
     layout::Plan plan;
-    return layout::plan(limitsOf(*QorRIRInterface::getInstance().getAdapter(disk->controller)), {},
-                        {.level = raidLevelSimpleVolume, .drives = {driveOf(*drive)}}, plan) == layout::kNoError;
+    return layout::plan(limitsOf(*drive->getAdapter()), {}, {.level = raidLevelSimpleVolume, .drives = {driveOf(*drive)}}, plan) ==
+           layout::kNoError;
 }
 
 bool isTaken(const CIMInstance& chunk, std::uint8_t selection) {

@@ -5,6 +5,7 @@
 
 #include "cli/Questions.h"
 #include "cli/ZentFunction.h"
+#include "storlib/os/rir_status.h"
 
 namespace {
 
@@ -55,9 +56,10 @@ private:
             print("\nWARNING: All data%s on the logical devices will be deleted.\n\n", preserve ? "" : " and partitions");
             confirm("");
         }
+        const std::vector<std::uint32_t> asked = ids;
         const Ret result =
             run.library->deleteMultipleLogicalDrives(adapter.getAddr(), ids, preserve ? deletePreservePartitions : deleteForceAll, all);
-        listKept(ids);
+        listKept(result.getAPIReturn() == RIR_STS_NOTHING_TO_DELETE ? asked : ids); // the list is empty then
         if (result.getReturn() != retSuccess) return done(result);
         // The library succeeds also when it left some out. With PRESERVEPARTITION it was asked to, unless they do not exist.
         const auto exists = [&](std::uint32_t id) { return !adapter.isControllersOwn(id) && find<LogicalDrive>(at(adapter, id)); };

@@ -47,6 +47,7 @@ protected:
             {"Q-----Q----", console, "growing: MODIFY", [&] { return command("MODIFY 1 FROM 0 TO 2000 5 0 17 0 18 0 16"); }},
             {"T-----T----", station, "growing: ModifyVD", [&] { return method("ModifyVD", poolView(0), volumeOn({17, 18, 16}, raidLevel5, 1 << 21)); }},
             {"T-----T----", program, "growing: modifyLogicalDrive", [&] { return call(library.modifyLogicalDrive(logical(0), specOn({17, 18, 16}, raidLevel5, 1 << 21))); }},
+            {"T-----T----", program, "growing: increaseLogicalDriveSize", [&] { return call(library.increaseLogicalDriveSize(logical(0), specOn({17, 16}, raidLevel1, 1 << 22).chunks, priorityHigh)); }},
             {"T--------T-", console, "spare: SETSTATE", [&] { return command("SETSTATE 1 DEVICE 0 16 HSP"); }},
             {"T------T-T-", station, "spare: AssignSpares", [&] { return assignTo("GlobalRedundancySet_0"); }},
             {"T------T-T-", program, "spare: createGlobalHotSpare", [&] { return call(library.createGlobalHotSpare(disk)); }},

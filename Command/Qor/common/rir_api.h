@@ -29,7 +29,7 @@ RIR_STATUS RirGetHandleFromIndex(void* handle, std::uint32_t index, void** found
 
 // ---- The controller (controller/info.cpp, controller/properties.cpp, controller/host.cpp) ----
 
-// Asks the firmware for all that can change. What the driver fails to read has its last value.
+// Asks the firmware for all that can change. What it does not tell has its last value.
 void RirGetGeneralInformation2(void* handle, RIR_GENERAL_INFO2* info, std::uint32_t propertiesOnly);
 RIR_STATUS RirGetGeneralInformation2Ex(void* handle, std::uint32_t index, RIR_GENERAL_INFO2* info, std::uint32_t propertiesOnly);
 RIR_STATUS RirStartGetConfig(void* handle); // reads all that can change, and the configuration, for the queries that follow

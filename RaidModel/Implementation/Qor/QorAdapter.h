@@ -45,7 +45,7 @@ public:
     void updatePhysicalDeviceProperties();
 
     // What could not be read is missing from the tree, or has its default. Where something rests on that, `needsRead` asks for it.
-    enum class Unread { other, logicalDrives, spares, preserved, mode };
+    enum class Unread { other, logicalDrives, spares, preserved, mode, count };
     void noteUnread(Unread what, const Ret& failure);
     // Every request of a snapshot passes through here. True: it succeeded. Else it is noted as unread, unless its status is one of the
     // harmless ones: those of a controller that has nothing to tell.
@@ -65,7 +65,7 @@ public:
 
     // ---- May it be taken, changed or erased? (QorAdapterGuards.cpp) ----
 
-    // Each throws what speaks against it, by the last snapshot.
+    // Each throws what speaks against it.
     void needsRead(Unread what) const;
     void needsAllLogicalDrives() const; // else used space looks free, and a member unused
     void needsAll() const;              // whatever there is to read
@@ -73,8 +73,9 @@ public:
     void needsCleanTessel() const;      // no data in the SSD cache that are written nowhere else
     void needsIdleTessel() const;       // nor any to come
 
-    void needsUnmounted(const LogicalDrive& drive) const; // the host does not work with it; one that has failed serves nobody
-    void needsErasable(const LogicalDrive& drive) const;  // all that is on it may go
+    void needsUnmounted(const LogicalDrive& drive) const;  // the host does not work with it; one that has failed serves nobody
+    void needsErasable(const LogicalDrive& drive) const;   // all that is on it may go
+    void needsChangeable(const LogicalDrive& drive) const; // it may get another level, other members, sizes or stripes
 
     // What becomes of a drive: part of a logical drive or of the SSD cache; a spare; initialised, given back, failed or a JBOD; cleared.
     enum class Fate { member, spare, prepared, erased };
@@ -270,7 +271,7 @@ private:
     RIR_TASK_DESCRIPTOR taskOf(std::uint32_t taskID) const; // throws when it does not run
 
     Ret readResult;
-    std::array<Ret, 5> readResults; // by Unread
+    std::array<Ret, std::size_t(Unread::count)> readResults;
     bool isIncomplete = false;
     std::string adapterName;
     std::shared_ptr<QorHandle> handle;

@@ -146,12 +146,14 @@ Ret QorAdapter::changeDrives(AddrCollection& drives, bool uninitialise) {
     const WriteHandle open(*this);
     if (!uninitialise && !getFeature(featMultiInit)) { // one after another
         Ret result;
+        AddrCollection failed;
         const RIR_STORAGE_DEVICE* next = list;
-        std::erase_if(drives, [&](const Addr&) {
+        for (const Addr& drive : drives) {
             const Ret one = apiResult("RirInitStorageDeviceForRir()", RirInitStorageDeviceForRir(open, 1, next++, 0));
+            if (one.getReturn() != retSuccess) failed.addAddr(drive);
             result.keepFirst(one);
-            return one.getReturn() == retSuccess;
-        });
+        }
+        drives = failed;
         return result;
     }
     mustSucceed("RirInitStorageDeviceSetForRir()", RirInitStorageDeviceSetForRir(open, 1, 0, list, &list.count, 0, uninitialise));

@@ -1,5 +1,5 @@
-// What speaks against taking, changing or erasing something, by the last snapshot. Each throws it. What the controller has to be asked for
-// right before a command, the uses of a drive and its tasks, the controller API asks for (inuse.h there).
+// What speaks against taking, changing or erasing something, by the last snapshot and the host; each throws it. For the uses of a physical
+// drive and its tasks the controller API asks the controller once more, right before a command (inuse.h there).
 #include <algorithm>
 
 #include "Command/Qor/common/rir_api.h"
@@ -52,6 +52,16 @@ void QorAdapter::needsErasable(const LogicalDrive& drive) const {
     const bool mayReconfigure = drive.isReconfiguring() || (drive.stateUnread && drive.getTaskInProgress());
     if (mayReconfigure) refused("logical drive that is reconfiguring", RIR_STS_TASK_RUNNING);
     if (drive.getIsTessel()) needsIdleTessel();
+}
+
+void QorAdapter::needsChangeable(const LogicalDrive& drive) const {
+    needsAllLogicalDrives();
+    needsNoPreserved();
+    if (drive.getIsTessel()) return needsIdleTessel();
+    if (std::ranges::none_of(logicalDrives, &LogicalDrive::getIsTessel)) return;
+    if (drive.getTesselSetting() == tesselOn || drive.getTesselWriteCacheSetting() == tesselOn)
+        refused("logical drive with SSD caching", RIR_STS_TESSEL_DIRTY);
+    needsCleanTessel();
 }
 
 // In HBA mode and on an HBA connector all drives are the host's, and nothing is prepared for the controller. A spare may protect further

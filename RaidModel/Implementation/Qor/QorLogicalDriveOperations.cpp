@@ -139,50 +139,7 @@ Ret QorBasicLogicalDrive::identifyDevice(bool on) {
 
 namespace {
 
-// Throws what speaks against any of these changes.
-void needChangeable(const QorBasicLogicalDrive& drive) {
-    const QorAdapter& controller = *drive.getQorAdapter();
-    controller.needsAllLogicalDrives();
-    controller.needsNoPreserved();
-    if (drive.getIsTessel()) return controller.needsIdleTessel();
-    if (std::ranges::none_of(controller.logicalDrives, &LogicalDrive::getIsTessel)) return;
-    if (drive.getTesselSetting() == tesselOn || drive.getTesselWriteCacheSetting() == tesselOn)
-        refused("logical drive with SSD caching", RIR_STS_TESSEL_DIRTY);
-    controller.needsCleanTessel();
-}
-
-} // namespace
-
-Ret QorBasicLogicalDrive::increaseSize(const std::vector<ChunkSpec>& chunks, EnumPriorityLevel priority) {
-    return guarded("QorBasicLogicalDrive::increaseSize()", [&] {
-        if (chunks.empty()) badParam("no members specified", 0);
-        needChangeable(*this);
-        Ret result;
-        RirStorageDeviceArrayGrabber devices(qorAdapter, chunks, &result);
-        if (result.getReturn() != retSuccess) return result;
-        const RIR_CONTAINER_INFO_EXTND& info = *containerRecord->getContainerInfo();
-        const WriteHandle handle(*this);
-        mustSucceed("RirMorphContainer()",
-                    RirMorphContainer(handle, getContainer(), info.extendedType, devices.getNumItems(), devices, 0,
-                                      blocksToBytes(chunks.front().getNumBlocks(), info.blockSize), 0, info.blockSize));
-        if (const RIR_STATUS status = setTaskDelay(handle, *getContainer(), priority); status != RIR_STS_SUCCESS)
-            QorErrorPrintf(__FILE__, __LINE__, "RirContainer(x, x, RIR_CO_SET_DELAY, x), rirStatus=%d", int(status));
-        return result;
-    });
-}
-
-Ret QorBasicLogicalDrive::setStripeSize(EnumStripeSize size) {
-    return guarded("QorBasicLogicalDrive::setStripeSize()", [&] {
-        needChangeable(*this);
-        const RIR_CONTAINER_INFO_EXTND& info = *containerRecord->getContainerInfo();
-        return writeCall(*this, "RirMorphContainer()", [&](void* handle) {
-            return RirMorphContainer(handle, getContainer(), info.extendedType, 0, nullptr, getRirStripeSize(size), 0, 0, info.blockSize);
-        });
-    });
-}
-
-namespace {
-
+// Whether the logical drive already lies on that drive. Its spares have chunks, too.
 bool isMember(const QorBasicLogicalDrive& logicalDrive, const ChunkSpec& chunk) {
     return std::ranges::any_of(logicalDrive.hardDriveChunks, [&](const Chunk* own) {
         return own->getChunkType() != chunkSpare && own->getChannelID() == chunk.getChannelID() &&
@@ -191,12 +148,8 @@ bool isMember(const QorBasicLogicalDrive& logicalDrive, const ChunkSpec& chunk) 
 }
 
 // The controller puts the segment of a new member at the start of its largest free area; a plan that says otherwise is out of date.
-void checkPlace(const QorBasicLogicalDrive& logicalDrive, const ChunkSpec& chunk) {
-    HardDrive* drive = hardDriveAt(*logicalDrive.getQorAdapter(), chunk.getChannelID(), chunk.getDeviceID());
-    if (!drive) refused("RirMorphContainer()", RIR_STS_GENERAL_FAILURE);
-    if (isMember(logicalDrive, chunk)) return;
-    logicalDrive.getQorAdapter()->needsTakeable(*drive, QorAdapter::Fate::member);
-    const FreeSpaceVector free = drive->getFreeSpace();
+void needPlace(HardDrive& drive, const ChunkSpec& chunk) {
+    const FreeSpaceVector free = drive.getFreeSpace();
     if (chunk.getStartBlock() != free.BigFreeStartSector() || chunk.getNumBlocks() > free.BigFreeNumSectors())
         refused("RirMorphContainer(): Mismatch in scheduled configuration spec and the current configuration", RIR_STS_GENERAL_FAILURE);
 }
@@ -222,12 +175,54 @@ void setMorphPriority(void* handle, const tag_RIR_CONTAINER& original, EnumPrior
 
 } // namespace
 
+Ret QorBasicLogicalDrive::increaseSize(const std::vector<ChunkSpec>& chunks, EnumPriorityLevel priority) {
+    return guarded("QorBasicLogicalDrive::increaseSize()", [&] {
+        if (chunks.empty()) badParam("no members specified", 0);
+        qorAdapter->needsChangeable(*this);
+        Ret result;
+        RirStorageDeviceArrayGrabber devices(qorAdapter, chunks, &result);
+        if (result.getReturn() != retSuccess) return result;
+        for (const ChunkSpec& chunk : chunks)
+            if (!isMember(*this, chunk))
+                qorAdapter->needsTakeable(*hardDriveAt(*qorAdapter, chunk.getChannelID(), chunk.getDeviceID()), QorAdapter::Fate::member);
+        const RIR_CONTAINER_INFO_EXTND& info = *containerRecord->getContainerInfo();
+        const WriteHandle handle(*this);
+        mustSucceed("RirMorphContainer()",
+                    RirMorphContainer(handle, getContainer(), info.extendedType, devices.getNumItems(), devices, 0,
+                                      blocksToBytes(chunks.front().getNumBlocks(), info.blockSize), 0, info.blockSize));
+        if (const RIR_STATUS status = setTaskDelay(handle, *getContainer(), priority); status != RIR_STS_SUCCESS)
+            QorErrorPrintf(__FILE__, __LINE__, "RirContainer(x, x, RIR_CO_SET_DELAY, x), rirStatus=%d", int(status));
+        return result;
+    });
+}
+
+Ret QorBasicLogicalDrive::setStripeSize(EnumStripeSize size) {
+    return guarded("QorBasicLogicalDrive::setStripeSize()", [&] {
+        qorAdapter->needsChangeable(*this);
+        const RIR_CONTAINER_INFO_EXTND& info = *containerRecord->getContainerInfo();
+        return writeCall(*this, "RirMorphContainer()", [&](void* handle) {
+            return RirMorphContainer(handle, getContainer(), info.extendedType, 0, nullptr, getRirStripeSize(size), 0, 0, info.blockSize);
+        });
+    });
+}
+
 Ret QorBasicLogicalDrive::modify(const LogicalDriveSpec& spec) {
     return guarded("QorBasicLogicalDrive::modify()", [&] {
         constexpr std::uint32_t typeMirror = 1, typeVolume = 3;
-        needChangeable(*this);
+        qorAdapter->needsChangeable(*this);
         needDistinctMembers(spec);
-        for (const ChunkSpec& chunk : spec.chunks) checkPlace(*this, chunk);
+        std::vector<const RIR_STORAGE_DEVICE_INFO*> members;
+        std::vector<RIR_STORAGE_DEVICE_SPACE> added;
+        for (const ChunkSpec& chunk : spec.chunks) {
+            HardDrive* drive = hardDriveAt(*qorAdapter, chunk.getChannelID(), chunk.getDeviceID());
+            if (!drive) refused("RirMorphContainer()", RIR_STS_GENERAL_FAILURE);
+            members.push_back(needAttachment(*drive, "HardDrive had no RIR attachment").getRirInfo());
+            if (isMember(*this, chunk)) continue;
+            qorAdapter->needsTakeable(*drive, QorAdapter::Fate::member);
+            needPlace(*drive, chunk);
+            added.push_back({members.back()->device, blocksToBytes(chunk.getStartBlock(), spec.blockSize),
+                             blocksToBytes(chunk.getNumBlocks(), spec.blockSize)});
+        }
         const std::uint32_t type = getRirRaidLevel(spec.raidLevel, initBuild);
         if (!type) badParam("invalid RAID level", spec.raidLevel);
         if (spec.chunks.empty()) badParam("no members specified", 0);
@@ -235,15 +230,6 @@ Ret QorBasicLogicalDrive::modify(const LogicalDriveSpec& spec) {
         RirStorageDeviceArrayGrabber devices(qorAdapter, spec.chunks, &result);
         if (result.getReturn() != retSuccess) return result;
 
-        std::vector<const RIR_STORAGE_DEVICE_INFO*> members;
-        std::vector<RIR_STORAGE_DEVICE_SPACE> added;
-        for (const ChunkSpec& chunk : spec.chunks) {
-            const HardDrive* drive = hardDriveAt(*qorAdapter, chunk.getChannelID(), chunk.getDeviceID());
-            members.push_back(needAttachment(*drive, "HardDrive had no RIR attachment").getRirInfo());
-            if (!isMember(*this, chunk))
-                added.push_back({members.back()->device, blocksToBytes(chunk.getStartBlock(), spec.blockSize),
-                                 blocksToBytes(chunk.getNumBlocks(), spec.blockSize)});
-        }
         const WriteHandle handle(*this);
         prepareDrives(handle, members);
         const std::uint64_t size = blocksToBytes(spec.chunks.front().getNumBlocks(), spec.blockSize);

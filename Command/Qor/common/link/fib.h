@@ -14,7 +14,7 @@ struct FSAAPI_CONTEXT;
 void RirInternalSendReceiveFib(FSAAPI_CONTEXT& c, _FIB& fib, std::uint32_t size = fibSize);
 // Sends it once more when the transport fails, and returns the answer.
 _FIB sendWithRetry(FSAAPI_CONTEXT& c, const _FIB& request);
-// Sends a FIB without arguments and returns the record that it answers. None begins as the answer of a firmware that does not know it.
+// Sends a FIB without arguments and returns the record that it answers. None begins with the status of a firmware that does not know it.
 template <class Record>
 Record ask(FSAAPI_CONTEXT& c, FibCommand command) {
     _FIB fib(command);

@@ -2,6 +2,7 @@
 // asks here, right before its command, and names the uses that speak against it:
 //
 //   a member of a new logical drive        none: its free space decides (PCK_ValidateFreeSpace asks)
+//   more space for a volume                useHost, and its free space likewise
 //   a member of one that is changed        useHost | useRemains
 //   a spare                                useMember | useHost
 //   a JBOD                                 useMember | useSpare
