@@ -191,9 +191,10 @@ TEST_F(SickController, IsShownAndRepairedAsFarAsItCanBeRead) {
         EXPECT_EQ(line(repair).value, 0) << repair;
 }
 
-TEST_F(SickController, TakesASettingThatNeedsNothingOfWhatIsUnread) {
+TEST_F(SickController, DoesWhatNeedsNothingOfWhatIsUnread) {
+    ASSERT_EQ(line("SETSTATE 1 DEVICE 0 14 HSP LOGICALDRIVE 0").value, 0);
     answers("500/12", "errno=5"); // the enclosures
-    EXPECT_EQ(line("SETPRIORITY 1 low current").value, 0);
+    for (const char* wanted : {"SETPRIORITY 1 low current", "SETSTATE 1 DEVICE 0 14 RDY"}) EXPECT_EQ(line(wanted).value, 0) << wanted;
 }
 
 TEST_F(SickController, IsToldApartFromAFailedCreationByTheWaitForItsTask) {

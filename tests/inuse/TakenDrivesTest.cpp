@@ -3,7 +3,7 @@
 
 namespace {
 
-// The drive is an SSD, 16. On 17 and 18, which are like it, lies a mirror; 19 is free.
+// The drive is an SSD, 16. On 17 and 18, which are like it, lies a mirror. 19 is free, but for foreign data that no refusal may cost.
 class TakenDrives : public Taken {
 protected:
     TakenDrives() : Taken("empty") {
@@ -44,9 +44,9 @@ protected:
             {"T-----T----", station, "member: CreateVD", [&] { return method("CreateVD", view, volumeOn({16, 19}, raidLevel1)); }},
             {"T-----T----", station, "member: CreateOrModifyStoragePool", [&] { return makePool(); }},
             {"T-----T----", program, "member: createLogicalDrive", [&] { return call(library.createLogicalDrive(here, specOn({16, 19}, raidLevel1), true)); }},
-            {"Q-----Q----", console, "growing: MODIFY", [&] { return command("MODIFY 1 FROM 0 TO 2000 5 0 17 0 18 0 16"); }},
-            {"T-----T----", station, "growing: ModifyVD", [&] { return method("ModifyVD", poolView(0), volumeOn({17, 18, 16}, raidLevel5, 1 << 21)); }},
-            {"T-----T----", program, "growing: modifyLogicalDrive", [&] { return call(library.modifyLogicalDrive(logical(0), specOn({17, 18, 16}, raidLevel5, 1 << 21))); }},
+            {"Q-----Q----", console, "growing: MODIFY", [&] { return command("MODIFY 1 FROM 0 TO 2000 5 0 17 0 18 0 16 0 19"); }},
+            {"T-----T----", station, "growing: ModifyVD", [&] { return method("ModifyVD", poolView(0), volumeOn({17, 18, 16, 19}, raidLevel5, 1 << 21)); }},
+            {"T-----T----", program, "growing: modifyLogicalDrive", [&] { return call(library.modifyLogicalDrive(logical(0), specOn({17, 18, 16, 19}, raidLevel5, 1 << 21))); }},
             {"T-----T----", program, "growing: increaseLogicalDriveSize", [&] { return call(library.increaseLogicalDriveSize(logical(0), specOn({17, 16}, raidLevel1, 1 << 22).chunks, priorityHigh)); }},
             {"T--------T-", console, "spare: SETSTATE", [&] { return command("SETSTATE 1 DEVICE 0 16 HSP"); }},
             {"T------T-T-", station, "spare: AssignSpares", [&] { return assignTo("GlobalRedundancySet_0"); }},
@@ -108,12 +108,12 @@ protected:
 };
 
 TEST_F(TakenDrives, ThroughEveryDoor) {
-    prepare(kinds, {"CREATE 1 LOGICALDRIVE 1000 1 0 17 0 18"});
+    prepare(kinds, {"CREATE 1 LOGICALDRIVE 1000 1 0 17 0 18", "kind 19 3"});
     expectOutcomes(kinds, rows());
 }
 
 TEST_F(TakenDrives, WhateverFails) {
-    prepare(kinds, {"CREATE 1 LOGICALDRIVE 1000 1 0 17 0 18"});
+    prepare(kinds, {"CREATE 1 LOGICALDRIVE 1000 1 0 17 0 18", "kind 19 3"});
     expectRefusalsInSpiteOfFaults(kinds, rows());
 }
 

@@ -70,6 +70,8 @@ void QorAdapter::needsTakeable(const HardDrive& drive, Fate fate) const {
     needsRead(Unread::mode);
     if (fate == Fate::member || fate == Fate::spare) needsRead(Unread::spares);
     if (fate == Fate::member && drive.getSpareType() != spareNone) refused("spare as a member", RIR_STS_DEVICE_CONFIGURED);
+    const bool isPooled = getFeature(featTesselSupport) && drive.IsTesselAssigned();
+    if (fate == Fate::member && isPooled) refused("drive of the SSD cache as a member", RIR_STS_DEVICE_CONFIGURED);
     const bool onHbaConnector = drive.getState() == driveRawVantix, inHbaMode = functionalMode == modeHBA;
     const bool mayBeTaken = fate == Fate::erased || (fate == Fate::prepared && !inHbaMode);
     if (drive.isHostsOwn() && (onHbaConnector || !mayBeTaken)) refused("drive of the host", RIR_STS_DEVICE_CONFIGURED);

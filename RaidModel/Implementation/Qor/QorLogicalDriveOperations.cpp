@@ -147,6 +147,11 @@ bool isMember(const QorBasicLogicalDrive& logicalDrive, const ChunkSpec& chunk) 
     });
 }
 
+void needNewMember(const QorAdapter& controller, const HardDrive& drive) {
+    if (drive.isJBOD()) refused("JBOD as a new member", RIR_STS_DEVICE_CONFIGURED); // it may only become a volume of its own
+    controller.needsTakeable(drive, QorAdapter::Fate::member);
+}
+
 // The controller puts the segment of a new member at the start of its largest free area; a plan that says otherwise is out of date.
 void needPlace(HardDrive& drive, const ChunkSpec& chunk) {
     const FreeSpaceVector free = drive.getFreeSpace();
@@ -183,8 +188,7 @@ Ret QorBasicLogicalDrive::increaseSize(const std::vector<ChunkSpec>& chunks, Enu
         RirStorageDeviceArrayGrabber devices(qorAdapter, chunks, &result);
         if (result.getReturn() != retSuccess) return result;
         for (const ChunkSpec& chunk : chunks)
-            if (!isMember(*this, chunk))
-                qorAdapter->needsTakeable(*hardDriveAt(*qorAdapter, chunk.getChannelID(), chunk.getDeviceID()), QorAdapter::Fate::member);
+            if (!isMember(*this, chunk)) needNewMember(*qorAdapter, *hardDriveAt(*qorAdapter, chunk.getChannelID(), chunk.getDeviceID()));
         const RIR_CONTAINER_INFO_EXTND& info = *containerRecord->getContainerInfo();
         const WriteHandle handle(*this);
         mustSucceed("RirMorphContainer()",
@@ -218,7 +222,7 @@ Ret QorBasicLogicalDrive::modify(const LogicalDriveSpec& spec) {
             if (!drive) refused("RirMorphContainer()", RIR_STS_GENERAL_FAILURE);
             members.push_back(needAttachment(*drive, "HardDrive had no RIR attachment").getRirInfo());
             if (isMember(*this, chunk)) continue;
-            qorAdapter->needsTakeable(*drive, QorAdapter::Fate::member);
+            needNewMember(*qorAdapter, *drive);
             needPlace(*drive, chunk);
             added.push_back({members.back()->device, blocksToBytes(chunk.getStartBlock(), spec.blockSize),
                              blocksToBytes(chunk.getNumBlocks(), spec.blockSize)});
