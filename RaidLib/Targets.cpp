@@ -28,7 +28,7 @@ std::string identityOf(const Adapter& controller) {
 
 bool isSame(const Adapter& known, const Adapter& present) { return identityOf(known) == identityOf(present); }
 
-Arrangement arrangementOf(Adapter& controller) {
+Arrangement arrangementOf(Adapter& controller, const std::set<Addr>& named) {
     const std::string identity = identityOf(controller);
     Arrangement places;
     places[controller.getAddr()].add(identity);
@@ -40,6 +40,7 @@ Arrangement arrangementOf(Adapter& controller) {
         Facts& facts = places[drive->getAddr()];
         facts.add(identity, drive->getSerialNumber());
         if (drive->isJBOD()) facts.add(identity, "JBOD");
+        if (named.contains(drive->getAddr())) facts.add(identity, "spare", drive->getSpareType());
         for (const std::uint32_t user : usersOf(*drive)) facts.add(identity, "used by", user);
     }
     return places;

@@ -4,6 +4,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -26,6 +27,7 @@ struct Run {
     const CommandRow* command = nullptr;
     std::unique_ptr<StorLibPlugin> library = nullptr;
     std::vector<RefSystem> earlier = {};     // snapshots from before, for the objects that the command still holds
+    std::set<Addr> named = {};               // what the command has looked up: its questions are about this
     Ret unread = {};                         // why the snapshot shows only a part of the controllers that the command works on
     std::map<std::uint32_t, bool> busy = {}; // which of them have tasks, as far as somebody asked
     std::optional<Ret> returnCodes = {};     // of the library calls: the first failure, else the last result

@@ -9,6 +9,7 @@
 #include "storlib/util/StorTypes.h"
 
 RaidObject* ZentFunction::object(const Addr& address) const {
+    run.named.insert(address);
     System* system = run.library->getSystem();
     return system ? system->getObject(address) : nullptr;
 }
@@ -175,7 +176,7 @@ void ZentFunction::needSameArrangement() {
         if (!present) throw Stop{done(taken.getReturn() != retSuccess ? taken : Ret(retFailure))};
         const Ret read = readResult(*present);
         if (readResult(*known).getReturn() == retSuccess && read.getReturn() != retSuccess) throw Stop{done(read)};
-        if (arrangementOf(*known) != arrangementOf(*present))
+        if (arrangementOf(*known, run.named) != arrangementOf(*present, run.named))
             refuse("\nDrives or logical devices of controller %u have changed since the question was asked. Please check and repeat.\n",
                    present->getAdapterID() + 1);
         run.unread.keepFirst(read);

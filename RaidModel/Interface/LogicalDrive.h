@@ -143,6 +143,8 @@ public:
     static constexpr char openOnHost[] = "the host";
     bool mayBeMounted() const { return unixMountPoint == "empty" || unixMountPoint == "unknown"; } // nobody can tell
     bool isMounted() const { return unixMountPoint != "none" && !mayBeMounted(); }
+    // Whether the host may still want what is on it. Nobody can read the partitions of one that has failed.
+    bool mayHoldData() const { return isMounted() || (hasPartition != partitionNo && (mayBeMounted() || state != logicalFailed)); }
     std::uint32_t getBadBlockCount() const { return badBlockCount; }
     std::int32_t getRaid5EEState() const { return raid5EEState; }
     bool isLocked() const { return locked; }

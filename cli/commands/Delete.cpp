@@ -79,7 +79,7 @@ private:
         for (const std::uint32_t id : ids) {
             print("\n");
             const LogicalDrive* drive = find<LogicalDrive>(at(adapter, id));
-            if (drive && preserve && isInUse(*drive)) {
+            if (drive && preserve && (drive->isReconfiguring() || drive->mayHoldData())) {
                 kept.push_back(id);
             } else if (canGo(adapter, id, drive) && agreedToDelete(*drive)) {
                 if (!deleted(run.library->deleteLogicalDrive(drive->getAddr()))) break;
@@ -92,10 +92,6 @@ private:
     void listKept(std::vector<std::uint32_t> ids) {
         std::ranges::sort(ids);
         for (const std::uint32_t id : ids) print("Could not delete logical device %u.\n", id);
-    }
-
-    static bool isInUse(const LogicalDrive& drive) {
-        return drive.isReconfiguring() || drive.isMounted() || drive.getHasPartition() != partitionNo;
     }
 
     // When not, a line has said why.

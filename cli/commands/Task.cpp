@@ -276,6 +276,7 @@ private:
             const bool free = raw || (drive->getState() == driveReady && !isPooled(adapter, *drive));
             if (force || free) {
                 drives.addAddr(drive->getAddr());
+                run.named.insert(drive->getAddr());
                 someInUse |= raw || !free; // the host may work on a raw drive
             } else {
                 someNotReady = true;

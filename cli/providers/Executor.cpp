@@ -16,6 +16,7 @@ using Clock = std::chrono::steady_clock;
 // A question that a caller got back, and how everything was arranged then. The answer is the same line without a question.
 struct Question {
     std::vector<std::string> words; // without passwords
+    std::set<Addr> named;
     Arrangement arrangement;
     Clock::time_point asked = Clock::now();
 };
@@ -48,10 +49,10 @@ private:
     std::deque<Question> open;
 } questions;
 
-Arrangement arrangementNow(const Run& run) {
+Arrangement arrangementNow(const Run& run, const std::set<Addr>& named) {
     Arrangement all;
     if (System* system = run.library->getSystem())
-        for (Adapter* controller : each<Adapter>(system, false)) all.merge(arrangementOf(*controller));
+        for (Adapter* controller : each<Adapter>(system, false)) all.merge(arrangementOf(*controller, named));
     return all;
 }
 
@@ -59,7 +60,7 @@ Arrangement arrangementNow(const Run& run) {
 bool mayRun(Run& run, const std::vector<std::string>& words) {
     if (run.prompt && run.inputWarningFlag) return true;
     const std::optional<Question> answered = questions.take(words);
-    if (!answered || answered->arrangement == arrangementNow(run)) return true;
+    if (!answered || answered->arrangement == arrangementNow(run, answered->named)) return true;
     run.out.write("\nDrives or logical devices have changed since the question was asked, or cannot be read. Please check and repeat.\n");
     return false;
 }
@@ -83,7 +84,7 @@ Answer executeCommand(std::vector<std::string> words, bool warningFlag, const st
         say("Invoking executeOrShowHelp");
         const std::vector<std::string> masked = maskedWords(run.words);
         const int code = mayRun(run, masked) ? executeOrShowHelp(run) : int{cmdAborted};
-        if (run.outputWarningFlag == warningQuestion) questions.add({masked, arrangementNow(run)});
+        if (run.outputWarningFlag == warningQuestion) questions.add({masked, run.named, arrangementNow(run, run.named)});
         say(formatted("Completed executeOrShowHelp, rc = %d", code));
         answer.value = processReturnCode(run, code);
     }

@@ -49,7 +49,7 @@ protected:
 } // namespace
 
 TEST_F(PartitionsTest, TheListShowsEachDriveInTheOrderOfItsBlocks) {
-    const auto elements = CT_GetSortedPartitionList(context());
+    const auto elements = CT_GetSortedPartitionList(context()).elements;
     const auto count = [&](std::uint32_t kind) { return std::ranges::count(elements, kind, &RIR_PARTITION_CACHE_ELEMENT::kind); };
     EXPECT_EQ(elements.size(), 22U);
     EXPECT_EQ(count(kindBTH), 9);

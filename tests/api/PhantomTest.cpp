@@ -76,6 +76,18 @@ TEST_F(Phantoms, OfALegLackTheDrivesOfThatLeg) {
     EXPECT_EQ(leg->members[1].device.target, 19U);
 }
 
+TEST_F(Phantoms, KeepTheirNumberWhateverTheirDriveServesNow) {
+    does({"phantom", "1"}); // on 10, 11 and 12
+    uvosim::controller().drive[2].info.flags[0] |= QORIO_PHYDEV_INFO_S::globalSpare;
+    for (const std::uint32_t target : {11, 12}) {
+        const RIR_STORAGE_DEVICE member = spaceAt(target, 0, 0).device;
+        ASSERT_EQ(RirInitStorageDeviceForRir(handle, 1, &member, 0), 1U);
+    }
+    tag_RIR_CONTAINER made{};
+    EXPECT_EQ((NewDrive{.type = 3, .members = {spaceAt(14, 128, 204800), spaceAt(15, 128, 204800)}}.create(handle, &made)), 1U);
+    EXPECT_EQ(made.number, 3U);
+}
+
 TEST_F(Phantoms, MissingDrivesAreListedOnceByTheirHandles) {
     const auto missing = [&] {
         std::vector<std::uint32_t> handles;

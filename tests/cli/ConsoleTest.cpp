@@ -106,6 +106,7 @@ TEST_F(ConsoleTest, ActsOnWhatWasAskedAbout) {
     } cases[] = {
         {"TASK START 1 DEVICE 0 14 clear", run("CREATE 1 LOGICALDRIVE 100 0 0 14 0 15"), run("DELETE 1 LOGICALDRIVE 3")},
         {"TASK START 1 DEVICE 0 14 clear", run("CREATE 1 JBOD 0 14"), run("DELETE 1 JBOD 0 14")},
+        {"TASK START 1 DEVICE 0 14 clear", run("SETSTATE 1 DEVICE 0 14 HSP"), run("SETSTATE 1 DEVICE 0 14 RDY")},
         {"DELETE 1 LOGICALDRIVE 1", mount("/dev/sdb /data ext4 rw 0 0\n"), mount("")},
     };
     out.sitDown([] {});

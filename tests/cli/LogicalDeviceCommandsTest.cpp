@@ -414,6 +414,9 @@ TEST_F(DeletionOneByOne, FailsWhenADeviceIsPassedOver) {
     expectFailed("DELETE 1 LOGICALDRIVE 1 5", "Deleting: logical device 1 (\"b\")\n\nLogical device 5 does not exist.\n");
     createSecond();
     expectDone("DELETE 1 LOGICALDRIVE ALL PRESERVEPARTITION", "Deleting: logical device 1 (\"b\")\nCould not delete logical device 0.\n");
+    write("/etc/mtab", "");
+    for (const char* member : {"8", "9"}) does({"fail", member});
+    expectDone("DELETE 1 LOGICALDRIVE ALL PRESERVEPARTITION", "Deleting: logical device 0 (\"BOOT\")\n"); // nothing is left to preserve
 }
 
 } // namespace

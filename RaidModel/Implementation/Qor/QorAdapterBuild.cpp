@@ -273,7 +273,7 @@ void QorAdapter::buildPhysAndConnectors() {
     std::uint32_t size = 0;
     if (!(rirSupportedOptions2 & SUPP_CONNECTOR_MAP) || !ask("RirGetConnectorMapSize()", RirGetConnectorMapSize(open, &size)) || !size)
         return;
-    std::vector<std::uint8_t> map(size);
+    std::vector<std::uint8_t> map(largeFibSize); // room for any: it may have grown since
     if (!ask("RirGetConnectorMap()", RirGetConnectorMap(open, map.data()))) return;
     const auto head = take<ConnectorMapHead>(map);
     const std::size_t connectorsAt = sizeof head + head.devices * sizeof(rir_dev_info_struct);

@@ -269,15 +269,6 @@ bool QorAdapter::isSSD(const ChunkSpec& chunk) {
     return drive && drive->isInstanceOf(QorHardDrive::kClass.name) && drive->IsNonSpinning();
 }
 
-namespace {
-
-// Whether the host may still want what is on the drive.
-bool mayHoldData(const LogicalDrive& drive) {
-    return drive.isMounted() || (drive.getHasPartition() != partitionNo && (drive.mayBeMounted() || drive.getState() != logicalFailed));
-}
-
-} // namespace
-
 Ret QorAdapter::deleteMultipleLogicalDrives(std::vector<std::uint32_t>& ids, EnumDeleteAllLDForceOption forceOption, bool deleteAll) {
     return guarded("QorAdapter::deleteMultipleLogicalDrives", [&] {
         constexpr std::uint32_t mostInRequest = 256;
@@ -286,7 +277,7 @@ Ret QorAdapter::deleteMultipleLogicalDrives(std::vector<std::uint32_t>& ids, Enu
             refused("Invalid forceOption passed in deleteMultipleLogicalDrives()", RIR_STS_INVALID_FORCE_OPTION);
         if (deleteAll || forceOption == deletePreservePartitions) needsAllLogicalDrives();
         const auto isKept = [&](const LogicalDrive& drive) {
-            if (forceOption == deletePreservePartitions && mayHoldData(drive)) return true;
+            if (forceOption == deletePreservePartitions && drive.mayHoldData()) return true;
             return guarded("QorAdapter::needsErasable", [&] { needsErasable(drive); }).getReturn() != retSuccess;
         };
 

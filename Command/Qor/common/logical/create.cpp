@@ -186,7 +186,7 @@ bool CT_PhantomOrRealExists(FSAAPI_CONTEXT& c, std::uint32_t number, bool localO
     const RirApiEntryExit trace("CT_PhantomOrRealExists");
     if (CT_CheckConflicts(c, number)) return true;
     const auto cache = CT_UpdateCache(c);
-    return std::ranges::any_of(cache->elements, [&](const RIR_PARTITION_CACHE_ELEMENT& element) {
+    const auto names = [&](const RIR_PARTITION_CACHE_ELEMENT& element) {
         const Partition& p = element.partition;
         if (element.kind == kindSPC || element.kind == kindDSP || liesOnLogicalDrive(p) || (localOnly && !LOCAL_ATTACHED(element)))
             return false;
@@ -195,7 +195,9 @@ bool CT_PhantomOrRealExists(FSAAPI_CONTEXT& c, std::uint32_t number, bool localO
         std::uint32_t found = 0;
         if (uid != 0) attempt([&] { found = CT_GetContainerUIDFromPartition(c, p, 0); });
         return uid != 0 && found == uid;
-    });
+    };
+    const bool isForNew = uid == 0; // else for the one that is to be deleted, which the list alone can tell
+    return std::ranges::any_of(cache->elements, names) || (isForNew && std::ranges::any_of(cache->unlisted, names));
 }
 
 std::vector<std::uint32_t> freeNumbers(FSAAPI_CONTEXT& c, bool fromTop, bool localOnly, std::size_t count) {

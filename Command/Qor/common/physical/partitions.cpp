@@ -45,7 +45,7 @@ public:
     ListBuilder(FSAAPI_CONTEXT& c, const RirApiEntryExit& trace, bool lastTry) : c_(c), trace_(trace), lastTry_(lastTry) {}
 
     // Nothing when two partitions are at the same place, as while a mirror is made.
-    std::optional<Elements> build() {
+    std::optional<RIR_PARTITION_CACHE> build() {
         const std::uint32_t age = CT_GetConfigAge(c_);
         readTable();
         const std::uint32_t slices = CT_GetSliceCount(c_);
@@ -58,7 +58,7 @@ public:
         listVirtual();
         trimFreeSpace();
         joinPairs();
-        return std::move(list_);
+        return RIR_PARTITION_CACHE{std::move(list_), std::move(unlisted_), {}};
     }
 
 private:
@@ -96,7 +96,10 @@ private:
     // False when the whole list must be made again.
     bool listSlice(std::uint32_t slice, bool dead) {
         const SliceDetails details = CT_GetSliceInfo(c_, slice);
-        if (details.kind != sliceInitialised) return true;
+        if (details.kind != sliceInitialised) {
+            std::ranges::copy(sortedOn(slice), std::back_inserter(unlisted_));
+            return true;
+        }
         const std::uint64_t end = details.size + dataStart;
         const auto addFree = [&](std::uint64_t from, std::uint64_t to) {
             Partition space{};
@@ -217,7 +220,7 @@ private:
     const RirApiEntryExit& trace_;
     const bool lastTry_;
     Elements found_; // both tables, with slice numbers for drives
-    Elements list_;
+    Elements list_, unlisted_;
 };
 
 std::vector<tag_RIR_CONTAINER> findUids(FSAAPI_CONTEXT& c, const Elements& elements) {
@@ -242,7 +245,7 @@ std::vector<tag_RIR_CONTAINER> findUids(FSAAPI_CONTEXT& c, const Elements& eleme
 
 } // namespace
 
-std::vector<RIR_PARTITION_CACHE_ELEMENT> CT_GetSortedPartitionList(FSAAPI_CONTEXT& c) {
+RIR_PARTITION_CACHE CT_GetSortedPartitionList(FSAAPI_CONTEXT& c) {
     const RirApiEntryExit trace("2TB: CT_GetSortedPartitionList");
     constexpr int retries = 5;
     for (int retry = 0;; ++retry) {
@@ -262,8 +265,7 @@ std::shared_ptr<const RIR_PARTITION_CACHE> CT_UpdateCache(FSAAPI_CONTEXT& c) {
         if (kept.list) return kept.list;
         changes = kept.changes;
     }
-    auto cache = std::make_shared<RIR_PARTITION_CACHE>();
-    cache->elements = CT_GetSortedPartitionList(c);
+    auto cache = std::make_shared<RIR_PARTITION_CACHE>(CT_GetSortedPartitionList(c));
     cache->uids = findUids(c, cache->elements);
     cache->controllerSerial = c.serial();
     std::lock_guard lock(kept.mutex);
@@ -317,7 +319,7 @@ RIR_STATUS RirGetSortedPartitionList(void* handle, std::uint32_t* count, RIR_PAR
     return entry<Gate::None>("RirGetSortedPartitionList", handle, [&](FSAAPI_CONTEXT& c) {
         checkMode(c, Gate::ReadPauseOk);
         if (!count || !list) throw RIR_STS_BAD_PARAMETER;
-        const Elements elements = CT_GetSortedPartitionList(c);
+        const Elements elements = CT_GetSortedPartitionList(c).elements;
         const std::size_t size = elements.size() * sizeof(Element);
         void* copy = size != 0 ? std::malloc(size) : nullptr;
         if (size != 0 && !copy) throw RIR_STS_OUT_OF_MEMORY;

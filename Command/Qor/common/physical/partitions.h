@@ -29,7 +29,8 @@ enum PartitionKind : std::uint32_t {
 // The sorted list at one moment, never changed once it is made. Keep the pointer while walking.
 struct RIR_PARTITION_CACHE {
     std::vector<RIR_PARTITION_CACHE_ELEMENT> elements;
-    std::vector<tag_RIR_CONTAINER> uids; // of the configured logical drives that the elements name
+    std::vector<RIR_PARTITION_CACHE_ELEMENT> unlisted; // on drives whose space is not for logical drives, as a spare's
+    std::vector<tag_RIR_CONTAINER> uids;               // of the configured logical drives that the elements name
     std::uint32_t controllerSerial = 0;
 
     // Entries of this controller: those in its table, whatever serial number it has written into them, and others with the one it goes by.
@@ -55,7 +56,7 @@ struct RIR_PARTITION_CACHE {
 
 // The present list, made anew when the configuration changed.
 std::shared_ptr<const RIR_PARTITION_CACHE> CT_UpdateCache(FSAAPI_CONTEXT& c);
-std::vector<RIR_PARTITION_CACHE_ELEMENT> CT_GetSortedPartitionList(FSAAPI_CONTEXT& c);
+RIR_PARTITION_CACHE CT_GetSortedPartitionList(FSAAPI_CONTEXT& c); // made anew, without UIDs
 
 // The UID that the present list has for a logical drive; 0 without a list or an entry. Sends nothing.
 std::uint32_t CT_CachedUid(FSAAPI_CONTEXT& c, std::uint32_t number);
