@@ -42,12 +42,6 @@ bool initializeInVantixEnable(Adapter& adapter) {
     return usable < adapter.getLimit(limitRaidCapableDrives);
 }
 
-bool isDriveInTransistMode(const Adapter& adapter, const HardDrive& drive) {
-    return adapter.getFeature(featVantixSupport) != 0 && std::ranges::any_of(drive.getConnectorIDVec(), [&](std::int32_t connector) {
-               return adapter.isConnectorInTransitMode(connector);
-           });
-}
-
 bool controllerHasRAIDConnector(const Adapter& adapter) {
     for (std::int32_t i = 0; i < adapter.getNumberOfConnectors(); ++i)
         if (adapter.getConnectorFuncMode(static_cast<std::uint32_t>(i)) == connectorRaidExposeRaw && !adapter.isConnectorInTransitMode(i))

@@ -22,9 +22,8 @@ bool isSas(const PhysicalDevice& device);
 bool isAsleep(const HardDrive& drive);    // slowed down or powered off
 bool isPreserved(const Adapter& adapter); // it holds cached data of logical devices that are away
 
-bool hasTasks(Run& run, Adapter& adapter);                                  // asks once; else true when it does not tell
-bool initializeInVantixEnable(Adapter& adapter);                            // the controller can take another drive
-bool isDriveInTransistMode(const Adapter& adapter, const HardDrive& drive); // a connector of it changes its mode
+bool hasTasks(Run& run, Adapter& adapter);       // asks once; else true when it does not tell
+bool initializeInVantixEnable(Adapter& adapter); // the controller can take another drive
 bool controllerHasRAIDConnector(const Adapter& adapter);
 LogicalDrive* GetTessel(Adapter& adapter); // the SSD cache device with the lowest number; null: none
 

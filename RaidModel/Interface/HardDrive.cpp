@@ -182,6 +182,11 @@ SpareFit HardDrive::fitAsSpare(const LogicalDrive& logicalDrive) const {
     return SpareFit::good;
 }
 
+bool HardDrive::isInTransit() const {
+    return adapter &&
+           std::ranges::any_of(connectorIDVec, [&](std::int32_t connector) { return adapter->isConnectorInTransitMode(connector); });
+}
+
 Ret HardDrive::getProgress(ProgressCollection& list) { return list.addTaskOf(*this); }
 
 void HardDrive::addAssignedLogical(LogicalDrive* logicalDrive) {

@@ -62,7 +62,7 @@ private:
         print("%s", ret.getReturn() == retSuccess ? "The logical device has been swapped.\n"
                                                     "You should verify the logical drive ordering using GETCONFIG.\n\n"
                                                   : "The logical device could not be swapped.\n");
-        return ret.getReturn() == retSuccess ? cmdCompleted : cmdFailed;
+        return done(ret);
     }
 
     int setDrive(Adapter& adapter, Words& words) {

@@ -23,7 +23,7 @@ struct Drive { // one candidate
     std::uint32_t channel = 0, device = 0, enclosure = kUnset, state = 0, interfaceType = 0, blockSize = smallBlock;
     std::uint32_t segments = 0, children = 0; // `Chunk` children: the segments, all
     std::uint64_t usable = 0;
-    bool busy = false, jbod = false, pooled = false; // a task runs on it; it belongs to the SSD cache pool
+    bool busy = false, jbod = false, pooled = false; // a task runs on it, or its mode changes; it belongs to the SSD cache pool
     std::vector<Area> free;
 };
 

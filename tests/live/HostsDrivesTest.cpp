@@ -192,6 +192,20 @@ TEST_F(HostsDrives, AreLeftToItOnAnHbaConnector) {
     EXPECT_EQ(turnConnector1().getAPIReturn(), RIR_STS_DEVICE_CONFIGURED) << "a spare is on it";
     ASSERT_EQ(library.deleteHotSpare(drive(14)), Ret());
     EXPECT_EQ(turnConnector1(), Ret());
+    renew();
+    const std::vector<Operation> lasting = {
+        {"member", [&] { return create(specOf(raidLevelSimpleVolume, {14})); }},
+        {"spare", [&] { return library.createGlobalHotSpare(drive(14)); }},
+    };
+    expectRefused(lasting, "an HBA connector after the restart", RIR_STS_DEVICE_CONFIGURED);
+    answers("708", "errno=5");
+    library.getSystemConfig();
+    expectRefused(lasting, "nobody knows", RIR_STS_UX_IOCTL_FAILED);
+    answersAgain();
+    renew();
+    EXPECT_EQ(library.setConnectorFunctionalMode(Addr(0), 0xFFFF), Ret());
+    renew();
+    EXPECT_FALSE(controller().isConnectorInTransitMode(1)) << "taken back";
     EXPECT_EQ(library.setFunctionalMode(Addr(0), modeRaidHideRaw).getReturn(), retNotSupported) << "there is a mode for each connector";
     driveAt(14).state = driveRawVantix; // as after the restart
     expectRefused(operations, "HBA connector", RIR_STS_DEVICE_CONFIGURED);

@@ -88,9 +88,13 @@ TEST_F(LogicalDriveChange, NamesThatAreTooLongAreRefused) {
 }
 
 TEST_F(LogicalDriveChange, StripeSizeLevelAndMembers) {
-    EXPECT_EQ(library.setStripeSize(logical(1), EnumStripeSize(64)), Ret());
-    finishTasks();
-    EXPECT_EQ(logicalDrive(1).getStripeSize(), 64);
+    for (const std::uint32_t number : {1, 2}) {
+        EXPECT_EQ(library.setStripeSize(logical(number), EnumStripeSize(64)), Ret());
+        renew();
+        EXPECT_EQ(controller().getReadResult(), Ret()) << "meanwhile two drives lie on the same";
+        finishTasks();
+        EXPECT_EQ(logicalDrive(number).getStripeSize(), 64);
+    }
 
     does({"kind", "14", "0"}); // as a new drive is
     renew();
@@ -146,13 +150,17 @@ TEST_F(LogicalDriveChange, LostMembersShowInTheState) {
     renew();
     EXPECT_TRUE(logicalDrive(1).isForcedOnline());
     EXPECT_EQ(logicalDrive(1).getState(), logicalOptimal);
-    EXPECT_EQ(library.setLogicalDriveState(logical(2), logicalOptimal, EnumLogicalDeviceFOCmd(0), 0), Ret()) << "one of its legs is sound";
+    const auto restore = [&] { return library.setLogicalDriveState(logical(2), logicalOptimal, EnumLogicalDeviceFOCmd(0), 0); };
+    EXPECT_EQ(restore().getAPIReturn(), RIR_STS_ALREADY_ONLINE) << "the lost member holds old data";
+    does({"insert", "16"});
+    does({"fail", "17"});
+    renew();
+    EXPECT_EQ(restore(), Ret()) << "one of its legs is sound";
 }
 
 TEST_F(LogicalDriveChange, ALegThatStaysDownIsNoSuccess) {
     constexpr char restoreContainer[] = "500/2/120";
-    does({"fail", "16"});
-    does({"fail", "18"});
+    for (const char* member : {"16", "17", "18", "19"}) does({"fail", member});
     renew();
     does({"override", restoreContainer, "times=1", "w2=3"});
     EXPECT_EQ(library.setLogicalDriveState(logical(2), logicalOptimal, EnumLogicalDeviceFOCmd(0), 0).getReturn(), retApiError);

@@ -270,18 +270,19 @@ void QorAdapter::buildPhysAndConnectors() {
         controllerSASPhyInfo.push_back(phy);
     }
 
+    if (!(rirSupportedOptions2 & SUPP_CONNECTOR_MAP)) return;
+    const Unread what = getFeature(featVantixSupport) ? Unread::mode : Unread::other; // each connector may have its own mode
     std::uint32_t size = 0;
-    if (!(rirSupportedOptions2 & SUPP_CONNECTOR_MAP) || !ask("RirGetConnectorMapSize()", RirGetConnectorMapSize(open, &size)) || !size)
-        return;
+    if (!ask("RirGetConnectorMapSize()", RirGetConnectorMapSize(open, &size), {}, what) || !size) return;
     std::vector<std::uint8_t> map(largeFibSize); // room for any: it may have grown since
-    if (!ask("RirGetConnectorMap()", RirGetConnectorMap(open, map.data()))) return;
+    if (!ask("RirGetConnectorMap()", RirGetConnectorMap(open, map.data()), {}, what)) return;
     const auto head = take<ConnectorMapHead>(map);
     const std::size_t connectorsAt = sizeof head + head.devices * sizeof(rir_dev_info_struct);
     numberOfConnectors = head.connectors;
 
     QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE properties{};
     _CONNECTOR_VANTIX_INFO_STRUCT modes{0xFFFFFFFF, 0, 0xFFFFFFFF, 0};
-    const bool known = ask("RirGetAdapterProperties()", RirGetAdapterProperties(open, &properties));
+    const bool known = ask("RirGetAdapterProperties()", RirGetAdapterProperties(open, &properties), {}, what);
     if (known && properties.valid(lanesInUse) && properties.valid(lanesPossible))
         modes = {properties.value(236, 4), properties.value(240, 4), properties.value(232, 4), properties.value(244, 4)};
 

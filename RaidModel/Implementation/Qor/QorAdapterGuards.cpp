@@ -68,7 +68,10 @@ void QorAdapter::needsChangeable(const LogicalDrive& drive) const {
 // logical drives, but is no place for their data.
 void QorAdapter::needsTakeable(const HardDrive& drive, Fate fate) const {
     needsRead(Unread::mode);
-    if (fate == Fate::member || fate == Fate::spare) needsRead(Unread::spares);
+    if (fate == Fate::member || fate == Fate::spare) {
+        needsRead(Unread::spares);
+        if (drive.isInTransit()) refused("drive on a connector that changes its mode", RIR_STS_DEVICE_CONFIGURED);
+    }
     if (fate == Fate::member && drive.getSpareType() != spareNone) refused("spare as a member", RIR_STS_DEVICE_CONFIGURED);
     const bool isPooled = getFeature(featTesselSupport) && drive.IsTesselAssigned();
     if (fate == Fate::member && isPooled) refused("drive of the SSD cache as a member", RIR_STS_DEVICE_CONFIGURED);

@@ -85,8 +85,8 @@ Ret QorAdapter::setPerformanceMode(EnumPerformanceMode mode) {
 }
 
 Ret QorAdapter::setConnectorFunctionalMode(std::uint32_t mask) {
-    // A caller that hands back the mode that a connector shows wants no change: lanes that are changing go on to their new mode. A
-    // connector that nothing is plugged into shows HBA mode, whatever its lanes are in.
+    // A caller that names the mode that a connector has, or gets with the restart, wants no change, even where some lanes differ. One that
+    // nothing is plugged into shows HBA mode, whatever its lanes are in.
     return guarded("QorAdapter::setConnectorFunctionalMode()", [&] {
         constexpr std::uint32_t propertiesOnly = 1, connectors = 8;
         needs(featVantixSupport);
@@ -99,8 +99,9 @@ Ret QorAdapter::setConnectorFunctionalMode(std::uint32_t mask) {
         const std::uint32_t inUse = now.value(rowsOf(lanesInUse).front().offset, 4), next = inUse ^ now.value(lanesInTransit, 4);
         std::uint32_t lanes = mask;
         for (std::uint32_t i = 0; i < connectors; ++i) {
-            const std::uint32_t own = 0xFU << 4 * i, shown = getConnectorFuncMode(i) == connectorRaidExposeRaw ? own : 0;
-            if ((mask & own) == shown) lanes = (lanes & ~own) | (next & own);
+            const std::uint32_t own = 0xFU << 4 * i;
+            const bool isEmpty = getConnectorFuncMode(i) == connectorHBA && (inUse & own);
+            if ((mask & own) == (next & own && !isEmpty ? own : 0)) lanes = (lanes & ~own) | (next & own);
         }
         // To take back a change that waits for the restart is no change.
         const std::uint32_t changed = (lanes ^ next) & (lanes ^ inUse);

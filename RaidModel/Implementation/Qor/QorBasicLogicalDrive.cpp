@@ -114,7 +114,8 @@ QorBasicLogicalDrive::~QorBasicLogicalDrive() = default;
 
 QorLogicalDriveInfo* QorBasicLogicalDrive::claimMember(const QorLogicalDriveInfo& record, std::uint32_t i) const {
     QorLogicalDriveInfo* const member = qorAdapter->getLogicalInfoByContainerNum(record.getRirPartition(i)->container().number);
-    return member && member->claim() ? member : nullptr;
+    constexpr std::uint32_t oldForm = 2;
+    return member && member->claim(containerRecord->getContainerInfo()->morphStatus == oldForm) ? member : nullptr;
 }
 
 // The drive is no more redundant than its least redundant member.

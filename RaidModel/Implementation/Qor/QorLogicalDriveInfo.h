@@ -1,6 +1,7 @@
 // The controller's record of one container: a logical drive, or a member container below one.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <memory>
 
@@ -37,9 +38,10 @@ public:
     void setRirInfo(const RIR_CONTAINER_INFO_EXTND* info, const tag_RIR_CONTAINER_PARAMS* cacheParams,
                     const tag_RIR_CONTAINER_PARAMS* cacheMode);
     void setLogicalDrive(QorBasicLogicalDrive* drive);
-    // Each container belongs to one logical drive, which claims it; but a controller may say that containers consist of each other.
-    bool claim() { return ++claims == 1; }
-    bool isClaimedOnce() const { return claims == 1; }
+    // Each container belongs to one logical drive, which claims it, and while that reconfigures also to its old form, which is a drive of
+    // its own. But a controller may say that containers consist of each other.
+    bool claim(bool byOldForm = false) { return ++claims[byOldForm] == 1; }
+    bool isClaimedOnce() const { return claims[0] <= 1 && claims[1] <= 1 && claims[0] + claims[1] > 0; }
     void UpdateLogicalDrive(); // takes over what record and host say of the logical drive
 
     QorBasicLogicalDrive* getLogicalDrive() const { return logicalDrive; }
@@ -70,7 +72,7 @@ public:
 
 private:
     QorBasicLogicalDrive* logicalDrive = nullptr;
-    std::uint32_t claims = 0;
+    std::array<std::uint32_t, 2> claims{};
     tag_RIR_CONTAINER_PARAMS cacheParameters{}, cacheModes{};
     std::unique_ptr<RIR_CONTAINER_INFO_EXTND> record;
 };
