@@ -88,7 +88,7 @@ int main() {
         if (drive->getLogicalDriveID() != made.getUnsignedReturn()) continue;
         std::cout << drive->getName() << ", " << drive->getDataSpace() / 2048 << " MB\n";
         for (ProgressCollection tasks; library.getTasks(drive->getAddr(), tasks), tasks.getSize(); tasks = {}) {
-            std::cout << tasks.getProgress(0).getPercent() << " percent" << std::endl;
+            std::cout << tasks.getProgress(0).getPercent() / 10 * 10 << " percent" << std::endl; // time passes here, too
             std::system("env -u LD_PRELOAD )" +
                       simulator + " time " + host + R"( 30");
         }

@@ -67,15 +67,19 @@ void QorAdapter::needsChangeable(const LogicalDrive& drive) const {
 // In HBA mode and on an HBA connector all drives are the host's, and nothing is prepared for the controller. A spare may protect further
 // logical drives, but is no place for their data.
 void QorAdapter::needsTakeable(const HardDrive& drive, Fate fate) const {
+    const bool serves = fate == Fate::member || fate == Fate::spare, inHbaMode = functionalMode == modeHBA;
     needsRead(Unread::mode);
-    if (fate == Fate::member || fate == Fate::spare) {
-        needsRead(Unread::spares);
-        if (drive.isInTransit()) refused("drive on a connector that changes its mode", RIR_STS_DEVICE_CONFIGURED);
-    }
-    if (fate == Fate::member && drive.getSpareType() != spareNone) refused("spare as a member", RIR_STS_DEVICE_CONFIGURED);
-    const bool isPooled = getFeature(featTesselSupport) && drive.IsTesselAssigned();
-    if (fate == Fate::member && isPooled) refused("drive of the SSD cache as a member", RIR_STS_DEVICE_CONFIGURED);
-    const bool onHbaConnector = drive.getState() == driveRawVantix, inHbaMode = functionalMode == modeHBA;
-    const bool mayBeTaken = fate == Fate::erased || (fate == Fate::prepared && !inHbaMode);
-    if (drive.isHostsOwn() && (onHbaConnector || !mayBeTaken)) refused("drive of the host", RIR_STS_DEVICE_CONFIGURED);
+    if (serves) needsRead(Unread::spares);
+    const struct {
+        const char* drive;
+        bool isRefused;
+    } kinds[] = {
+        {"drive on an HBA connector", drive.getState() == driveRawVantix},
+        {"drive on a connector that changes its mode", serves && drive.isInTransit()},
+        {"drive of the host", drive.isHostsOwn() && (serves || (fate == Fate::prepared && inHbaMode))},
+        {"spare as a member", fate == Fate::member && drive.getSpareType() != spareNone},
+        {"drive of the SSD cache as a member", fate == Fate::member && getFeature(featTesselSupport) && drive.IsTesselAssigned()},
+    };
+    for (const auto& kind : kinds)
+        if (kind.isRefused) refused(kind.drive, RIR_STS_DEVICE_CONFIGURED);
 }
