@@ -91,6 +91,10 @@ TEST_F(Drives, AreNotInitialisedWhenTheyWereTakenAMomentAgo) {
         FailingDriver::fails = nullptr;
         RirCloseAdapter(other);
     }
+    constexpr std::uint32_t endOfTable = 84, writeBootRecord = 6;
+    const auto read = sent(500, endOfTable), written = sent(500, writeBootRecord);
+    ASSERT_TRUE(!read.empty() && !written.empty());
+    EXPECT_LE(written.front().number - read.back().number, 2U) << "only the drive's own table is read in between";
 }
 
 TEST_F(Drives, ListsAreRewrittenWithThoseThatFailed) {

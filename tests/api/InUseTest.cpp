@@ -26,6 +26,11 @@ RIR_STATUS erase(void* handle) {
     const RIR_STORAGE_DEVICE_PARAMS params{.operation = Operation, .word = 0, .cachePolicy = 0, .password = {}};
     return RirStorageDevice2(handle, &drive(), Operation, &params, OnlyUnused);
 }
+RIR_STATUS giveBack(void* handle) {
+    std::uint32_t count = 1;
+    RIR_STORAGE_DEVICE device = drive();
+    return RirInitStorageDeviceSetForRir(handle, 1, 0, &device, &count, 0, 1);
+}
 template <bool Force>
 RIR_STATUS initialise(void* handle) {
     return RirInitStorageDeviceForRir(handle, 1, &drive(), Force);
@@ -36,6 +41,7 @@ class InUse : public SimulatedHost {
 protected:
     InUse() : SimulatedHost("empty") {
         does({"set", "olderpool", "on"});
+        does({"prop", "25", "1"}); // the host works on drives that are not prepared
         reopen();
         EXPECT_EQ((NewDrive{.type = 3, .members = {spaceAt(8, 128, 204800), spaceAt(9, 128, 204800)}}.create(handle)), 1U);
         EXPECT_EQ((NewDrive{.type = 1, .members = {spaceAt(10, 128, 204800)}}.create(handle)), 1U);
@@ -56,38 +62,39 @@ TEST_F(InUse, DecidesRightBeforeTheCommand) {
         {"dedicated spare", [](void* handle) { return makeSpare(handle, &mirror); }},
         {"JBOD", [](void* handle) { return RirCreateJBOD(handle, &drive()); }},
         {"pool", pool},
+        {"the host's", giveBack},
     };
     static constexpr struct {
         const char* name;
         std::uint32_t expected[std::size(uses)];
         RIR_STATUS (*call)(void*);
     } entries[] = {
-        {"create", {270, 1, 149, 1, 1, 659}, create},
+        {"create", {270, 1, 149, 1, 1, 659, 149}, create},
         {"mirror",
-         {270, 1, 47, 1, 659, 659},
+         {270, 1, 47, 1, 659, 659, 659},
          [](void* handle) {
              tag_RIR_CONTAINER id = volume;
              return RirCreateMirrorFromVolume(handle, &id, 1, &drive());
          }},
         {"modify",
-         {270, 1, 496, 1, 659, 659},
+         {270, 1, 496, 1, 659, 659, 659},
          [](void* handle) { return RirMorphContainer(handle, &mirror, 4, 1, &drive(), 65536, 0, 1, 512); }},
         {"grow",
-         {270, 1, 149, 1, 659, 659},
+         {270, 1, 149, 1, 659, 659, 149},
          [](void* handle) {
              const RIR_STORAGE_DEVICE_SPACE more = spaceAt(target, 1 << 20, 204800);
              return RirGrowPrimaryVolumeSet(handle, &volume, &more, 0, 512);
          }},
-        {"global spare", {270, 137, 1, 1, 659, 659}, [](void* handle) { return makeSpare(handle, nullptr); }},
-        {"dedicated spare", {270, 137, 1, 1, 659, 659}, [](void* handle) { return makeSpare(handle, &mirror); }},
-        {"JBOD", {270, 137, 659, 659, 6, 659}, [](void* handle) { return RirCreateJBOD(handle, &drive()); }},
-        {"pool", {270, 137, 659, 659, 659, 659}, pool},
-        {"clear an unused one", {145, 137, 659, 659, 659, 659}, erase<5, true>},
-        {"clear", {145, 17, 1, 1, 1, 659}, erase<5, false>}, // cannot delete what it has not heard of
-        {"erase an unused one", {270, 137, 659, 659, 659, 659}, erase<104, true>},
-        {"erase", {270, 1, 1, 1, 1, 659}, erase<104, false>},
-        {"initialise", {145, 137, 1, 1, 659, 659}, initialise<false>},
-        {"initialise by force", {1, 1, 1, 1, 1, 659}, initialise<true>},
+        {"global spare", {270, 137, 1, 1, 659, 659, 659}, [](void* handle) { return makeSpare(handle, nullptr); }},
+        {"dedicated spare", {270, 137, 1, 1, 659, 659, 659}, [](void* handle) { return makeSpare(handle, &mirror); }},
+        {"JBOD", {270, 137, 659, 659, 6, 659, 1}, [](void* handle) { return RirCreateJBOD(handle, &drive()); }},
+        {"pool", {270, 137, 659, 659, 659, 659, 659}, pool},
+        {"clear an unused one", {145, 137, 659, 659, 659, 659, 1}, erase<5, true>},
+        {"clear", {145, 17, 1, 1, 1, 659, 1}, erase<5, false>}, // cannot delete what it has not heard of
+        {"erase an unused one", {270, 137, 659, 659, 659, 659, 1}, erase<104, true>},
+        {"erase", {270, 1, 1, 1, 1, 659, 1}, erase<104, false>},
+        {"initialise", {145, 137, 1, 1, 659, 659, 1}, initialise<false>},
+        {"initialise by force", {1, 1, 1, 1, 1, 659, 1}, initialise<true>},
     };
     const auto free = std::make_unique<uvosim::Controller>(uvosim::controller());
     for (std::size_t use = 0; use < std::size(uses); ++use) {
@@ -120,6 +127,9 @@ TEST_F(InUse, WhatTheControllerDoesNotTellCountsAsTaken) {
         EXPECT_NE((erase<104, true>(handle)), 1U) << request;
         answersAgain();
     }
+    context().mostPartitions = 0; // an empty partition table tells nothing either
+    EXPECT_EQ((erase<104, true>(handle)), 39U);
+    reopen();
     EXPECT_EQ((erase<104, true>(handle)), 1U);
 }
 

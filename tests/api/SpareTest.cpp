@@ -118,6 +118,9 @@ TEST_F(Spares, CandidatesAreMarkedOnTheDrives) {
 TEST_F(ClassicSpares, AreListedByTheFirmware) {
     EXPECT_EQ(change(addGlobal, {14}), 1U);
     EXPECT_EQ(list(listGlobal), (Targets{13, 14}));
+    constexpr std::uint32_t clear = 5;
+    const RIR_STORAGE_DEVICE spare = at(14);
+    EXPECT_EQ(RirStorageDevice2(handle, &spare, clear, nullptr, true), 659U) << "it is not unused any more";
     const tag_RIR_CONTAINER foreign{1, 0, 5};
     EXPECT_EQ(change(addDedicated, {14}, &foreign), 3U);
 }

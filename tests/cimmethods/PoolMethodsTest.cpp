@@ -145,6 +145,7 @@ TEST_P(PoolsOnEitherBlockSize, MigrationAndExpansionKeepTheData) {
     refresh();
     EXPECT_EQ(logicalDrive(0).getNumHardDrives(), 5U);
     EXPECT_GE(logicalDrive(0).getDataSpace(), blocks);
+    EXPECT_EQ(logicalDrive(0).getStripeSize(), 256);
 }
 
 TEST_F(PoolMethods, AMirrorIsAdded) {

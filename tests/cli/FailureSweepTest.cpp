@@ -187,6 +187,7 @@ TEST_F(SickController, IsShownAndRepairedAsFarAsItCanBeRead) {
     EXPECT_EQ(report.value, 1);
     EXPECT_NE(report.text.find("Device #11"), std::string::npos);
     EXPECT_EQ(line("SETSTATE 1 DEVICE 0 10 HSP").value, 1); // a member, which looks free
+    EXPECT_EQ(line("CREATE 1 LOGICALDRIVE 100 1 0 14 0 15", true).value, 1) << "a question about what cannot be done";
     for (const char* repair : {"RESCAN 1", "TASK START 1 DEVICE 0 15 initialize force", "DELETE 1 LOGICALDRIVE 1"})
         EXPECT_EQ(line(repair).value, 0) << repair;
 }

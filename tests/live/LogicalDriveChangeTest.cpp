@@ -124,6 +124,15 @@ TEST_F(LogicalDriveChange, StripeSizeLevelAndMembers) {
     EXPECT_EQ(library.increaseLogicalDriveSize(logical(0), {}, priorityLow).getReturn(), retBadParam);
 }
 
+TEST_F(LogicalDriveChange, TheOldFormStaysUntilTheNewOneIsDone) {
+    ASSERT_EQ(library.setStripeSize(logical(1), EnumStripeSize(64)), Ret());
+    renew();
+    const LogicalDrive& old = *controller().logicalDrives.back(); // which the controller keeps under a number of its own
+    ASSERT_TRUE(controller().isHidden(old));
+    EXPECT_EQ(library.initializeLogicalDrive(old.getAddr(), initClear, priorityHigh).getAPIReturn(), RIR_STS_PART_OF_MORPH);
+    EXPECT_EQ(library.deleteLogicalDrive(old.getAddr()).getAPIReturn(), RIR_STS_PART_OF_MORPH);
+}
+
 TEST_F(LogicalDriveChange, GrowsInPlace) {
     std::vector<ChunkSpec> chunks;
     for (const std::uint32_t target : {8, 9}) chunks.emplace_back(0, target, 128, 419430400, 0, chunkSegment);
@@ -160,11 +169,13 @@ TEST_F(LogicalDriveChange, LostMembersShowInTheState) {
 
 TEST_F(LogicalDriveChange, ALegThatStaysDownIsNoSuccess) {
     constexpr char restoreContainer[] = "500/2/120";
-    for (const char* member : {"16", "17", "18", "19"}) does({"fail", member});
-    renew();
-    does({"override", restoreContainer, "times=1", "w2=3"});
-    EXPECT_EQ(library.setLogicalDriveState(logical(2), logicalOptimal, EnumLogicalDeviceFOCmd(0), 0).getReturn(), retApiError);
-    EXPECT_EQ(sent(500, 120).size(), 2u);
+    for (const char* leg : {"skip=0", "skip=1"}) {
+        for (const char* member : {"16", "17", "18", "19"}) does({"fail", member});
+        renew();
+        does({"override", restoreContainer, leg, "times=1", "w2=3"});
+        EXPECT_EQ(library.setLogicalDriveState(logical(2), logicalOptimal, EnumLogicalDeviceFOCmd(0), 0).getReturn(), retApiError) << leg;
+        EXPECT_EQ(sent(500, 120).size(), 2u) << leg;
+    }
 }
 
 TEST_F(LogicalDriveChange, ARebuildShowsInTheState) {
