@@ -27,7 +27,7 @@ struct Facts : std::set<std::string> {
 
 // What stands at each place that somebody may name: which drive, which logical drives or JBOD it serves, and which logical drive. What
 // the host has mounted has a place of its own, `mountOf`, so that who only asks for the drive need not mind it. States and tasks don't
-// matter, nor does it whether a drive is a global spare, but for those that somebody has named.
+// matter; whether a drive is a global spare only does for those that somebody has named.
 using Arrangement = std::map<Addr, Facts>;
 
 Arrangement arrangementOf(Adapter& controller, const std::set<Addr>& named = {});

@@ -31,13 +31,13 @@ Adapter& ZentFunction::controller(unsigned needs) {
     Adapter* adapter = controllerNumber ? find<Adapter>(Addr(controllerNumber - 1)) : nullptr;
     if (!adapter) throw Stop{cmdInvalidController};
     Ret missing;
-    if (needs & (allItTells | allToSucceed) || !answers(*adapter)) missing.keepFirst(readResult(*adapter));
+    if (needs & allItTells || !answers(*adapter)) missing.keepFirst(readResult(*adapter));
     if (needs & allLogicalDrives) missing.keepFirst(logicalDrivesReadResult(*adapter));
     run.unread.keepFirst(readResult(*adapter));
     run.unread.keepFirst(missing);
     if (missing.getReturn() != retSuccess) {
         done(missing);
-        if (!(needs & allToSucceed)) throw Stop{cmdLibraryResult};
+        if (!(needs & toSucceed)) throw Stop{cmdLibraryResult};
     }
 
     if (run.command->traits & NeedsRaidMode) needRaidMode(*adapter);

@@ -38,7 +38,8 @@ protected:
         allLogicalDrives = 1, // the command takes drives without one for free
         allItTells = 2,       // older controllers tell no logical drives
         everything = 3,       // the command works out the new state from the present one
-        allToSucceed = 4,     // the command does with what there is, be it only the controller's state, but fails in the end
+        toSucceed = 4,        // with one of these: the command does with what there is, be it only the state, but fails in the end
+        allToSucceed = allItTells | toSucceed,
     };
     Adapter& controller(unsigned needs = everything); // the one that the line names; stops also when it lacks what the row asks for
     void need(unsigned needs) { controller(needs); }  // when that shows only later

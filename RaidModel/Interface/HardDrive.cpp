@@ -182,8 +182,8 @@ SpareFit HardDrive::fitAsSpare(const LogicalDrive& logicalDrive) const {
     return SpareFit::good;
 }
 
-bool HardDrive::isInTransit() const {
-    return adapter &&
+bool HardDrive::isDriveInTransistMode() const {
+    return adapter && adapter->getFeature(featVantixSupport) &&
            std::ranges::any_of(connectorIDVec, [&](std::int32_t connector) { return adapter->isConnectorInTransitMode(connector); });
 }
 

@@ -98,7 +98,7 @@ public:
     bool isJBOD() const { return jbod; }
     bool isRAWDevice() const { return rawDevice; }
     bool isHostsOwn() const { return state == driveRaw || state == driveRawVantix; } // the host works on the drive itself
-    bool isInTransit() const; // with the next start a connector of it changes its mode
+    bool isDriveInTransistMode() const; // with the next start a connector of it changes its mode
     std::uint32_t getBlockSize() const { return blockSize; }
     std::uint32_t getEnclosureID() const { return enclosureID; }
     std::uint32_t getSlotID() const { return slotID; }

@@ -54,7 +54,7 @@ struct SetState : ZentFunction {
             return done(run.library->downHardDrive(address, true));
         }
         if (state == driveHotSpare) {
-            if (!dedicated && drive.getSpareType() == spareDedicated) done(logicalDrivesReadResult(adapter)); // it may protect more
+            if (!dedicated && drive.getSpareType() == spareDedicated) need(allLogicalDrives | toSucceed); // it may protect more
             if (!dedicated) return done(run.library->deleteHotSpare(address));
             if (drive.getSpareType() != spareDedicated) refuse("The specified spare is NOT of type: %s.\n", "DHS");
             return done(run.library->deleteAssignedHotSpare(address, protectedDrives));

@@ -170,7 +170,7 @@ private:
         if (!starts) return stopOn(adapter, drive, firstTask(address));
         if (drive.getTaskInProgress()) refuseWhileRunning(firstTask(address), address);
         if (task == std::end(driveTasks)) refuseName();
-        if (drive.isInTransit()) refuse("%s task is not allowed in Transist Mode.\n", task->title);
+        if (drive.isDriveInTransistMode()) refuse("%s task is not allowed in Transist Mode.\n", task->title);
         if (drive.getState() == driveRawVantix) refuse("%s", task->inHbaMode);
         if (drive.getState() == driveRaw && task->onRawDrive) refuse("%s", task->onRawDrive);
         if (prepares) return prepareOne(adapter, drive, id, *task, force);
@@ -272,7 +272,7 @@ private:
         bool someNotReady = false, someInUse = false;
         for (const HardDrive* drive : each<HardDrive>(&adapter, true)) {
             if (drive->isMissing() || drive->getTaskInProgress()) continue;
-            const bool raw = drive->getState() == driveRaw && !drive->isInTransit();
+            const bool raw = drive->getState() == driveRaw && !drive->isDriveInTransistMode();
             const bool free = raw || (drive->getState() == driveReady && !isPooled(adapter, *drive));
             if (force || free) {
                 drives.addAddr(drive->getAddr());

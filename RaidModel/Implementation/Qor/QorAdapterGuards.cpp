@@ -75,7 +75,7 @@ void QorAdapter::needsTakeable(const HardDrive& drive, Fate fate) const {
         bool isRefused;
     } kinds[] = {
         {"drive on an HBA connector", drive.getState() == driveRawVantix},
-        {"drive on a connector that changes its mode", serves && drive.isInTransit()},
+        {"drive on a connector that changes its mode", serves && drive.isDriveInTransistMode()},
         {"drive of the host", drive.isHostsOwn() && (serves || (fate == Fate::prepared && inHbaMode))},
         {"spare as a member", fate == Fate::member && drive.getSpareType() != spareNone},
         {"drive of the SSD cache as a member", fate == Fate::member && getFeature(featTesselSupport) && drive.IsTesselAssigned()},

@@ -37,7 +37,7 @@ layout::Drive driveOf(const HardDrive& drive, const LogicalDrive* source) {
     result.interfaceType = static_cast<std::uint32_t>(drive.getInterfaceType());
     result.blockSize = drive.getBlockSize();
     result.usable = drive.getMaxUsableBlocks();
-    result.busy = drive.getTaskInProgress() || drive.isInTransit();
+    result.busy = drive.getTaskInProgress() || drive.isDriveInTransistMode();
     result.jbod = drive.isJBOD();
     result.pooled = drive.IsTesselAssigned();
 
