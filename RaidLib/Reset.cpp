@@ -42,7 +42,9 @@ Ret release(StorLibPlugin& library, QorAdapter& adapter, HardDrive& drive) try {
     } else if (drive.isJBOD()) {
         need(drive.deleteJBOD());
     } else if (state != driveReady && state != driveHotSpare && state != driveRaw && state != driveRawVantix) {
-        need(library.downHardDrive(address, false));
+        const Ret enabled = library.downHardDrive(address, false);
+        const bool staysFailed = state == driveFailed && enabled.getAPIReturn() == RIR_STS_NOT_SUPPORTED; // some enable none
+        if (!staysFailed) need(enabled);
     }
     return Ret();
 } catch (const Ret& failure) {

@@ -18,6 +18,7 @@
 #include "RaidModel/Interface/LogicalDrive.h"
 #include "RaidModel/Interface/System.h"
 #include "storlib/os/rir_base.h"
+#include "storlib/os/rir_status.h"
 
 namespace {
 
@@ -116,6 +117,12 @@ bool showsAllDrives(const Adapter& controller) {
 
 bool hasAllLogicalDrives(const Adapter& controller) {
     return answers(controller) && logicalDrivesReadResult(controller).getReturn() == retSuccess;
+}
+
+// Logical drives that were not read may lie on any drive. Controllers that never tell theirs say which drives have some.
+bool showsUse(const HardDrive& drive) {
+    const Ret read = logicalDrivesReadResult(*drive.getAdapter());
+    return read.getAPIReturn() == RIR_STS_NOT_SUPPORTED ? drive.getState() != drivePartitioned : read.getReturn() == retSuccess;
 }
 
 Renewal renewSnapshot(StorLib& library, System* stored) {

@@ -12,6 +12,7 @@
 #include "RaidLib/StorLib.h"
 
 class Adapter;
+class HardDrive;
 
 // Why the snapshot lacks something of the controller, or of its logical drives.
 Ret readResult(const Adapter& controller);
@@ -21,6 +22,7 @@ bool answers(const Adapter& controller);             // else its state is all th
 bool isReadWhole(const Adapter& controller);         // it answers, and the snapshot has all of it
 bool showsAllDrives(const Adapter& controller);      // it answers, and what the snapshot does not have is gone
 bool hasAllLogicalDrives(const Adapter& controller); // it answers, and no space is in use that looks free
+bool showsUse(const HardDrive& drive);               // what looks free on it is free
 
 enum class Renewal {
     failed,    // there is no new snapshot; the present one stays

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <csignal>
+#include <cstdio>
 
 #include "RaidLib/QorLib.h"
 #include "cli/Engine.h"
@@ -69,7 +70,10 @@ int closeConsole(Run& run, int code) {
 } // namespace
 
 int consoleMain(int count, char** words, Out& out, bool terminal) {
-    if (!hasAdminAuthority()) return exitAborted;
+    if (!hasAdminAuthority()) {
+        std::fputs("qorconf: only the superuser may use it.\n", stderr);
+        return exitAborted;
+    }
     HeldSignals signals; // until all is said
     Run run{.out = out, .words = std::vector<std::string>(words, words + count)};
     run.signals = &signals;

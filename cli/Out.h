@@ -14,6 +14,7 @@ public:
     virtual void write(std::string_view text) = 0;
     virtual std::size_t size() const { return 0; }
     virtual void cut(std::size_t /*size*/) {} // only captured text can be taken back
+    virtual void showForAnswer() {}           // a person is to read what was written, and to answer
     [[gnu::format(printf, 2, 3)]] void print(const char* format, ...);
 };
 

@@ -14,6 +14,7 @@ namespace {
 
 // What was typed, up to the line's end.
 std::string typed(Run& run, std::size_t most) {
+    run.out.showForAnswer();
     std::string answer;
     for (int c = 0; answer.size() < most && c != '\n' && (c = std::getchar()) != EOF;) answer += static_cast<char>(c);
     run.out.write("\n");
@@ -32,7 +33,8 @@ bool userwarningYesNo(Run& run, const char* question) {
 }
 
 // A terminal hands over whole lines otherwise. Ctrl-C counts as a key: ending here would leave it without an echo.
-void waitForAnyKey() {
+void waitForAnyKey(Run& run) {
+    run.out.showForAnswer();
     termios usual;
     const bool isTerminal = tcgetattr(STDIN_FILENO, &usual) == 0;
     if (isTerminal) {

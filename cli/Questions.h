@@ -5,4 +5,4 @@ struct Run;
 
 bool askYesNo(Run& run);                               // "y", then ENTER
 bool userwarningYesNo(Run& run, const char* question); // "yes", then ENTER
-void waitForAnyKey();                                  // only for a person at a terminal
+void waitForAnyKey(Run& run);                          // only for a person at a terminal

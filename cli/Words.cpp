@@ -112,16 +112,15 @@ std::vector<std::string> maskedWords(std::vector<std::string> words) {
     if (words.size() < 2) return words;
     const std::string keyword = words[1];
     const bool known = std::ranges::any_of(commandRows(), [&](const CommandRow& row) { return same(keyword, row.keyword); });
-    const bool maySetPassword = same(keyword, "ATAPASSWORD") || same(keyword, "TASK");
+    const bool holdsLogin = same(keyword, "SETVMCREDENTIAL"), maySetPassword = same(keyword, "ATAPASSWORD") || same(keyword, "TASK");
     if (same(keyword, "ATAPASSWORD")) {
         mask(4); // its place, for the option may be the word that is mistyped
         maskBehind({"SET", "CLEAR"});
     }
-    if (same(keyword, "SETVMCREDENTIAL")) mask(5);
     if (same(keyword, "TASK")) maskBehind({"SECUREERASE"});
     // In a mistyped line a password may stand anywhere.
     for (std::size_t i = 2; i < words.size(); ++i)
-        if (!known || (maySetPassword && !isHarmless(words[i]))) mask(i);
+        if (!known || holdsLogin || (maySetPassword && !isHarmless(words[i]))) mask(i);
     return words;
 }
 

@@ -6,6 +6,7 @@
 #include "CIM_Providers/cache/CallLibrary.h"
 #include "CIM_Providers/cache/View.h"
 #include "CIM_Providers/os/WYXLog.h"
+#include "RaidLib/Snapshots.h"
 #include "RaidModel/Interface/Chunk.h"
 #include "RaidModel/Interface/HardDrive.h"
 #include "RaidModel/Interface/LogicalDrive.h"
@@ -57,6 +58,7 @@ _FSAIF_Return RirIfExGetChunkDetails(const _pdiskIdf& disk, Extents& extents) {
         for (const Chunk* chunk : drive->chunks)
             extents.push_back(addChunkDetails(disk, drive->getBlockSize(), chunk->getConsumer(), chunk->getStartSector(),
                                               chunk->getNumSector(), chunk->getChunkType(), chunk));
+        if (!showsUse(*drive)) return FSAIF_SUCCESS;
         for (const FreeSpace& free : drive->getFreeSpace().extents)
             if (free.numSectors != 0)
                 extents.push_back(

@@ -56,10 +56,12 @@ private:
             print("\nWARNING: All data%s on the logical devices will be deleted.\n\n", preserve ? "" : " and partitions");
             confirm("");
         }
-        const std::vector<std::uint32_t> asked = ids;
+        const std::vector<std::uint32_t> asked = all ? everyNumber(adapter) : ids;
         const Ret result =
             run.library->deleteMultipleLogicalDrives(adapter.getAddr(), ids, preserve ? deletePreservePartitions : deleteForceAll, all);
-        listKept(result.getAPIReturn() == RIR_STS_NOTHING_TO_DELETE ? asked : ids); // the list is empty then
+        const bool keptAll = result.getAPIReturn() == RIR_STS_NOTHING_TO_DELETE && !asked.empty(); // the list is empty then
+        listKept(adapter, keptAll ? asked : ids);
+        if (keptAll) return cmdFailed;
         if (result.getReturn() != retSuccess) return done(result);
         // The library succeeds also when it left some out. With PRESERVEPARTITION it was asked to, unless they do not exist.
         const auto exists = [&](std::uint32_t id) { return !adapter.isControllersOwn(id) && find<LogicalDrive>(at(adapter, id)); };
@@ -69,8 +71,7 @@ private:
     int deleteEach(Adapter& adapter, std::vector<std::uint32_t> ids, bool all, bool preserve) {
         if (all) {
             run.log.event(formatted("MaxToplevelVolumes : %u", adapter.getMaxTopLevelLogicalDrives()));
-            for (const LogicalDrive* drive : each<LogicalDrive>(&adapter, false))
-                if (!adapter.isControllersOwn(drive->getLogicalDriveID())) ids.push_back(drive->getLogicalDriveID());
+            ids = everyNumber(adapter);
         }
         if (ids.empty()) refuse("No logical devices scheduled for deletion.\n");
         for (const std::uint32_t id : ids)
@@ -85,27 +86,44 @@ private:
                 if (!deleted(run.library->deleteLogicalDrive(drive->getAddr()))) break;
             }
         }
-        listKept(kept);
+        listKept(adapter, kept);
         return outcome();
     }
 
-    void listKept(std::vector<std::uint32_t> ids) {
+    static std::vector<std::uint32_t> everyNumber(Adapter& adapter) {
+        std::vector<std::uint32_t> ids;
+        for (const LogicalDrive* drive : each<LogicalDrive>(&adapter, false))
+            if (!adapter.isControllersOwn(drive->getLogicalDriveID())) ids.push_back(drive->getLogicalDriveID());
+        return ids;
+    }
+
+    void listKept(const Adapter& adapter, std::vector<std::uint32_t> ids) {
         std::ranges::sort(ids);
-        for (const std::uint32_t id : ids) print("Could not delete logical device %u.\n", id);
+        for (const std::uint32_t id : ids) {
+            const LogicalDrive* drive = find<LogicalDrive>(at(adapter, id));
+            const std::string why = obstacle(adapter, id, drive);
+            print("Could not delete logical device %u.\n%s", id, why.c_str());
+            if (why.empty() && drive->getHasPartition() != partitionNo) warnOfPartition(id);
+        }
     }
 
     // When not, a line has said why.
     bool canGo(const Adapter& adapter, std::uint32_t id, const LogicalDrive* drive) {
-        if (!drive || adapter.isControllersOwn(id))
-            passOver(formatted("Logical device %u does not exist.\n", id));
-        else if (drive->isReconfiguring())
-            passOver(formatted("Logical device %u is reconfiguring and cannot be deleted.\n", id));
-        else if (drive->isMounted())
-            passOver(formatted("Logical device %u is mounted on %s and cannot be deleted.\n", id, drive->getUnixMountPoint()));
-        else
-            return true;
-        return false;
+        const std::string why = obstacle(adapter, id, drive);
+        if (!why.empty()) passOver(why);
+        return why.empty();
     }
+
+    // The line about what keeps it, as far as the snapshot shows; else empty.
+    static std::string obstacle(const Adapter& adapter, std::uint32_t id, const LogicalDrive* drive) {
+        if (!drive || adapter.isControllersOwn(id)) return formatted("Logical device %u does not exist.\n", id);
+        if (drive->isReconfiguring()) return formatted("Logical device %u is reconfiguring and cannot be deleted.\n", id);
+        if (drive->isMounted())
+            return formatted("Logical device %u is mounted on %s and cannot be deleted.\n", id, drive->getUnixMountPoint());
+        return "";
+    }
+
+    void warnOfPartition(std::uint32_t id) { print("WARNING: logical device %u may contain a partition.\n", id); }
 
     // Warns and asks. Only a person in front of the program can say no and still go on to the next device.
     bool agreedToDelete(const LogicalDrive& drive) {
@@ -121,7 +139,7 @@ private:
             }
             needSameArrangement();
         } else {
-            if (partitioned && drive.getState() != logicalFailed) print("WARNING: logical device %u may contain a partition.\n", id);
+            if (partitioned && drive.getState() != logicalFailed) warnOfPartition(id);
             print("All data in logical device %u will be lost.\n", id);
             confirm("Delete the logical device?\n");
         }

@@ -84,7 +84,7 @@ private:
     // A caller without a terminal gets the text now and ends the blinking by its next line.
     void waitForAnswer() {
         if (run.terminal) {
-            waitForAnyKey();
+            waitForAnyKey(run);
         } else if (run.inputWarningFlag) {
             run.outputWarningFlag = warningBlinking;
             throw Stop{cmdAwaitsCaller};

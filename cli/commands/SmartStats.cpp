@@ -24,7 +24,7 @@ struct GetSmartStats : ZentFunction {
 
     int execute(Words& words) override {
         words.count(3, 4);
-        Adapter& adapter = controller(allToSucceed | allLogicalDrives);
+        Adapter& adapter = controller(allToSucceed);
         const bool tabular = words.take("tabular");
         for (const bool sas : {false, true}) {
             std::string text;

@@ -52,7 +52,7 @@ const char* stateText(const HardDrive& drive) {
 }
 
 void printState(const Fields& line, const HardDrive& drive) {
-    line("State", "%s", stateText(drive));
+    if (drive.getState() != driveReady || showsUse(drive)) line("State", "%s", stateText(drive));
     line("Block Size", "%s", getBlockSizeString(drive.getBlockSize()));
     if (std::ranges::count(drive.chunks, chunkInconsistent, &Chunk::getChunkState)) line("Failed logical device segments", "True");
     if (drive.getState() == driveHotSpare && drive.getSpareType() == spareDedicated)
@@ -100,8 +100,7 @@ void printSpace(const Fields& line, const Adapter& adapter, const HardDrive& dri
     };
     show("Reserved Size", reserved * blockSize, false);
     if (drive.getState() == driveRaw || drive.getState() == driveRawVantix) return;
-    // What logical drives that the controller did not tell use of it, nobody knows.
-    if (drive.getState() == drivePartitioned && logicalDrivesReadResult(adapter).getReturn() != retSuccess) return;
+    if (!showsUse(drive)) return;
     show("Used Size", used * blockSize, true);
     show("Unused Size", unused, unused >= 1 << 20);
 }

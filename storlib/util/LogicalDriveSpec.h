@@ -91,6 +91,6 @@ public:
     EnumTesselWriteCachePolicySetting tesselWriteCachePolicySetting = tesselPolicyDefault;
     EnumInitMethod initMethod = initBuild;
     EnumPriorityLevel taskPriority = priorityHigh;
-    bool isTessel = false; // the request creates the SSD cache device itself
-    std::uint32_t blockSize = 0;
+    bool isTessel = false;       // the request creates the SSD cache device itself
+    std::uint32_t blockSize = 0; // must be set: places and sizes count in blocks of so many bytes, those of the drives
 };

@@ -206,6 +206,14 @@ TEST_F(ViewTest, Extents) {
     EXPECT_TRUE(extents.empty());
 }
 
+TEST_F(ViewTest, NothingIsFreeWhileLogicalDrivesAreUnread) {
+    answers("500/2/249", "w4=226"); // none tells its segments
+    library.getSystemConfig();
+    std::vector<CIMInstance> extents;
+    ASSERT_EQ(RirIfExGetChunkDetails(_pdiskIdf{0, 0, 10}, extents), FSAIF_SUCCESS); // a member
+    for (const CIMInstance& extent : extents) EXPECT_NE(get(extent, "ChunkType"), "2");
+}
+
 TEST_F(ViewTest, OnePropertyOfOneObject) {
     std::uint32_t number = 77;
     std::string text;

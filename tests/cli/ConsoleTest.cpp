@@ -87,6 +87,7 @@ TEST_F(ConsoleTest, KeepsPasswordsOutOfTheLogs) {
     program({"9", "atapassword", "SET", "0", "10", "sesame"});
     program({"ATAPASSWORD", "9", "SET", "0", "10", "sesame"});
     program({"TASK", "START", "9", "DEVICE", "0", "10", "secureerasee", "sesame"});
+    program({"SETVMCREDENTIAL", "ip", "root", "sesame"}); // without the port
     program({"SETVMCREDENTIAL", "ip", "5989", "root", "sesame"});
     EXPECT_TRUE(logged("qorconf ataPassword 9 SET *********** 0 10"));
     EXPECT_TRUE(logged("SecureErase ******"));

@@ -275,8 +275,16 @@ TEST_F(ClassicController, CannotTellItsDrivesAndIsNotTakenForEmpty) {
     for (const char* one : {"GETCONFIG 1", "GETXML", "SAVECONFIG /tmp/saved.xml", "BOOTDEVICE 1 DISPLAYBOOTDEVICE", "DELETE 1 TESSEL",
                             "SETALARM 1 0 30 ON", "SETPRIORITY 1 5 LOW"})
         EXPECT_EQ(line(one).value, 1) << one;
-    for (const char* one : {"GETVERSION", "PRESERVECACHE 1 LD", "TASK START 1 DEVICE ALL initialize force"})
+    for (const char* one : {"GETVERSION", "GETSMARTSTATS 1", "PRESERVECACHE 1 LD", "TASK START 1 DEVICE ALL initialize force"})
         EXPECT_EQ(line(one).value, 0) << one;
+}
+
+// The drives of one that was not read look free.
+TEST_F(SickController, ShowsNoDriveAsReadyWhenLogicalDrivesAreUnread) {
+    does({"override", "371", "skip=2", "times=1", "errno=5"});
+    const std::string report = line("GETCONFIG 1 PD").text;
+    for (const char* guess : {": Ready\n", "Unused Size"}) EXPECT_EQ(report.find(guess), std::string::npos) << report;
+    EXPECT_NE(line("GETCONFIG 1 PD").text.find(": Ready\n"), std::string::npos);
 }
 
 TEST_F(SickController, IsNotOneWhoseLogicalDriveWentAwayWhileItWasRead) {

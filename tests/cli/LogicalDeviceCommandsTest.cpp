@@ -73,7 +73,8 @@ TEST_P(OnEitherBlockSize, SizesAreTheSameInMegabytes) {
     }
 
     uvosim::controller().ld[1].info.flags1 |= hasPartitions;
-    expectDone("DELETE 1 LOGICALDRIVE ALL PRESERVEPARTITION", "Could not delete logical device 1.\n");
+    expectDone("DELETE 1 LOGICALDRIVE ALL PRESERVEPARTITION",
+               "Could not delete logical device 1.\nWARNING: logical device 1 may contain a partition.\n");
     ASSERT_EQ(line("SAVECONFIG 1").value, 0);
     ASSERT_EQ(line("DELETE 1 LOGICALDRIVE ALL").value, 0);
     ASSERT_EQ(line("PLAYCONFIG /var/log/saveconfig.xml").value, 0) << read("/var/log/playconfig.log");
@@ -376,9 +377,16 @@ TEST_F(Deletion, OfSeveralInOneRequest) {
     expectInvalid({"DELETE", "1", "LOGICALDRIVE", ""});
     expectRefusals({{"DELETE 1 LOGICALDRIVE ALL", 0, "WARNING: All data and partitions on the logical devices will be deleted.\n"}}, true);
     uvosim::controller().ld[1].info.flags1 |= hasPartitions;
-    expectDone("DELETE 1 LOGICALDRIVE ALL PRESERVEPARTITION", "Could not delete logical device 1.\n");
+    expectDone("DELETE 1 LOGICALDRIVE ALL PRESERVEPARTITION",
+               "Could not delete logical device 1.\nWARNING: logical device 1 may contain a partition.\n");
     EXPECT_TRUE(exists(1) && !exists(0) && !exists(2));
-    expectFailed("DELETE 1 LOGICALDRIVE 1 7", "Could not delete logical device 7.\n");
+    forgetQuestions(); // from here on it is another caller
+    showToHost(1, false);
+    write("/etc/mtab", "/dev/sda /data ext4 rw 0 0\n");
+    expectFailed("DELETE 1 LOGICALDRIVE ALL",
+                 "Could not delete logical device 1.\nLogical device 1 is mounted on /data and cannot be deleted.\n");
+    write("/etc/mtab", "");
+    expectFailed("DELETE 1 LOGICALDRIVE 1 7", "Could not delete logical device 7.\nLogical device 7 does not exist.\n");
     EXPECT_FALSE(exists(1));
 }
 
@@ -413,7 +421,9 @@ TEST_F(DeletionOneByOne, FailsWhenADeviceIsPassedOver) {
     createSecond();
     expectFailed("DELETE 1 LOGICALDRIVE 1 5", "Deleting: logical device 1 (\"b\")\n\nLogical device 5 does not exist.\n");
     createSecond();
-    expectDone("DELETE 1 LOGICALDRIVE ALL PRESERVEPARTITION", "Deleting: logical device 1 (\"b\")\nCould not delete logical device 0.\n");
+    expectDone("DELETE 1 LOGICALDRIVE ALL PRESERVEPARTITION",
+               "Deleting: logical device 1 (\"b\")\nCould not delete logical device 0.\n"
+               "Logical device 0 is mounted on /data and cannot be deleted.\n");
     write("/etc/mtab", "");
     for (const char* member : {"8", "9"}) does({"fail", member});
     expectDone("DELETE 1 LOGICALDRIVE ALL PRESERVEPARTITION", "Deleting: logical device 0 (\"BOOT\")\n"); // nothing is left to preserve

@@ -231,6 +231,17 @@ TEST_F(SettingsTest, GoesIntoHbaModeWhereRawDrivesLookReady) {
     EXPECT_EQ(line("SETCONTROLLERMODE 1 2").value, 0);
 }
 
+class SettingsOfAForeignController : public Settings {
+protected:
+    SettingsOfAForeignController() : Settings("foreign") {}
+};
+
+TEST_F(SettingsOfAForeignController, AreResetWithAFailedDriveThatItCannotEnable) {
+    does({"fail", "15"});
+    EXPECT_EQ(line("SETCONFIG 1 DEFAULT").value, 0);
+    EXPECT_EQ(stateOfDrive(15) + ", " + stateOfDrive(8), "Failed, Ready");
+}
+
 // ---- Settings that are kept in files ----
 
 TEST_F(SettingsTest, KeepsPerformanceParametersInAFile) {

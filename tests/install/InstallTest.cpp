@@ -108,6 +108,18 @@ TEST(InstallTest, TheToolSaysWhenItsTextIsLostAndNeverSendsItToTheController) {
     EXPECT_NE(output(getConfig).find(": Optimal\n"), std::string::npos);
 }
 
+// Whatever becomes of its output, a person is asked before data are lost.
+TEST(InstallTest, TheToolAsksWhoeverTypesAtATerminal) {
+    install("");
+    const std::string tool = "env " + simulated + usr + "/sbin/qorconf ", atTerminal = "timeout 60 script -qec '" + tool;
+    for (const char* elsewhere : {" | cat >/dev/null", " >/dev/null 2>&1"}) {
+        const std::string text = output("echo n | " + atTerminal + "delete 1 logicaldrive all" + elsewhere + "' /dev/null");
+        EXPECT_NE(text.find("WARNING: All data and partitions"), std::string::npos) << text;
+        EXPECT_NE(text.find("to abort: "), std::string::npos) << text;
+    }
+    EXPECT_NE(output(tool + "getconfig 1 ld").find("number 2\n"), std::string::npos);
+}
+
 TEST(InstallTest, AnObjectManagerFindsTheProviders) {
     install("");
     EXPECT_TRUE(std::filesystem::exists(hostFolder.path("/usr/lib/cim/velmora/RaidNLS.properties")));
