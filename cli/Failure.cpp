@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "RaidModel/Implementation/Qor/QorHelpers.h"
 #include "cli/display/Texts.h"
 #include "storlib/os/rir_status.h"
 #include "storlib/util/StatusTexts.h"
@@ -17,11 +18,7 @@ std::string sentenceOf(const Ret& ret) {
         std::string sentence = text;
         if (status == RIR_STS_PASSTHROUGH_TOO_LARGE)
             sentence.replace(sentence.find("%d"), 2, std::to_string(static_cast<std::int32_t>(ret.getUnsignedReturn())));
-        if (status == RIR_STS_SPACE_IN_USE && ret.getUnsignedReturn() != kUnset)
-            sentence = formatted(
-                "Physical device %d,%u still holds parts of another logical device. If nobody needs them any more,\n"
-                "TASK START <Controller#> DEVICE %d %u INITIALIZE makes the device free.",
-                ret.getSignedReturn(), ret.getUnsignedReturn(), ret.getSignedReturn(), ret.getUnsignedReturn());
+        if (const std::string occupied = occupiedText(ret); !occupied.empty()) sentence = occupied;
         if (status == RIR_STS_UX_IOCTL_FAILED) sentence = sentence.substr(0, sentence.find(" sss")) + "."; // nobody knows its details
         return sentence;
     }

@@ -31,7 +31,7 @@ struct DataScrub : ZentFunction {
 
 private:
     int setPeriod(Adapter& adapter, std::uint32_t days) {
-        if (adapter.knows(untoldScrubRate) && adapter.getDataScrubRate() == days)
+        if (adapter.IsDataScrubbingActive() && adapter.knows(untoldScrubRate) && adapter.getDataScrubRate() == days)
             already("Consistency check period already set to %d days.", days);
         print("Setting the period will automatically turn on background consistency check.\n");
         confirm();

@@ -192,8 +192,13 @@ private:
             if (!drive->getIsTessel() && drive->getTesselWriteCachePreferredSetting() == tesselWriteCacheEnabled)
                 refuse("WBC is enabled for the Tessel.Please disable it and try again\n");
         const LogicalDrive& tessel = tesselDevice(adapter);
-        if (adapter.IsTesselDirty()) refuse("Tessel status is dirty.Please wait for the flushing to complete.\n");
+        const bool dirty = adapter.IsTesselDirty();
+        if (dirty && tessel.getState() != logicalFailed) refuse("Tessel status is dirty.Please wait for the flushing to complete.\n");
         if (tessel.isReconfiguring()) refuse("Tessel Volume is reconfiguring and cannot be deleted.\n");
+        if (dirty) {
+            need(everything); // else it may only look failed
+            print("WARNING: The Tessel has failed. Data that it has not written to the logical devices yet will be lost.\n");
+        }
         confirm("Are you sure to continue and delete the Tessel?\n");
         return done(run.library->deleteLogicalDrive(tessel.getAddr()));
     }

@@ -73,7 +73,7 @@ public:
         const bool named = words.more();
         if (!named) print("\n%s\n", "Input XML file name argument is missing, Using the default.");
         std::string document = resolve(named ? words.word() : std::string(logFolder) + usualDocument, usualDocument, documentTexts);
-        if (!HostFile::canReplace(document)) document = std::string(logFolder) + usualDocument;
+        if (!HostFile::canReplace(document) && !isLink(document)) document = std::string(logFolder) + usualDocument;
         print("\n%s : %s\n", "The Input XML Configuration file is ", document.c_str());
 
         if (!words.more()) print("\n%s\n", "Log file name argument is missing, Using the default.");
@@ -93,11 +93,16 @@ public:
     }
 
 private:
+    // Nothing is written through one, as in a folder like /tmp anybody can plant it, nor elsewhere in its place: the file behind it would
+    // stay old.
+    static bool isLink(const std::string& path) { return HostFile::target(path) != path; }
+
     int save(const std::string& document) {
         if (HostFile::append(logFile, "")) print("\n %s \n", "Unable to find log file");
         if (!HostFile::canReplace(document)) {
             log("Unable to create XML file. \n");
             print("\n %s \n", "Unable to create XML file");
+            if (isLink(document)) print(" It is a link. Please name the file that it leads to. \n");
             return cmdConfigFailed;
         }
         char* text = nullptr;
@@ -172,7 +177,7 @@ private:
             return cmdConfigFailed;
         }
         std::string text;
-        if (HostFile::read(document, text)) return fail("Cannot read input XML file", "Cannot open input XML file");
+        if (HostFile::read(HostFile::target(document), text)) return fail("Cannot read input XML file", "Cannot open input XML file");
         if (text.empty()) return fail("Empty Input XML", "Empty Input XML");
 
         Ret result(retParseError);

@@ -83,7 +83,7 @@ private:
         LogicalDrive& drive = logicalDrive(adapter, id, Bound::ByMode);
         const Addr address = at(adapter, id);
         if (!starts) {
-            refuseFailed(drive, "STOP");
+            if (drive.getSubState() != subStateClearing) refuseFailed(drive, "STOP");
             const Progress task = stoppable(address);
             if (task.getType() == taskFlush) refuse("Cannot stop a flush task.\n");
             return stop(adapter, task);

@@ -210,6 +210,8 @@ void destroy(Controller& c, u32 number) {
     for (auto& s : c.seg)
         if (isPart(s)) s = {};
     for (auto* ld : withLegs(c, number)) *ld = {.open = ld->open, .deleted = ld->deleted};
+    if (number == hostVisible)
+        for (auto& ld : c.ld) ld.dirty = 0; // what the SSD cache held is gone with it
 }
 
 } // namespace uvosim

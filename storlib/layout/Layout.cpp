@@ -184,8 +184,7 @@ int checkCount(const Limits&, const Policy& policy, const Request& request, Plan
     const auto drives = static_cast<std::uint32_t>(request.drives.size());
     const Level& level = levelOf(request.level);
     if (!level.hasLayout || drives < getMinChunks(request.level, request.legs)) return kWrongDriveCount;
-    if (request.change && (request.level == raidLevel1 || request.level == raidLevelSimpleVolume) && drives != level.fewest)
-        return kWrongDriveCount;
+    if ((request.level == raidLevel1 || request.level == raidLevelSimpleVolume) && drives != level.fewest) return kWrongDriveCount;
     if (request.level == raidLevel10) return drives % 2 ? kWrongDriveCount : kNoError;
     if (level.perLeg && (request.legs < 2 || drives % request.legs || drives / request.legs < level.perLeg)) return kWrongDriveCount;
     return kNoError;

@@ -161,7 +161,7 @@ std::optional<std::string> faux_MountTable() {
 }
 
 std::string faux_MountPoint(std::string disk, const std::string& mountTable) {
-    if (disk.empty()) return {};
+    if (!disk.starts_with('/')) return {}; // lines of other file systems begin with any word, "none" too
     if (const std::size_t raw = disk.find("rdsk"); raw != disk.npos) disk.erase(raw, 1); // the table names the block device
     std::string ofPartition;
     std::istringstream lines(mountTable);

@@ -47,6 +47,12 @@ TEST_F(ControllerInfoTest, RefreshFollowsTheFirmware) {
     EXPECT_EQ(std::wstring(last.adapterTypeText), L"No Information");
 }
 
+TEST_F(ControllerInfoTest, LargeNumbersNeedNoProperties) {
+    does({"words", "0x000D8A00", "0x0422A79D", "0x3102817C"});
+    reopen();
+    EXPECT_EQ(refreshed().controllerMode, 0U);
+}
+
 // A handle may stay open for months.
 TEST_F(ControllerInfoTest, ASnapshotShowsWhatTheControllerIsNow) {
     const auto mapSize = [&] {

@@ -78,10 +78,9 @@ TEST_F(HostDisksTest, FindsTheDeviceFileByAddressOrInSysfs) {
     EXPECT_EQ(faos_ContainerSpecialFile(context(), 1), "/dev/sdq");
     addDisk("sdc", 1);
     EXPECT_EQ(faos_ContainerSpecialFile(context(), 1), "/dev/sdc");
-    write("/etc/mtab", "/dev/sdc1 / ext4 rw 0 0\n");
+    write("/etc/mtab", "none /run/credentials ramfs ro 0 0\n/dev/sdc1 / ext4 rw 0 0\n");
     EXPECT_TRUE(faos_ContainerIsMounted("/dev/sdc"));
-    EXPECT_FALSE(faos_ContainerIsMounted("/dev/sdd"));
-    EXPECT_FALSE(faos_ContainerIsMounted(""));
+    for (const char* other : {"/dev/sdd", "none", ""}) EXPECT_FALSE(faos_ContainerIsMounted(other)) << other;
 }
 
 TEST_F(HostDisksTest, ScsiCommandsCheckTheirArgumentsAndReportTheDriver) {

@@ -88,6 +88,12 @@ TEST_F(PartitionsTest, AnUninitialisedDriveShowsWhatTheControllerStillHasOnIt) {
     EXPECT_THAT(on(14), ElementsAre());
 }
 
+TEST_F(PartitionsTest, ADriveWhoseSliceIsNotToldHasNoFreeSpaceButWhatLiesOnIt) {
+    does({"override", "500/2/63", "times=1", "w2=0"}); // the first slice
+    EXPECT_THAT(on(8), ElementsAre(Piece{kindBTH, 8, 128, 209715328}));
+    EXPECT_THAT(on(14), ElementsAre(Piece{kindSPC, 14, 128, driveEnd}));
+}
+
 TEST_F(PartitionsTest, TheCacheIsReadAgainAfterAChangeOnly) {
     CT_UpdateCache(context());
     forget();
@@ -209,6 +215,9 @@ TEST_F(PartitionsTest, DrivesOnADiskThatIsToBeClearedStopItUnlessTheyMayGo) {
     EXPECT_TRUE(found(8).toDelete.empty());
     EXPECT_EQ(found(8).others.size(), 1U) << "a mirror outlives one disk";
     EXPECT_EQ(found(16).others.at(0).number, 2U) << "named by the drive that the host sees";
+    answers("500/2/63", "w2=0");
+    CT_InvalidateCache(context());
+    EXPECT_EQ(found(14).toDelete.size(), 1U) << "also while the controller does not tell of the disk's space";
     EXPECT_EQ(attempt([&] { PCK_CheckAndRemoveActiveCtrs(context(), 14, false, false); }), 137U);
     EXPECT_TRUE(uvosim::controller().ld[3].use);
     EXPECT_EQ(attempt([&] { PCK_CheckAndRemoveActiveCtrs(context(), 14, true, false); }), 1U);

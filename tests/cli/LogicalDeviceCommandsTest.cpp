@@ -311,6 +311,8 @@ TEST_F(LogicalDevices, TasksRunOnThem) {
     expectRefusals({{"TASK START 1 LOGICALDRIVE 0 clear", 0, "The logical device 0 may contain a partition.\n"}}, true);
     expectDone("TASK START 1 LOGICALDRIVE 0 clear", "");
     EXPECT_FALSE(sent(500, 59).empty());
+    expectDone("TASK STOP 1 LOGICALDRIVE 0", "Controllers found: 1\n");
+    expectDone("TASK START 1 LOGICALDRIVE 0 clear", "");
 
     ASSERT_EQ(line("CREATE 1 TESSEL 500 1 0 18 0 19").value, 0);
     does({"time", "61"});

@@ -170,6 +170,30 @@ TEST_F(SavedConfig, ADamagedDocumentChangesNothing) {
     });
 }
 
+TEST_F(SavedConfig, ThroughALinkItIsReadButNotWritten) {
+    ASSERT_EQ(line("SAVECONFIG /tmp/1.xml").value, 0);
+    const std::string document = read("/tmp/1.xml");
+    std::filesystem::create_symlink("1.xml", folder + "/tmp/latest.xml");
+    const Answer refused = line("SAVECONFIG /tmp/latest.xml");
+    EXPECT_EQ(refused.value, 1);
+    EXPECT_THAT(refused.text, HasSubstr("\n Unable to create XML file \n It is a link."));
+    EXPECT_EQ(read("/tmp/1.xml"), document);
+    EXPECT_EQ(read("/var/log/saveconfig.xml"), "") << "the backup is not where it was asked for";
+    deleteEverything();
+    EXPECT_EQ(line("PLAYCONFIG /tmp/latest.xml").value, 0);
+}
+
+TEST_F(SavedConfig, ADriveWithRemainsIsNamed) {
+    ASSERT_EQ(line("SAVECONFIG").value, 0);
+    does({"pull", "10"});
+    deleteEverything();
+    does({"insert", "10"});
+    const std::string reason = "Physical device 0,10 still holds parts of another logical device.";
+    EXPECT_EQ(line("PLAYCONFIG /var/log/saveconfig.xml").value, 1);
+    EXPECT_THAT(read("/var/log/playconfig.log"), HasSubstr(reason));
+    EXPECT_THAT(line("CREATE 1 LOGICALDRIVE 100 1 0 10 0 14").text, HasSubstr(reason));
+}
+
 TEST_F(SavedConfig, TheOldFileStaysWhenSavingFails) {
     const struct {
         const char *words, *file, *text;

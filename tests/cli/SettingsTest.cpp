@@ -15,6 +15,8 @@ TEST_F(SettingsTest, ChangesSettings) {
         {"CONSISTENCYCHECK 1 on", "The consistency check is already in On state.\n"},
         {"CONSISTENCYCHECK 1 off", "The consistency check is already in Off state.\n"},
         {"CONSISTENCYCHECK 1 period 365", "Consistency check period already set to 365 days."},
+        {"CONSISTENCYCHECK 1 off", "The consistency check is already in Off state.\n"},
+        {"CONSISTENCYCHECK 1 period 365", "Consistency check period already set to 365 days."}, // turned on again
         {"SETALARM 1 off", "The controller alarm is already in the requested state.\n"},
         {"PRESERVECACHE 1 enable", "\nController cache preservation is already Enabled\n"},
         {"PRESERVECACHE 1 disable", "\nController cache preservation is already Disabled\n"},

@@ -89,6 +89,22 @@ TEST_F(TakenLogicalDrives, WhateverFails) {
     expectRefusalsInSpiteOfFaults(kinds, rows());
 }
 
+TEST_F(TakenLogicalDrives, TheSsdCacheWithUnwrittenData) {
+    const char* const off = "SETTESSEL 1 LOGICALDRIVE 1 WRITECACHE DISABLE";
+    kinds = {{"failed", {"fail 16", "fail 17", off}},
+             {"failed, and writes are still to be cached", {"fail 16", "fail 17"}},
+             {"with one drive left", {"fail 16", off}},
+             {"being written back", {off}}};
+    const std::vector<Row> rows = {
+        {"Q---", console, "DELETE TESSEL", [&] { return command("DELETE 1 TESSEL"); }},
+        {"T---", station, "DeleteVD", [&] { return method("DeleteVD", view, {in<std::uint32_t>("PoolID", 32)}); }},
+        {"T---", program, "deleteLogicalDrive", [&] { return call(library.deleteLogicalDrive(logical(32))); }},
+    };
+    prepare(kinds, {"CREATE 1 TESSEL METHOD quick 20000 1 0 16 0 17", "SETTESSEL 1 LOGICALDRIVE 1 WRITECACHE ENABLE", "write 1 100000"});
+    expectOutcomes(kinds, rows);
+    expectRefusalsInSpiteOfFaults(kinds, rows);
+}
+
 TEST_F(TakenLogicalDrives, ByForcingThemOnline) {
     kinds = {{"failed", {"fail 10", "fail 11"}}, {"failed, beside a preserved cache", {"fail 10", "fail 11", "preserve 5 70"}}};
     const Inputs optimal = {in<std::uint16_t>("ForceOnlineState", logicalOptimal)};

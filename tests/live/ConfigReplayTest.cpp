@@ -131,8 +131,9 @@ TEST_F(ConfigReplay, WhatDoesNotFitChangesNothing) {
         {"a member that is not there", with(whole, "deviceID=\"12\"", "deviceID=\"77\""), -1,
          "Unable to locate the hard drive. DeviceID = 77. \n"},
         {"blocks of another size", with(whole, "blockSize=\"512\" pmState", "blockSize=\"4096\" pmState"), -1, "Use FORCE option"},
-        {"a level that is no number", with(whole, "raidLevel=\"1\"", "raidLevel=\"R1\""), -1, "Insufficient drive space to create"},
-        {"a level that only begins as one", with(whole, "raidLevel=\"5\"", "raidLevel=\"5EE\""), -1, "Insufficient drive space to create"},
+        {"a level that is no number", with(whole, "raidLevel=\"1\"", "raidLevel=\"R1\""), -1, "The RAID level is unknown, or takes"},
+        {"a level that only begins as one", with(whole, "raidLevel=\"5\"", "raidLevel=\"5EE\""), -1, "The RAID level is unknown, or takes"},
+        {"more drives than the level takes", with(whole, "raidLevel=\"5\"", "raidLevel=\"1\""), -1, "The RAID level is unknown, or takes"},
         {"no size", with(whole, "size=\"512000\"", "size=\"0\""), -1, "due to invalid input size unit. \n"},
         {"too large", with(whole, "size=\"512000\"", "size=\"5120000\""), -1, "Insufficient drive space to create"},
         {"a size beyond 64 bits", with(whole, "size=\"512000\"", "size=\"99999999999999999999999\""), -1,
@@ -185,6 +186,11 @@ TEST_F(ConfigReplay, ASpareOfTwoLogicalDrivesIsPreparedOnce) {
     EXPECT_EQ(sent(500, writeBootRecord).size(), 1u);
     renew();
     EXPECT_THAT(driveAt(14).spareList, ElementsAre(0, 1));
+
+    deleteEverything();
+    EXPECT_EQ(replay(with(whole, "raidLevel=\"1\"", "raidLevel=\"0\"")), Ret()) << "a RAID 0 has no use for its spare";
+    renew();
+    EXPECT_THAT(driveAt(14).spareList, ElementsAre(1));
 }
 
 TEST_F(ConfigReplay, ASpareDoesNotGoToWhatTookTheNumberOfItsLogicalDrive) {
@@ -346,6 +352,21 @@ TEST_F(ReplayOnEmptyController, EachLevelComesBackInItsSize) {
         ASSERT_EQ(replay(whole), Ret()) << read(replayLog);
         EXPECT_EQ(save(), whole);
         deleteEverything();
+    }
+}
+
+TEST_F(ReplayOnEmptyController, ALevelThatIsWrittenInPlaceOfAnotherGetsLegsOfItsOwn) {
+    constexpr std::uint64_t blocks = 1048576;
+    LogicalDriveSpec mirrors = specOf(raidLevel10, {}, blocks);
+    for (std::uint32_t i = 0; i < 8; ++i) mirrors.addChunk(0, 8 + i, 128, blocks, i / 2, chunkSegment);
+    ASSERT_EQ(library.createLogicalDrive(Addr(0), mirrors, true), Ret());
+    const std::string whole = save();
+    for (const char* level : {"11", "19"}) {
+        deleteEverything();
+        EXPECT_EQ(replay(with(whole, "raidLevel=\"9\"", "raidLevel=\"" + std::string(level) + "\"")), Ret()) << read(replayLog);
+        renew();
+        EXPECT_EQ(logicalDrive(0).hardDriveChunks.at(3)->getGroup(), 0U) << "four drives in each leg";
+        EXPECT_EQ(logicalDrive(0).hardDriveChunks.at(4)->getGroup(), 1U);
     }
 }
 

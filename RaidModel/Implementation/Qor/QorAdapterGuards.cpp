@@ -31,19 +31,22 @@ void QorAdapter::needsCleanTessel() const {
     if (status != RIR_STS_TESSEL_CLEAN && !cachesNoWrites) throw apiResult("RirHasDirtyData()", status);
 }
 
-void QorAdapter::needsIdleTessel() const {
+bool QorAdapter::hasFailed(const LogicalDrive& drive) const {
+    return drive.getState() == logicalFailed && readResult.getReturn() == retSuccess;
+}
+
+void QorAdapter::needsIdleTessel(const LogicalDrive& cache) const {
     needsAllLogicalDrives();
     const auto writes = [](const LogicalDrive* drive) {
         return !drive->getIsTessel() && drive->getTesselWriteCachePreferredSetting() == tesselWriteCacheEnabled;
     };
     if (std::ranges::any_of(logicalDrives, writes)) refused("SSD write caching is on", RIR_STS_TESSEL_DIRTY);
-    needsCleanTessel();
+    if (!hasFailed(cache)) needsCleanTessel();
 }
 
 void QorAdapter::needsUnmounted(const LogicalDrive& drive) const {
-    const bool hasFailed = drive.getState() == logicalFailed && readResult.getReturn() == retSuccess; // else it may only look so
-    const bool isMounted = drive.isMounted() || faos_ContainerIsMounted(drive.getDriveLetter());      // perhaps since the snapshot
-    if (isMounted && !hasFailed) refused("logical drive in use by the host", RIR_STS_CONTAINER_OPEN);
+    const bool isMounted = drive.isMounted() || faos_ContainerIsMounted(drive.getDriveLetter()); // perhaps since the snapshot
+    if (isMounted && !hasFailed(drive)) refused("logical drive in use by the host", RIR_STS_CONTAINER_OPEN);
 }
 
 void QorAdapter::needsErasable(const LogicalDrive& drive) const {
@@ -51,13 +54,13 @@ void QorAdapter::needsErasable(const LogicalDrive& drive) const {
     needsUnmounted(drive);
     const bool mayReconfigure = drive.isReconfiguring() || (drive.stateUnread && drive.getTaskInProgress());
     if (mayReconfigure) refused("logical drive that is reconfiguring", RIR_STS_TASK_RUNNING);
-    if (drive.getIsTessel()) needsIdleTessel();
+    if (drive.getIsTessel()) needsIdleTessel(drive);
 }
 
 void QorAdapter::needsChangeable(const LogicalDrive& drive) const {
     needsAllLogicalDrives();
     needsNoPreserved();
-    if (drive.getIsTessel()) return needsIdleTessel();
+    if (drive.getIsTessel()) return needsIdleTessel(drive);
     if (std::ranges::none_of(logicalDrives, &LogicalDrive::getIsTessel)) return;
     if (drive.getTesselSetting() == tesselOn || drive.getTesselWriteCacheSetting() == tesselOn)
         refused("logical drive with SSD caching", RIR_STS_TESSEL_DIRTY);

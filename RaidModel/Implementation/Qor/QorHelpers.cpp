@@ -13,6 +13,7 @@
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/Channel.h"
 #include "RaidModel/Interface/HardDrive.h"
+#include "storlib/util/Formatted.h"
 #include "storlib/util/LogicalDriveSpec.h"
 #include "storlib/util/StorDebug.h"
 #include "storlib/util/StringUtils.h"
@@ -97,6 +98,18 @@ void nameOccupied(Ret& failure, void* writeHandle, const std::vector<RIR_STORAGE
     });
     if (occupied == segments.end()) return failure.setUnsignedReturn(kUnset); // it is free by now
     failure.setMiscErrors(occupied->device.target, std::int32_t(occupied->device.bus));
+}
+
+std::string occupiedText(const Ret& failure) {
+    const std::uint32_t device = failure.getUnsignedReturn();
+    if (failure.getReturn() != retApiError || failure.getAPIReturn() != RIR_STS_SPACE_IN_USE || device == kUnset) return "";
+    return formatted(
+        "Physical device %d,%u still holds parts of another logical device. If that one\n"
+        " - works on the drive: choose another drive.\n"
+        " - has lost the drive and works without it: FAILOVER <Controller#> ON takes the drive back.\n"
+        " - has failed, and nobody needs it: DELETE <Controller#> LOGICALDRIVE <ld#> makes the drive free.\n"
+        " - does not exist any more: TASK START <Controller#> DEVICE %d %u INITIALIZE makes the drive free.",
+        failure.getSignedReturn(), device, failure.getSignedReturn(), device);
 }
 
 void needDistinctMembers(const LogicalDriveSpec& spec) {

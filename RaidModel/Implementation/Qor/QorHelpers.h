@@ -40,6 +40,7 @@ void prepareDrives(void* writeHandle, const std::vector<const RIR_STORAGE_DEVICE
 // Puts the drive into a failure for occupied space. That was free by what the controller lists, but the drive may have brought parts of a
 // logical drive along that is not listed.
 void nameOccupied(Ret& failure, void* writeHandle, const std::vector<RIR_STORAGE_DEVICE_SPACE>& segments, std::uint32_t blockSize);
+std::string occupiedText(const Ret& failure); // which drive it is then, and what helps; empty for other failures
 
 // Throws -2 when a request names a member twice. Only a spanned volume gains by that; what others keep twice would be lost at once.
 void needDistinctMembers(const LogicalDriveSpec& spec);

@@ -37,6 +37,11 @@ void Replay::tell(const std::string& error, const std::string& line, std::source
 }
 
 void Replay::failed(const Ret& result, bool forced) {
+    if (result.getReturn() == retApiError) {
+        char message[277];
+        const std::string occupied = occupiedText(result), reason = occupied.empty() ? result.getErrorMessage(message) : occupied;
+        tell(reason, reason + "\n");
+    }
     if (!forced) throw result;
     retFlag = true;
 }
@@ -434,8 +439,15 @@ void Replay::assignSpare(const HardDrive& saved, HardDrive& drive, const Adapter
         outcome(drive.createGlobalHotSpare(), forced, place, "Global hotspare has been created successfully",
                 "Error in creating global hot spare");
     if (saved.getSpareType() != spareDedicated) return;
-    for (const LogicalDrive* from : saved.assignedLogicals)
-        if (LogicalDrive* protectedDrive = madeFor(*from, controller))
-            outcome(drive.createAssignedHotSpare(protectedDrive), forced, place, "Dedicated hot spare has been created successfully",
-                    "Error in creating dedicated hot spare", ".\n");
+    for (const LogicalDrive* from : saved.assignedLogicals) {
+        LogicalDrive* protectedDrive = madeFor(*from, controller);
+        if (!protectedDrive) continue;
+        if (drive.fitAsSpare(*protectedDrive) == SpareFit::noRedundancy) { // it had some when it got the spare
+            const std::string text = "No dedicated hot spare has been created, as its logical drive has no redundancy";
+            tell(text, place + text + ".\n");
+            continue;
+        }
+        outcome(drive.createAssignedHotSpare(protectedDrive), forced, place, "Dedicated hot spare has been created successfully",
+                "Error in creating dedicated hot spare", ".\n");
+    }
 }

@@ -71,7 +71,7 @@ private:
     // Reports how a step ended; one that failed ends the replay unless it is forced. True when it succeeded.
     bool outcome(const Ret& result, bool forced, const std::string& place, const char* success, const char* failure,
                  const char* end = ". \n", std::source_location where = std::source_location::current());
-    void failed(const Ret& result, bool forced); // throws the result unless the failure is forced
+    void failed(const Ret& result, bool forced); // tells the controller's reason, and throws the result unless the failure is forced
     bool forcesLogicalDrives() const { return force == forceAll || force == forceSize; }
 
     System& live;
@@ -101,4 +101,5 @@ std::vector<LogicalDrive*> partsOf(const LogicalDrive& saved);
 std::string placeOf(const Adapter& controller);
 std::string placeOf(const Adapter& controller, const char* object, std::uint32_t number);
 constexpr char noMembers[] = "Error in creating logical drive. No Physical drive found with specified DeviceID";
+constexpr char wrongLevel[] = "Error in creating logical drive. The RAID level is unknown, or takes another number of drives";
 constexpr char invalidUnit[] = "Error in creating logical drive due to invalid input size unit";

@@ -153,8 +153,9 @@ bool Replay::isSafe(const LogicalDrive& saved, Adapter& controller, const std::s
         switch (layout::plan(limitsOf(controller), policyFor(controller), request, plan)) {
             case layout::kNoError:
                 break;
-            case layout::kWrongDriveCount: // these are told as a lack of space
-            case layout::kNoSpace:
+            case layout::kWrongDriveCount: // no force helps
+                return unsafe(wrongLevel, wrongLevel);
+            case layout::kNoSpace: // these are told as a lack of space
             case layout::kTooSmall:
             case layout::kTooLarge:
                 return false;

@@ -58,7 +58,9 @@ layout::Request requestFor(Adapter& controller, const LogicalDrive& saved, std::
     const std::size_t drives = request.drives.size();
     // A request names the size of one member of a spanned volume, a document the size of the whole.
     if (request.level == raidLevelSpannedVolume && drives) request.blocks = (request.blocks + drives - 1) / drives;
-    // An older document does not tell the legs: as few as the drives can be divided into.
+    // An older document does not tell the legs, and those of another level may be too small for one that was written in its place: as few
+    // as the drives can be divided into.
+    if (drives < layout::getMinChunks(request.level, request.legs)) request.legs = layout::Request().legs;
     const layout::Limits limits = limitsOf(controller);
     const auto fit = [&](std::uint32_t legs) {
         return drives % legs == 0 && drives <= layout::getMaxDrivesPerRaidLevel(limits, request.level, legs);

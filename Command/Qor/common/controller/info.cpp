@@ -15,7 +15,7 @@ void refresh(FSAAPI_CONTEXT& c, std::uint32_t propertiesOnly) {
     const RIR_STATUS changed = propertiesOnly == 0 ? attempt([&] { RirReadWhatCanChange(c); }) : RIR_STS_SUCCESS;
     const RIR_STATUS status = attempt([&] { RirReadProperties(c); });
     must(changed);
-    if (status != RIR_STS_NOT_SUPPORTED) must(status);
+    must(status);
 }
 
 // For a handle that names no open controller: what the host knows of itself.

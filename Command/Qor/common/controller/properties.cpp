@@ -25,6 +25,7 @@ _FIB exchange(FSAAPI_CONTEXT& c, const QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE& reco
 
 void RirReadProperties(FSAAPI_CONTEXT& c) {
     constexpr unsigned mode = 25;
+    if (!c.feature(FEAT_DYNAMIC_PROPERTIES)) return;
     SendGetDynamicAdapterPropertiesFib(c, c.properties);
     if (!c.properties.valid(mode)) return;
     c.info.controllerMode = lookUp(c.properties.bytes[rowsOf(mode).front().offset], {{0, 3}, {3, 2}, {6, 1}, {8, 4}, {18, 5}}, 0);

@@ -10,6 +10,7 @@
 
 #include "Command/Qor/common/link/commands.h"
 #include "Command/Qor/common/link/entry.h"
+#include "Command/Qor/common/link/snapshot.h"
 #include "Command/Qor/common/physical/partitiontable.h"
 
 namespace {
@@ -17,7 +18,8 @@ namespace {
 using Element = RIR_PARTITION_CACHE_ELEMENT;
 using Elements = std::vector<Element>;
 
-constexpr std::uint32_t listed = 0xFFFFFFFF; // in the reserved word of every finished entry
+constexpr std::uint32_t listed = 0xFFFFFFFF;      // in the reserved word of every finished entry
+constexpr std::uint32_t sliceUntold = 0xFFFFFFFF; // a kind that no controller has
 
 std::uint64_t endOf(const Partition& partition) { return partition.start + partition.count; }
 bool isFree(const Element& element) { return element.kind == kindSPC || element.kind == kindDSP; }
@@ -93,9 +95,25 @@ private:
         return true;
     }
 
+    // Of a slice that the controller refuses to tell about only the drive is known, by the drive's own record.
+    SliceDetails detailsOf(std::uint32_t slice) {
+        SliceDetails details;
+        const RIR_STATUS status = attempt([&] { details = CT_GetSliceInfo(c_, slice); });
+        if (status == RIR_STS_SUCCESS) return details;
+        const auto config = c_.supported(SUPP_64BIT_SLICES) ? qorIoConfig(c_) : nullptr;
+        if (!config || status == RIR_STS_UX_IOCTL_FAILED) throw status;
+        const auto drive = std::ranges::find(config->phyDevs, slice, [](const RirQorIoPhyDevInfo& one) { return one.record.slice; });
+        if (drive == config->phyDevs.end()) throw status;
+        return {.handle = drive->record.handle, .kind = sliceUntold};
+    }
+
     // False when the whole list must be made again.
     bool listSlice(std::uint32_t slice, bool dead) {
-        const SliceDetails details = CT_GetSliceInfo(c_, slice);
+        const SliceDetails details = detailsOf(slice);
+        if (details.kind == sliceUntold) { // it has no free space, but what lies on it is in the way of those who want to erase it
+            for (const Element& entry : sortedOn(slice)) listTogether({&entry, 1}, details.handle, dead);
+            return true;
+        }
         if (details.kind != sliceInitialised) {
             std::ranges::copy(sortedOn(slice), std::back_inserter(unlisted_));
             return true;
@@ -180,7 +198,7 @@ private:
             if (entry.kind != kindVIR) continue;
             list_.push_back(entry);
             Partition& partition = list_.back().partition;
-            if (partition.primaryType == FW_TYPE_PASS_THROUGH) partition.drive = CT_GetSliceInfo(c_, partition.drive).handle;
+            if (partition.primaryType == FW_TYPE_PASS_THROUGH) partition.drive = detailsOf(partition.drive).handle;
         }
     }
 
