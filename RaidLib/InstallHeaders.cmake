@@ -1,5 +1,5 @@
 # Installs what a client of the storage library includes: the library object, the objects of a snapshot, what the operations take and
-# give, and all that these include in turn.
+# give, the controller API, and all that these include in turn.
 cmake_minimum_required(VERSION 3.24)
 cmake_path(GET CMAKE_CURRENT_LIST_DIR PARENT_PATH source)
 set(waiting RaidLib/QorLib.h storlib/util/ModuleMemory.cpp)
@@ -9,7 +9,7 @@ endforeach()
 foreach(value LogicalDriveSpec Progress SCSICommand SMPCommand StorEvent)
     list(APPEND waiting storlib/util/${value}.h)
 endforeach()
-list(APPEND waiting Command/Qor/common/rir_types.h)
+list(APPEND waiting Command/Qor/common/rir_api.h)
 while(waiting)
     list(POP_FRONT waiting file)
     if(file IN_LIST installed)

@@ -42,6 +42,7 @@ void Shown::publish(const System* snapshot) {
     const std::scoped_lock lock(m_mutex);
     next->insert(m_inCache->begin(), m_inCache->end());
     m_inCache = next;
+    m_given->insert(next->begin(), next->end());
 }
 
 std::shared_ptr<Shown::Controllers> Shown::inCache() const {

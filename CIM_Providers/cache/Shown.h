@@ -17,7 +17,8 @@ public:
 
     static Shown& getInstance(); // never destroyed
 
-    // The cache shows this snapshot from here on. A controller that does not answer stays as it was known.
+    // The cache shows this snapshot from here on. A controller that does not answer stays as it was known. One that clients were
+    // not given yet counts as given: they may know it from before a restart.
     void publish(const System* snapshot);
 
     // An answer to a client: taken before it is read from the cache, and given when the client has it. One client's look counts for all, as

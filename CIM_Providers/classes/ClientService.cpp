@@ -21,9 +21,8 @@ constexpr MethodLines lines = {"Entering QOR_ClientService::invokeMethod()", "Ex
 constexpr const char *configuration[] = {"SaveConfig", "VerifyUser", "RestoreConfig", "GetXmlConfig"},
                      *role[] = {"IsUserRoleAdmin"}; // only administrators get here
 constexpr MethodRule methods[] = {
-    {.names = configuration, .result = zeroOr<3>, .exception = 8, .lines = &lines},
     {.names = role, .answer = answerRole, .lines = &lines},
-    {.lines = &lines},
+    {.names = configuration, .result = zeroOr<3>, .exception = 8, .lines = &lines},
 };
 
 constexpr BuiltRow built[] = {{.cls = "QOR_ClientService", .entries = oneEntry, .build = build, .methods = methods}};

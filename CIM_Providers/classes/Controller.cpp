@@ -95,9 +95,8 @@ constexpr MethodRule viewMethods[] = {
     {.names = actions, .result = actionResult, .lines = &viewLines},
     {.names = files, .result = zeroOr<4>, .lines = &viewLines},
     {.names = queries, .result = driveResult, .lines = &viewLines},
-    {.unlisted = 1, .lines = &viewLines},
 };
-constexpr MethodRule systemMethods[] = {{.names = rescan, .result = zeroOr<4>, .unlisted = 1}};
+constexpr MethodRule systemMethods[] = {{.names = rescan, .result = zeroOr<4>}};
 
 constexpr CachedRow cached[] = {
     {.cls = "QOR_ControllerView",
@@ -113,12 +112,12 @@ constexpr CachedRow cached[] = {
      .key = "Name",
      .viewKey = "CSName",
      .methods = systemMethods},
-    {.cls = "QOR_PortController", .type = QOR_CONTROLLER, .prefix = "PC", .modify = Modify::Accepted, .methods = anyMethod},
-    {.cls = "QOR_SCSIProtocolController", .type = QOR_CONTROLLER, .prefix = "PC", .modify = Modify::Accepted, .methods = anyMethod},
-    {.cls = "QOR_AlarmDevice", .type = QOR_CONTROLLER, .prefix = "AD", .modify = Modify::Accepted, .methods = anyMethod},
-    {.cls = "QOR_Card", .type = QOR_CONTROLLER, .prefix = "CD", .modify = Modify::Accepted, .methods = anyMethod},
-    {.cls = "QOR_Product", .type = QOR_CONTROLLER, .prefix = "PRD", .modify = Modify::Accepted, .methods = anyMethod},
-    {.cls = "QOR_Battery", .type = QOR_CONTROLLER, .prefix = "B", .methods = anyMethod},
+    {.cls = "QOR_PortController", .type = QOR_CONTROLLER, .prefix = "PC", .modify = Modify::Accepted},
+    {.cls = "QOR_SCSIProtocolController", .type = QOR_CONTROLLER, .prefix = "PC", .modify = Modify::Accepted},
+    {.cls = "QOR_AlarmDevice", .type = QOR_CONTROLLER, .prefix = "AD", .modify = Modify::Accepted},
+    {.cls = "QOR_Card", .type = QOR_CONTROLLER, .prefix = "CD", .modify = Modify::Accepted},
+    {.cls = "QOR_Product", .type = QOR_CONTROLLER, .prefix = "PRD", .modify = Modify::Accepted},
+    {.cls = "QOR_Battery", .type = QOR_CONTROLLER, .prefix = "B"},
     {.cls = "QOR_EventIndication", .type = QOR_EVENT, .modify = Modify::Sent}, // events are sent, never kept
 };
 

@@ -61,7 +61,7 @@ void composite(const Raw& pool, Built& out) {
 }
 
 constexpr CachedRow cached[] = {
-    {.cls = "QOR_PrimordialStorageExtent", .type = QOR_PHYSICAL_DEVICE, .prefix = "SE", .modify = Modify::Accepted, .methods = anyMethod},
+    {.cls = "QOR_PrimordialStorageExtent", .type = QOR_PHYSICAL_DEVICE, .prefix = "SE", .modify = Modify::Accepted},
 };
 
 constexpr BuiltRow built[] = {

@@ -57,7 +57,7 @@ constexpr MethodLines lines = {"Entering QOR_HostComputerSystem::invokeMethod()"
 constexpr const char* configuration[] = {"SaveConfig", "VerifyUser", "RestoreConfig", "GetXmlConfig"};
 constexpr MethodRule methods[] = {
     {.names = configuration, .result = zeroOr<4>, .lines = &lines},
-    {.answer = answerRole, .lines = &lines},
+    {.unlisted = 0, .answer = answerRole, .lines = &lines}, // any other name asks for the caller's role
 };
 
 constexpr BuiltRow built[] = {

@@ -163,7 +163,7 @@ void spares(const OwnRow& row, const CIMObjectPath& request, Instances& out) {
 constexpr const char* actions[] = {"AssignSpares", "UnassignSpares", "CheckParityConsistency", "RebuildStorageExtent", "RepairParity"};
 constexpr MethodLines lines = {"Entering QORSpareConfigurationService::invokeMethod", "Exiting QORSpareConfigurationService::invokeMethod",
                                4};
-constexpr MethodRule methods[] = {{.names = actions, .result = zeroOr<4>, .unlisted = 1, .lines = &lines}};
+constexpr MethodRule methods[] = {{.names = actions, .result = zeroOr<4>, .lines = &lines}};
 
 constexpr NoEntries notCached = {"getRepositoryObject Failed", "getRepositoryObject Failed"};
 

@@ -9,6 +9,7 @@
 #include "CIM_Providers/cache/QorRIRInterface.h"
 #include "CIM_Providers/events/CacheComparison.h"
 #include "CIM_Providers/events/EventDelivery.h"
+#include "CIM_Providers/monitor/Event.h"
 #include "CIM_Providers/monitor/QORRaidEventMonitor.h"
 #include "CIM_Providers/os/WYXSystem.h"
 #include "CIM_Providers/values/Names.h"
@@ -182,7 +183,8 @@ void RirIfEventManager::takeBatch() {
     std::shared_ptr<const string> configuration, smart; // gathered by the first event that somebody wants
     for (const NRMEvent& event : events) {
         refresh.flags |= event.type == eventProgress ? uPollEvent::jobs : uPollEvent::whole;
-        if (event.type == eventProgress) continue;
+        // "No controllers" has waited until there were some.
+        if (event.type == eventProgress || event.eventName == Event("agentEventInfNoControllers").row.name) continue;
         logEvent(event);
         try {
             const bool keep = IndicationBuffer::enableQorEventBuffer;

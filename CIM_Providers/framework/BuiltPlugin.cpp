@@ -7,6 +7,16 @@
 
 namespace qor::cim::fwf {
 
+namespace {
+
+// One key selects an entry, and the path may say that it belongs to another system.
+bool isInSystemOf(const CIMObjectPath& path, const CIMInstance& instance) {
+    const CIMProperty* own = instance.getKeyPropertyByName("SystemName");
+    return !own || path.getKey("SystemName").value_or(own->text()) == own->text();
+}
+
+} // namespace
+
 void oneEntry(const CIMObjectPath&, Instances& raw) { raw.emplace_back(); }
 
 void copyAll(const Raw& raw, Built& out) {
@@ -59,7 +69,7 @@ void BuiltPlugin::getCIMInstance(const CIMObjectPath& path, Instances& out) {
         Instances all;
         build("getCIMInstance", path, all);
         for (CIMInstance& instance : all)
-            if (!m_row.whole || instance.getPath() == path) out.push_back(std::move(instance));
+            if (m_row.whole ? instance.getPath() == path : isInSystemOf(path, instance)) out.push_back(std::move(instance));
     });
 }
 

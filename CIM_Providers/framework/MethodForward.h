@@ -19,13 +19,11 @@ struct MethodLines {
 struct MethodRule {
     std::span<const char* const> names = {};          // compared with case
     std::uint32_t (*result)(std::uint32_t) = nullptr; // what becomes of the routine's result; null: no routine runs
-    std::uint32_t unlisted = 0;                       // in the last rule: the result for a name that no rule lists
+    std::uint32_t unlisted = 1;                       // in the last rule: the result for a name that no rule lists
     void (*answer)(CIMMethodParam& out) = nullptr;    // output where no routine runs
     std::optional<std::uint32_t> exception = {};      // what a CIMException becomes; none: it passes on
     const MethodLines* lines = nullptr;
 };
-
-inline constexpr MethodRule anyMethod[] = {{}}; // every name succeeds without effect
 
 // A class without rules answers 7.
 std::uint32_t forwardMethod(std::span<const MethodRule> rules, const CIMObjectPath& path, const std::string& method,

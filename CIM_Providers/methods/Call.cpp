@@ -66,9 +66,15 @@ std::uint16_t Call::controller() const {
     return 0;
 }
 
+void Call::needSystem(const char* key, std::uint32_t controller) const {
+    const std::string own = controllerName(controller);
+    if (path.getKey(key).value_or(own) != own) refuse(FSAIF_CACHE_OBJECT_NOT_FOUND, "No such object : %s", path.toString().c_str());
+}
+
 _pdiskIdf Call::disk() const {
     const auto found = _pdiskIdf::parse(path.getKey("DDDeviceID").value_or(""));
     if (!found) missingKey();
+    needSystem("DDSystemName", found->controller);
     if (routine.traits & (Trace | Enter))
         WyxLogMsg(4, " %s for PD - %u_%u_%u", routine.name, found->controller, found->channel, found->device);
     return *found;

@@ -55,6 +55,7 @@ public:
     std::uint16_t controller() const;
     _pdiskIdf disk() const;
     _vdiskIdf volume() const;
+    void needSystem(const char* key, std::uint32_t controller) const; // 13 when this key, if it is there, names another controller
 
     // What the client gives for an input. None: it gives nothing, or NULL, which arrives as a 0 that would name a drive, a level or a task.
     // What it gives but the routine cannot read, as it is of another CIM type, ends the routine with 4.

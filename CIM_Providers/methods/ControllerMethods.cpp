@@ -150,8 +150,7 @@ _FSAIF_Return FsaifExLocateEnclosure(Call& call) {
     const bool blink = call.in<bool>("locateIN");
     const auto enclosure = _pdiskIdf::parse(call.path.getKey("Tag").value_or(""));
     if (!enclosure) refuse(FSAIF_CACHE_OBJECT_NOT_FOUND, "LOCATE Not invoked!");
-    const _FSAIF_Return result =
-        change("oxuifBlinkEnclosure", call.ret, *enclosure, &StorLibPlugin::identifyDevice, blink ? identifyBlink : identifyStop);
+    const _FSAIF_Return result = locate("oxuifBlinkEnclosure", call.ret, *enclosure, blink);
     if (result != FSAIF_SUCCESS) WyxLogMsg(2, "LOCATE Failed!");
     return result;
 }

@@ -93,7 +93,7 @@ _FSAIF_Return FsaifExSetPDWriteCacheMode(Call& call) {
 
 _FSAIF_Return FsaifExLocatePhysicalDisk(Call& call) {
     const bool blink = call.in<bool>("locateIN");
-    return change("fsaifLocateDevice", call.ret, call.disk(), &StorLibPlugin::identifyDevice, blink ? identifyBlink : identifyStop);
+    return locate("fsaifLocateDevice", call.ret, call.disk(), blink);
 }
 
 _FSAIF_Return FsaifExProtectHardDriveSet(Call& call) {

@@ -63,7 +63,7 @@ bool isAsIn(const qor::cim::fwf::CIMInstance& view, const CIMProperty& property)
 }
 
 // The settings that are to be otherwise than the controller has them. Whoever names what nobody can set sends back a whole view: he has
-// changed what is otherwise than clients see it, and does not mean what another program has changed since.
+// changed what is otherwise than clients see it. What another program has changed meanwhile stays, but only until the cache shows it.
 Properties changesOf(_eQORObjectType type, const Properties& keys, const Properties& request, const View& present) {
     const auto isSetting = [&](const CIMProperty& property) { return Routines::isSetting(type, property.name()); };
     std::vector<qor::cim::fwf::CIMInstance> seen;

@@ -48,6 +48,15 @@ _FSAIF_Return change(const char* name, Ret& result, const Target& target, Operat
     });
 }
 
+// The lights of whatever is there by now: they are needed just when something has changed, and harm nothing.
+template <class Target>
+_FSAIF_Return locate(const char* name, Ret& result, const Target& target, bool blink) {
+    return callLibrary(name, result, [&] {
+        const CurrentController current(target.controller, answers);
+        return library().identifyDevice(addressOf(target), blink ? identifyBlink : identifyStop);
+    });
+}
+
 AddrCollection addressesOf(const PdiskList& disks, std::uint32_t controller); // throws 4 for a drive of another controller
 
 // The same on several drives of one controller.

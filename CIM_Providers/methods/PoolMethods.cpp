@@ -82,11 +82,11 @@ std::vector<CIMInstance> memberExtents(const Call& call, std::uint16_t controlle
             refuse(FSAIF_INVALID_PARAM, "Supplied InExtent controllerID mismatches with StorageConfigurationService controllerID : %s",
                    text.c_str());
         }
-        const CIMObjectPath path(
-            call.path.getHostName(), call.path.getNameSpace(), named.getClassName(),
-            {property<string>("DeviceID", id, true), property<string>("SystemName", named.getKey("SystemName").value_or(""), true),
-             property<string>("CreationClassName", "QOR_StorageExtent", true),
-             property<string>("SystemCreationClassName", "QOR_ControllerComputerSystem", true)});
+        const string system = named.getKey("SystemName").value_or(controllerName(controller));
+        const CIMObjectPath path(call.path.getHostName(), call.path.getNameSpace(), named.getClassName(),
+                                 {property<string>("DeviceID", id, true), property<string>("SystemName", system, true),
+                                  property<string>("CreationClassName", "QOR_StorageExtent", true),
+                                  property<string>("SystemCreationClassName", "QOR_ControllerComputerSystem", true)});
         const auto extent = instanceOf(path);
         if (!extent) refuse(FSAIF_INVALID_PARAM, "Could Not Retrieve Extent : %s", text.c_str());
         extents.push_back(*extent);

@@ -19,6 +19,7 @@ namespace {
 std::uint32_t serviceOf(const Call& call, const char* missing) {
     const auto controller = parseController(controllerOfService(call.path.getKey("Name").value_or("")));
     if (!controller) refuse(FSAIF_INVALID_PARAM, "%s%s", call.routine.name, missing);
+    call.needSystem("SystemName", *controller);
     return *controller;
 }
 

@@ -1,4 +1,5 @@
 // Methods that create, change, delete, check and find logical drives.
+#include <algorithm>
 #include <cinttypes>
 #include <cstdio>
 #include <string>
@@ -7,6 +8,8 @@
 #include "CIM_Providers/methods/Operations.h"
 #include "CIM_Providers/methods/StorLibCreate.h"
 #include "RaidModel/Interface/HardDrive.h"
+#include "RaidModel/Interface/LogicalDrive.h"
+#include "storlib/os/rir_status.h"
 #include "storlib/util/Blocks.h"
 
 using std::string;
@@ -183,21 +186,32 @@ _FSAIF_Return FsaifExDeleteVD(Call& call) {
     return fsaifDeleteLogicalDrive({controller, call.in<u32>("PoolID", "No valid data for Pool ID")}, call.ret);
 }
 
-// The answer lists the drives that the library did not delete.
+// The answer lists the drives that went.
 _FSAIF_Return FsaifExDeleteMultipleVD(Call& call) {
     const u16 controller = call.controller();
-    std::vector<u32> drives = call.findAll<u32>("PoolIDList").value_or(std::vector<u32>());
+    std::vector<u32> drives = call.findAll<u32>("PoolIDList").value_or(std::vector<u32>()), deleted;
     const auto force = EnumDeleteAllLDForceOption(call.find<u32>("forceFlag").value_or(0));
     const bool all = call.find<bool>("bAllFlag").value_or(false);
+    bool inUse = false;
     const auto remove = [&](const CurrentController& current) {
-        if (!all)
-            for (const u32 drive : drives) current.needSame(_vdiskIdf{controller, drive});
-        return library().deleteMultipleLogicalDrives(Addr(controller), drives, force, all);
+        if (all) drives = QorRIRInterface::getInstance().getAdapter(controller)->getUsersLogicalDrives();
+        for (const u32 drive : drives)
+            if (!all) current.needSame(_vdiskIdf{controller, drive});
+        std::vector<u32> kept = drives;
+        const Ret result = library().deleteMultipleLogicalDrives(Addr(controller), kept, force, all);
+        if (result.getAPIReturn() == RIR_STS_NOTHING_TO_DELETE) kept = drives; // the list is empty then
+        for (const u32 drive : drives) {
+            if (std::ranges::count(kept, drive) == 0)
+                deleted.push_back(drive);
+            else if (force == deleteForceAll && objectAt<LogicalDrive>(_vdiskIdf{controller, drive}))
+                inUse = true; // who asks for partitions to be preserved wants some to be left
+        }
+        return result;
     };
     const _FSAIF_Return result = change("fsaifDeleteMultipleVD", call.ret, controller, remove);
-    call.out<std::vector<u32>>("PoolIDList", drives);
+    call.out<std::vector<u32>>("PoolIDList", deleted);
     call.out<std::vector<u32>>("APIReturnCode", {static_cast<u32>(call.ret.getAPIReturn())});
-    return result;
+    return inUse ? FSAIF_IN_USE : result;
 }
 
 _FSAIF_Return FsaifExVerifyVD(Call& call) {
@@ -225,7 +239,7 @@ _FSAIF_Return FsaifExForceOnlineLogicalDrive(Call& call) {
 
 _FSAIF_Return FsaifExLocateVirtualDisk(Call& call) {
     const bool blink = call.in<bool>("locateIN");
-    return change("fsaifLocateDevice", call.ret, call.volume(), &StorLibPlugin::identifyDevice, blink ? identifyBlink : identifyStop);
+    return locate("fsaifLocateDevice", call.ret, call.volume(), blink);
 }
 
 constexpr routineInfo rows[] = {

@@ -80,6 +80,7 @@ RirRaidMonitor::RirRaidMonitor(std::shared_ptr<StorLibPlugin> library)
 RirRaidMonitor::~RirRaidMonitor() {
     const std::scoped_lock guard(storlibGuard);
     newSystem.Release();
+    snapshotText() = std::make_shared<std::string>(); // the object manager keeps the memory of a provider that it unloads
     events.logDebugMsg(debugBanner, "Destructing RirRaidMonitor.\n\n");
     events.logDebugMsg(debugBanner, "%s\n\n", stars().c_str());
 }

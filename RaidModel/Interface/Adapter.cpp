@@ -380,4 +380,11 @@ bool Adapter::isControllersOwn(std::uint32_t logicalDrive) const {
     return limit && logicalDrive >= limit;
 }
 
+std::vector<std::uint32_t> Adapter::getUsersLogicalDrives() const {
+    std::vector<std::uint32_t> numbers;
+    for (const LogicalDrive* drive : logicalDrives)
+        if (!isControllersOwn(drive->getLogicalDriveID())) numbers.push_back(drive->getLogicalDriveID());
+    return numbers;
+}
+
 bool Adapter::isHidden(const LogicalDrive& drive) const { return isControllersOwn(drive.getLogicalDriveID()) && !drive.getIsTessel(); }

@@ -419,8 +419,9 @@ public:
     EnumGlobalMaxSASPhyLinkRate getGlobalMaxSASPhyLinkRate() const { return globalMaxSASPhyLinkRate; }
     std::uint32_t getMaxSimpleVolumes() const { return maxSimpleVolumes; }
     std::uint32_t getLogicalDriveLimit() const; // in the present mode: from this number on a logical drive is not the user's own
-    bool isControllersOwn(std::uint32_t logicalDrive) const; // a leg, a hidden source, or the SSD cache
-    bool isHidden(const LogicalDrive& drive) const;          // one of these, but not the SSD cache
+    bool isControllersOwn(std::uint32_t logicalDrive) const;  // a leg, a hidden source, or the SSD cache
+    bool isHidden(const LogicalDrive& drive) const;           // one of these, but not the SSD cache
+    std::vector<std::uint32_t> getUsersLogicalDrives() const; // the numbers of all others
     bool isControllerModeSupportsTessel() const { return controllerModeSupportsTessel; }
     EnumErrorTunableProfile getErrorTunableProfileID() const { return errorTunableProfileID; }
     std::uint16_t getExtendedLimitVersion() const { return extendedLimitVersion; }

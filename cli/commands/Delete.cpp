@@ -56,7 +56,7 @@ private:
             print("\nWARNING: All data%s on the logical devices will be deleted.\n\n", preserve ? "" : " and partitions");
             confirm("");
         }
-        const std::vector<std::uint32_t> asked = all ? everyNumber(adapter) : ids;
+        const std::vector<std::uint32_t> asked = all ? adapter.getUsersLogicalDrives() : ids;
         const Ret result =
             run.library->deleteMultipleLogicalDrives(adapter.getAddr(), ids, preserve ? deletePreservePartitions : deleteForceAll, all);
         const bool keptAll = result.getAPIReturn() == RIR_STS_NOTHING_TO_DELETE && !asked.empty(); // the list is empty then
@@ -71,7 +71,7 @@ private:
     int deleteEach(Adapter& adapter, std::vector<std::uint32_t> ids, bool all, bool preserve) {
         if (all) {
             run.log.event(formatted("MaxToplevelVolumes : %u", adapter.getMaxTopLevelLogicalDrives()));
-            ids = everyNumber(adapter);
+            ids = adapter.getUsersLogicalDrives();
         }
         if (ids.empty()) refuse("No logical devices scheduled for deletion.\n");
         for (const std::uint32_t id : ids)
@@ -88,13 +88,6 @@ private:
         }
         listKept(adapter, kept);
         return outcome();
-    }
-
-    static std::vector<std::uint32_t> everyNumber(Adapter& adapter) {
-        std::vector<std::uint32_t> ids;
-        for (const LogicalDrive* drive : each<LogicalDrive>(&adapter, false))
-            if (!adapter.isControllersOwn(drive->getLogicalDriveID())) ids.push_back(drive->getLogicalDriveID());
-        return ids;
     }
 
     void listKept(const Adapter& adapter, std::vector<std::uint32_t> ids) {

@@ -1,6 +1,7 @@
 // SAVECONFIG writes the configuration of all controllers into a file, PLAYCONFIG applies such a file.
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <string>
 
 #include "cli/ZentFunction.h"
@@ -171,6 +172,12 @@ private:
         return cmdConfigFailed;
     }
 
+    std::string logged() const {
+        std::string text;
+        HostFile::read(logFile, text);
+        return text;
+    }
+
     int play(const std::string& document, EnumForceOption force, bool slots) {
         if (HostFile::append(logFile, "")) {
             print("\n%s \n", "Unable to find log file");
@@ -180,6 +187,7 @@ private:
         if (HostFile::read(HostFile::target(document), text)) return fail("Cannot read input XML file", "Cannot open input XML file");
         if (text.empty()) return fail("Empty Input XML", "Empty Input XML");
 
+        const std::size_t earlier = logged().size();
         Ret result(retParseError);
         if (StorLib::isWholeConfig(text)) {
             text.erase(0, text.find("<System")); // the declaration and the comments in front of the root
@@ -193,12 +201,14 @@ private:
             code == cmdConfigDone          ? "New configuration has been successfully applied based on input XML. No Reboot required"
             : code == cmdConfigNeedsReboot ? "New configuration has been successfully applied based on input XML. Reboot required."
                                            : "Problem in applying new configuration ";
+        const std::string steps = logged();
         const int number = code == cmdConfigDone ? exitCompleted : code == cmdConfigNeedsReboot ? exitRebootRequired : exitFailed;
         if (!log(formatted("%s. Return Code : %d\n", outcome, number))) {
             print("\nProblem in finding the log file\n");
             return cmdConfigFailed;
         }
-        if (code == cmdConfigFailed) print("\n%s. Return Code : %d\n", outcome, number);
+        if (code == cmdConfigFailed) // the replay has told its log what it did, and why it ended
+            print("\n%s\n%s. Return Code : %d\n", steps.substr(std::min(earlier, steps.size())).c_str(), outcome, number);
         return code;
     }
 };

@@ -62,6 +62,8 @@ MI* CimProvider::interface(MI*& slot, const char* kind, const CimRequest& reques
     return slot;
 }
 
+void CimProvider::start() { interface(m_instance, "Instance", CimRequest(m_host, user)); }
+
 template <class MI, class Operation>
 CimAnswer CimProvider::ask(MI*& slot, const char* kind, Operation operation, const CimMethod* method) {
     CimRequest request(m_host, user);

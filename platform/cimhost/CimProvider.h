@@ -23,6 +23,8 @@ public:
     CimProvider(const CimProvider&) = delete;
     CimProvider& operator=(const CimProvider&) = delete;
 
+    void start(); // before the first operation, as subscriptions from before do; else that one starts it
+
     std::optional<std::string> user = "root"; // who asks
 
     CimAnswer names(const CimObject& classPath);

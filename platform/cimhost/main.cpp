@@ -212,6 +212,7 @@ int start(std::vector<std::string> words) {
         print(answer);
         return answer.rc == CMPI_RC_OK ? 0 : 1;
     }
+    provider.start();
     for (std::string line; std::getline(std::cin, line);) {
         try {
             words = wordsOf(line);

@@ -153,16 +153,20 @@ TEST_F(RefreshTest, WhatHappenedBeforeTheStartIsTold) {
 // The provider may start before the driver.
 TEST_F(RefreshTest, ControllersMayComeLater) {
     Provider::close();
+    EXPECT_TRUE(xmlBuffer()->empty());
     const std::string nodes = folder + "/dev", aside = folder + "/aside", devices = folder + "/sys", without = folder + "/without";
     std::filesystem::rename(nodes, aside);
     std::filesystem::rename(devices, without);
     Provider::open();
+    listen();
+    FrameworkFacade::m_subscription = true;
     PluginsManager& classes = PluginsManager::getInstance();
     EXPECT_EQ(classes.getPlugin("QOR_DiskDrive"), nullptr);
     EXPECT_NE(classes.getPlugin("QOR_HostComputerSystem"), nullptr);
+    const auto monitor = QORRaidEventMonitor::getInstance().getMonitor();
+    monitor->getCurrentEvents(); // finds no controllers
     std::filesystem::rename(aside, nodes);
     std::filesystem::rename(without, devices);
-    const auto monitor = QORRaidEventMonitor::getInstance().getMonitor();
     for (int cycle = 0; cycle < 2; ++cycle) { // the first has news to tell, the second only a snapshot
         monitor->forceCacheUpdate();
         monitor->poll(RirRaidMonitor::COMPARE_CONFIG);
@@ -170,6 +174,10 @@ TEST_F(RefreshTest, ControllersMayComeLater) {
     EXPECT_TRUE(soon([&] { return classes.getPlugin("QOR_DiskDrive") != nullptr; }));
     EXPECT_EQ(QorCacheManager::getInstance(true).instances(QOR_PHYSICAL_DEVICE).size(), 12U);
     EXPECT_FALSE(classes.getAssociationPluginKeys().empty());
+    EXPECT_TRUE(soon([&] { return monitor->getNumberOfEvents() == 0; }));
+    Provider::close();
+    for (const CIMInstance& indication : delivered)
+        EXPECT_NE(indication.getPropertyByName("eventDesc")->text(), "No controllers were found in this system");
 }
 
 TEST_F(RefreshTest, ShutdownWhileEverybodyWorks) {

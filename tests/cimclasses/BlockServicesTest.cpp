@@ -116,6 +116,8 @@ TEST_F(BlockServicesTest, WhatAGetFinds) {
         EXPECT_EQ(answer.rc, rc) << cls << " " << value << answer.message;
         EXPECT_EQ(shortNames(answer), found);
     }
+    const char* const service = "StorageConfigurationService_0";
+    EXPECT_EQ(shortNames(get("QOR_StorageConfigurationService", {{"Name", service}, {"SystemName", "qorController_1"}})), "");
 }
 
 TEST_F(BlockServicesTest, MethodsAndChanges) {
@@ -125,8 +127,9 @@ TEST_F(BlockServicesTest, MethodsAndChanges) {
     } cases[] = {
         {"QOR_ConcreteStoragePool", "GetSupportedSizes", CMPI_RC_OK},
         {"QOR_PrimordialStoragePool", "GetSupportedSizeRange", CMPI_RC_OK},
-        {"QOR_PrimordialStoragePool", "Anything", CMPI_RC_OK},
         {"QOR_StorageVolume", "Anything", CMPI_RC_ERR_FAILED},
+        {"QOR_StorageConfigurationService", "CreateReplica", CMPI_RC_ERR_FAILED}, // inherited, and not offered
+        {"QOR_HostComputerSystem", "Anything", CMPI_RC_OK},                       // the role of the caller
         {"QOR_StorageConfigurationService", "ReturnToStoragePool", CMPI_RC_OK},
         {"QOR_StorageConfigurationService", "DeleteStoragePool", CMPI_RC_ERR_FAILED}, // names no pool
         {"QOR_ConcreteStoragePoolCapabilities", "GetSupportedParityLayouts", CMPI_RC_ERR_FAILED},

@@ -221,7 +221,7 @@ TEST_F(DeviceClassesTest, MethodResults) {
         {view, "GetFile", {}, 4},
         {system, "Rescan", {}, 0},
         {system, "DeleteVD", pool(0), 1},
-        {path("QOR_Card", {}), "DeleteVD", pool(0), 0}, // without effect
+        {path("QOR_Card", {}), "DeleteVD", pool(0), 7},
         {path("QOR_EnclosureChassis", {{"Tag", "0_0_30"}}), "LocateEnclosure", {in<bool>("locateIN", true)}, 0},
         {path("QOR_EnclosureChassis", {{"Tag", "0_0_30"}}), "LocateEnclosure", {}, 4},
         {path("QOR_DiskDriveView", {{"DDDeviceID", "0_0_99"}}), "GetPartition", {}, 4},

@@ -6,6 +6,7 @@
 #include <set>
 #include <utility>
 
+#include "CIM_Providers/methods/CurrentController.h"
 #include "storlib/util/LogicalDriveSpec.h"
 #include "tests/cimcache/FailingDriver.h"
 #include "tests/cimmethods/LiveMethods.h"
@@ -443,8 +444,7 @@ TEST_F(Mishaps, AnotherControllerHasGotTheName) {
 
 TEST_F(Mishaps, AClientsOwnChangesAreNoObstacle) {
     forEachRequest([&](const Trial&) {
-        for (const int target : {10, 14, 16})
-            EXPECT_TRUE(succeeds({disk(target), "LocatePhysicalDisk", {in<bool>("locateIN", true)}})) << target;
+        for (const u32 target : {10, 14, 16}) EXPECT_NO_THROW(CurrentController(_pdiskIdf{1, 0, target})) << target;
     });
 }
 

@@ -80,6 +80,9 @@ TEST_F(SettingMethods, WrongSparesChangeNothing) {
         {"UnassignSpares", {extents({"0_0_13"}), in<string>("InPool", "0_1")}},
     };
     for (const auto& one : cases) EXPECT_EQ(run(one.method, service, one.inputs), FSAIF_INVALID_PARAM) << one.method << &one - cases;
+    const CIMObjectPath ofAnother =
+        path("QOR_SpareConfigurationService", {{"Name", "SpareConfigService_0"}, {"SystemName", "qorController_1"}});
+    EXPECT_EQ(run("AssignSpares", ofAnother, {extents({"0_0_14"}), set("GlobalRedundancySet_0")}), FSAIF_CACHE_OBJECT_NOT_FOUND);
     EXPECT_THAT(log(), IsEmpty());
 }
 

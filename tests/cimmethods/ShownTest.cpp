@@ -16,7 +16,8 @@ class ShownTest : public ControllerProvider {
 protected:
     static void SetUpTestSuite() {
         for (const auto& entry : std::filesystem::directory_iterator(hostFolder.root)) std::filesystem::remove_all(entry);
-        uvosim::control({"new", hostFolder.root, "2"});
+        uvosim::control({"new", hostFolder.root, "3"});
+        moveThird("", "/away");
         uvosim::useRoot(hostFolder.root);
         program = new ProviderProgram;
     }
@@ -25,6 +26,25 @@ protected:
         look();
     }
     void TearDown() override { EXPECT_EQ(program->refusals(), ""); }
+
+    static void moveThird(const string& from, const string& to) {
+        for (const string part : {"/dev/uvo2", "/sys/class/scsi_host/host2"}) {
+            std::filesystem::create_directories(std::filesystem::path(hostFolder.path(to + part)).parent_path());
+            std::filesystem::rename(hostFolder.path(from + part), hostFolder.path(to + part));
+        }
+    }
+    // By another program.
+    static void replaceVolume2(std::uint32_t n) {
+        const std::scoped_lock guard(storlibGuard);
+        QorLib another;
+        another.getSystemConfigForSingleAdapter(n);
+        ASSERT_EQ(another.deleteLogicalDrive({n, kUnset, 2, kUnset, kUnset, kUnset64, kUnset, kUnset}), Ret());
+        LogicalDriveSpec spec(raidLevel1, EnumStripeSize(64), "PRECIOUS");
+        spec.initMethod = initQuick;
+        spec.blockSize = 512;
+        for (const int member : {14, 15}) spec.chunks.emplace_back(0, member, 128, 1 << 20, 0, chunkSegment);
+        ASSERT_EQ(another.createLogicalDrive(Addr(n), spec, false).getUnsignedReturn(), 2U);
+    }
 
     static void cacheFollows() { EXPECT_TRUE(RirIfEventManager::getInstance().eventUpdateCache(false, true)); }
     void look() { EXPECT_FALSE(provider.names(object(smi, "QOR_StorageVolume")).objects.empty()); }
@@ -59,23 +79,28 @@ protected:
 };
 
 TEST_F(ShownTest, AVolumeWithTheNumberOfAnotherIsSafeUntilClientsSeeIt) {
-    {
-        const std::scoped_lock guard(storlibGuard);
-        QorLib another;
-        another.getSystemConfigForSingleAdapter(0);
-        ASSERT_EQ(another.deleteLogicalDrive({0, kUnset, 2, kUnset, kUnset, kUnset64, kUnset, kUnset}), Ret());
-        LogicalDriveSpec spec(raidLevel1, EnumStripeSize(64), "PRECIOUS");
-        spec.initMethod = initQuick;
-        spec.blockSize = 512;
-        for (const int member : {14, 15}) spec.chunks.emplace_back(0, member, 128, 1 << 20, 0, chunkSegment);
-        ASSERT_EQ(another.createLogicalDrive(Addr(0), spec, false).getUnsignedReturn(), 2U);
-    }
+    replaceVolume2(0);
     EXPECT_TRUE(deletes(0, "0")); // its own work brings the provider up to date, not the client
     EXPECT_FALSE(deletes(0, "2"));
+    EXPECT_TRUE(
+        works(object(smi, "QOR_DiskDriveView", {{"DDDeviceID", "0_0_14"}}), "LocatePhysicalDisk", {{"locateIN", {CMPI_boolean, "true"}}}));
     cacheFollows();
     EXPECT_FALSE(deletes(0, "2"));
     look();
     EXPECT_TRUE(deletes(0, "2"));
+}
+
+// Clients may know it from before a restart of the provider, which nobody has asked for it since.
+TEST_F(ShownTest, AControllerThatIsNewToTheProvider) {
+    moveThird("/away", "");
+    cacheFollows();
+    replaceVolume2(2);
+    EXPECT_FALSE(deletes(2, "2"));
+    EXPECT_TRUE(deletes(2, "1"));
+    cacheFollows();
+    look();
+    EXPECT_TRUE(deletes(2, "2"));
+    moveThird("", "/away");
 }
 
 TEST_F(ShownTest, AClientUsesTheNumberThatItHasJustMade) {

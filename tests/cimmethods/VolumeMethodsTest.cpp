@@ -73,7 +73,9 @@ TEST_F(VolumeMethods, WhatDestroysDataNeedsAReadableKey) {
     const Inputs all = {in<uint32_t>("PoolID", 0), in<bool>("bAllFlag", true), in<string>("fwImagesAbsPath", "/image")};
     const std::vector<CIMObjectPath> unreadable = {
         path("QOR_ControllerView", {}), path("QOR_ControllerView", {{"CSName", "qorController_"}}),
-        path("QOR_DiskDriveView", {{"DDDeviceID", "0_8"}}), path("QOR_ConcreteStoragePoolView", {{"SPInstanceID", "65536_0"}})};
+        path("QOR_DiskDriveView", {{"DDDeviceID", "0_8"}}),
+        path("QOR_DiskDriveView", {{"DDDeviceID", "0_0_14"}, {"DDSystemName", "qorController_1"}}),
+        path("QOR_ConcreteStoragePoolView", {{"SPInstanceID", "65536_0"}})};
     for (const char* method :
          {"ClearConfig", "ClearTesselPool", "DeleteVD", "DeleteMultipleVD", "InstallOrUpgradeFirmware", "UninitializeHardDriveSet",
           "ModifyVD", "InitVD", "forceOnline", "InitializePD", "UninitializePD", "ForceOffline", "SecureErase", "CreateJBOD", "DeleteJBOD"})
@@ -169,16 +171,22 @@ TEST_F(VolumeMethods, OnlyDrivesThatServeNobodyAreErased) {
     EXPECT_EQ(run("StartPDTask", disk("0_0_8"), {in<uint16_t>("TaskID", driveTaskVerify)}), FSAIF_SUCCESS);
 }
 
-// The answer lists the drives that stay.
+// The answer lists the drives that went.
 TEST_F(VolumeMethods, SeveralAtOnce) {
     constexpr uint32_t partitioned = 1 << 11;
     uvosim::controller().ld[1].info.flags1 |= partitioned;
     ++uvosim::controller().age; // after the last snapshot
     const auto numbers = in<std::vector<uint32_t>>("PoolIDList", {1, 2});
     ASSERT_EQ(run("DeleteMultipleVD", view, {numbers, in<uint32_t>("forceFlag", deletePreservePartitions)}), FSAIF_SUCCESS);
-    EXPECT_EQ(answer("PoolIDList"), "{1}");
+    EXPECT_EQ(answer("PoolIDList"), "{2}");
     EXPECT_THAT(pools(), ElementsAre("0 BOOT RAID 1 209715200", "1 DATA RAID 5 1048576000"));
-    ASSERT_EQ(run("DeleteMultipleVD", view, {in<bool>("bAllFlag", true)}), FSAIF_SUCCESS);
+    does({"open", "1", "on"});
+    for (const char* gone : {"{0}", "{}"}) {
+        EXPECT_EQ(run("DeleteMultipleVD", view, {in<bool>("bAllFlag", true)}), FSAIF_IN_USE);
+        EXPECT_EQ(answer("PoolIDList"), gone);
+    }
+    does({"open", "1", "off"});
+    ASSERT_EQ(run("DeleteMultipleVD", view, {in<std::vector<uint32_t>>("PoolIDList", {1, 7})}), FSAIF_SUCCESS); // 7 is not there
     EXPECT_THAT(pools(), IsEmpty());
 }
 

@@ -62,7 +62,7 @@ TEST(InstallTest, AProgramMakesALogicalDriveFollowsItsTaskAndDeletesIt) {
 #include <cstdlib>
 #include <iostream>
 
-#include "Command/Qor/common/rir_types.h"
+#include "Command/Qor/common/rir_api.h"
 #include "RaidLib/QorLib.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/HardDrive.h"
@@ -75,6 +75,7 @@ TEST(InstallTest, AProgramMakesALogicalDriveFollowsItsTaskAndDeletesIt) {
 #include "storlib/util/StorEvent.h"
 
 int main() {
+    if (deletePhantomContainerPartitions(nullptr, 0) != RIR_STS_INVALID_HANDLE) return 2;
     const qorSDK::StorLibSDK sdk;
     QorLib& library = *sdk.getLibHandle();
     library.getSystemConfig();

@@ -156,6 +156,7 @@ TEST_F(LogicalDriveCreate, ARefusedRequestChangesNothing) {
         {"an enclosure", specOf(raidLevel0, {8, 30}), retBadParam, 0},
         {"a mirror on one drive", specOf(raidLevel1, {8, 8}), retBadParam, 8},
         {"simple volume of two", specOf(raidLevelSimpleVolume, {8, 9}), retBadParam, 2},
+        {"RAID 50 of one group", specOf(raidLevel50, {8, 9, 10, 11, 12, 13}), retBadParam, 6},
         {"RAID volume of drives", specOf(raidLevelRaidVolume, {8, 9}), retBadParam, 0},
         {"a JBOD", specOf(raidLevel0, {8, 15}), retBadParam, 0},
         {"RAID 5E", specOf(raidLevel5E, {8, 9, 10, 11}), retBadParam, 6},

@@ -26,6 +26,8 @@ void printChunkSpec(const std::vector<ChunkSpec>& chunks) {
     QorTracePrintf("]");
 }
 
+bool hasLegs(EnumRaidLevel level) { return level == raidLevel50 || level == raidLevel60 || level == raidLevel60RS; }
+
 // What a request names, in its order.
 struct Members {
     std::vector<HardDrive*> drives;
@@ -73,6 +75,7 @@ Members membersOf(const QorAdapter& adapter, const LogicalDriveSpec& spec) {
     }
     if (spec.raidLevel == raidLevelSimpleVolume && driveCount > 1)
         badParam("Simple Volume member Count should be 1, specified %d", driveCount);
+    if (hasLegs(spec.raidLevel) && !members.highestGroup) badParam("a single RAID group", driveCount);
     return members;
 }
 
@@ -181,7 +184,7 @@ private:
 
     std::uint32_t byClassicCommands(const RIR_STORAGE_DEVICE_SPACE* segments) {
         const bool noBuild = method == initSkip, raid50 = spec.raidLevel == raidLevel50;
-        if (raid50 || spec.raidLevel == raidLevel60 || spec.raidLevel == raidLevel60RS) {
+        if (hasLegs(spec.raidLevel)) {
             const auto create = raid50 ? RirCreateRAID50 : RirCreateRAID60;
             created(raid50 ? "RirCreateRAID50()" : "RirCreateRAID60()",
                     create(handle, &made, type, spec.getName(), count / groups, count, segments, stripe, &caches.params, spec.blockSize,

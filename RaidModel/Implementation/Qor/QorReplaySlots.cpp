@@ -5,6 +5,7 @@
 #include "RaidModel/Interface/Chunk.h"
 #include "RaidModel/Interface/HardDrive.h"
 #include "RaidModel/Interface/LogicalDrive.h"
+#include "storlib/util/Formatted.h"
 #include "storlib/util/StorDebug.h"
 
 // ---- Slots ----
@@ -94,7 +95,10 @@ bool Replay::leavesHostItsDrives(System& saved) {
         Adapter* controller = liveOf(*from);
         if (!controller) continue;
         for (const Addr& drive : hostsDrives(*from, *controller)) {
-            const std::string text = "The host uses this drive itself. Use FORCE ALL option to take it";
+            std::string text = "The host uses this drive itself. Use FORCE ALL option to take it";
+            const std::uint32_t channel = drive.getChannelID(), device = drive.getDeviceID();
+            if (controller->getFunctionalMode() != modeHBA && hardDriveAt(*controller, channel, device)->getState() == driveRaw)
+                text += formatted(", or TASK START <Controller#> DEVICE %u %u INITIALIZE", channel, device);
             tell(text, placeOf(*controller, "Physical Drive", drive.getDeviceID()) + text + ".\n");
             leaves = false;
         }
