@@ -5,6 +5,7 @@
 
 #include "RaidLib/StorLibPlugin.h"
 #include "RaidModel/Implementation/Qor/QorAdapter.h"
+#include "RaidModel/Implementation/Qor/QorBasicLogicalDrive.h"
 #include "RaidModel/Interface/FilterCollection.h"
 #include "RaidModel/Interface/HardDrive.h"
 #include "RaidModel/Interface/LogicalDrive.h"
@@ -57,8 +58,8 @@ Ret removeConfiguration(StorLibPlugin& library, Addr controller) try {
     QorAdapter& present = readAnew(library, controller);
     need(present.getReadResult()); // a drive that cannot be read would keep its role when its data is gone
     Ret passedOver;
-    for (LogicalDrive* drive : each<LogicalDrive>(&present, false)) {
-        const Ret answer = drive->deleteLogicalDrive(); // the library's function would keep what is in use
+    for (QorBasicLogicalDrive* drive : each<QorBasicLogicalDrive>(&present, false)) {
+        const Ret answer = drive->deleteEvenInUse();
         if (!isGone(answer)) need(answer);
         if (answer.getReturn() != retSuccess) passedOver = answer;
     }

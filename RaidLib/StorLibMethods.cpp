@@ -264,13 +264,6 @@ Ret StorLibPlugin::setSesControlBytes(const Addr& addrIN, unsigned char b0, unsi
         [&](SESElement& o) { return o.setControlBytes(b0, b1, b2, b3); });
 }
 
-Ret StorLibPlugin::deleteLogicalDrive(const Addr& addrIN) {
-    return run(addrIN, "StorLib::deleteLogicalDrive()", [](LogicalDrive& o) {
-        if (const auto* controller = dynamic_cast<const QorAdapter*>(o.getAdapter())) controller->needsErasable(o);
-        return o.deleteLogicalDrive();
-    });
-}
-
 Ret StorLibPlugin::isTesselHasDirtyData(const Addr& addrIN) {
     return run(
         addrIN, "StorLib::isTesselHasDirtyData()", [&](Adapter& o) { return o.isTesselHasDirtyData(); },
@@ -373,6 +366,7 @@ Ret StorLibPlugin::setPhysicalDriveCache(const Addr& addrIN, EnumHardDriveCacheM
 Ret StorLibPlugin::initializeLogicalDrive(const Addr& addrIN, EnumInitMethod method, EnumPriorityLevel priority) {
     return call(addrIN, __func__, &LogicalDrive::initializeLogicalDrive, method, priority);
 }
+Ret StorLibPlugin::deleteLogicalDrive(const Addr& addrIN) { return call(addrIN, __func__, &LogicalDrive::deleteLogicalDrive); }
 Ret StorLibPlugin::deleteMultipleLogicalDrives(const Addr& addrIN, std::vector<std::uint32_t>& ids, EnumDeleteAllLDForceOption forceOption,
                                                bool deleteAll) {
     return call(addrIN, __func__, &Adapter::deleteMultipleLogicalDrives, ids, forceOption, deleteAll);

@@ -165,7 +165,8 @@ SpareFit HardDrive::fitAsSpare(const LogicalDrive& logicalDrive) const {
     if (level == raidLevel0 || level == raidLevelSpannedVolume || level == raidLevelSimpleVolume || level == raidLevelUnset)
         return SpareFit::noRedundancy;
     const std::vector<Chunk*>& segments = logicalDrive.hardDriveChunks;
-    if (!segments.empty() && segments.front()->getNumSector() > size) return SpareFit::tooSmall;
+    const std::uint64_t usable = maxUsableBlocks ? maxUsableBlocks : size;
+    if (!segments.empty() && segments.front()->getNumSector() > usable) return SpareFit::tooSmall;
 
     const auto isSas = [](const HardDrive* drive) { return drive->getInterfaceType() == channelSAS; };
     const auto isSata = [](const HardDrive* drive) {

@@ -413,6 +413,8 @@ private:
                 refuse("Only RAID0, RAID1 or RAID5 levels allowed in a raid volume\n");
             if (drive.getRaidLevel() != level) refuse("The logical devices specified have different raid levels.\n");
             if (drive.isReconfiguring()) refuse("Reconfiguring logical devices cannot be altered.\n");
+            if (drive.getTesselWriteCacheSetting() == tesselOn)
+                refuse("Logical device #%u has Tessel write caching enabled. Please disable it and try again\n", member);
             notMounted(drive);
             anyMayBeMounted |= drive.mayBeMounted();
             if (const auto task = runningTask(drive.getAddr()))

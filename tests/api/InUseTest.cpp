@@ -26,6 +26,12 @@ RIR_STATUS erase(void* handle) {
     const RIR_STORAGE_DEVICE_PARAMS params{.operation = Operation, .word = 0, .cachePolicy = 0, .password = {}};
     return RirStorageDevice2(handle, &drive(), Operation, &params, OnlyUnused);
 }
+// With the other half of its mirror gone.
+RIR_STATUS failLast(void* handle) {
+    constexpr std::uint32_t forceDown = 10;
+    uvosim::failDrive(uvosim::controller(), *uvosim::driveByTarget(uvosim::controller(), target + 1));
+    return RirStorageDevice2(handle, &drive(), forceDown, nullptr, 0);
+}
 RIR_STATUS giveBack(void* handle) {
     std::uint32_t count = 1;
     RIR_STORAGE_DEVICE device = drive();
@@ -90,11 +96,17 @@ TEST_F(InUse, DecidesRightBeforeTheCommand) {
         {"JBOD", {270, 137, 659, 659, 6, 659, 1}, [](void* handle) { return RirCreateJBOD(handle, &drive()); }},
         {"pool", {270, 137, 659, 659, 659, 659, 659}, pool},
         {"clear an unused one", {145, 137, 659, 659, 659, 659, 1}, erase<5, true>},
-        {"clear", {145, 17, 1, 1, 1, 659, 1}, erase<5, false>}, // cannot delete what it has not heard of
+        {"clear", {145, 17, 1, 1, 1, 659, 1}, erase<5, false>}, // 17: it has not heard of the logical drive
         {"erase an unused one", {270, 137, 659, 659, 659, 659, 1}, erase<104, true>},
-        {"erase", {270, 1, 1, 1, 1, 659, 1}, erase<104, false>},
+        {"erase", {270, 17, 1, 1, 1, 659, 1}, erase<104, false>},
         {"initialise", {145, 137, 1, 1, 659, 659, 1}, initialise<false>},
         {"initialise by force", {1, 1, 1, 1, 1, 659, 1}, initialise<true>},
+        {"give its connector to the host",
+         {1, 137, 1, 1, 1, 1, 1},
+         [](void* handle) {
+             const std::uint32_t lanes = 0xF0FF;
+             return RirSetAdapterProperty(handle, 147, &lanes);
+         }},
     };
     const auto free = std::make_unique<uvosim::Controller>(uvosim::controller());
     for (std::size_t use = 0; use < std::size(uses); ++use) {
@@ -110,6 +122,18 @@ TEST_F(InUse, DecidesRightBeforeTheCommand) {
             EXPECT_EQ(entry.call(handle), entry.expected[use]) << entry.name << " beside " << uses[use].name;
         }
     }
+}
+
+TEST_F(InUse, ADriveThatTheHostGetsBecomesNoMember) {
+    const std::uint32_t lanes = 0xF0FF, asBefore = 0xFFFF;
+    EXPECT_EQ(RirSetAdapterProperty(handle, 147, &lanes), 1U);
+    EXPECT_EQ(create(handle), 659U);
+    EXPECT_EQ(RirSetAdapterProperty(handle, 147, &asBefore), 1U);
+    EXPECT_EQ(create(handle), 1U);
+    const std::uint8_t hbaMode = 3;
+    EXPECT_EQ(RirSetAdapterProperty(handle, 25, &hbaMode), 137U);
+    does({"prop", "25", "3"}); // another program has set it
+    EXPECT_EQ(create(handle), 659U);
 }
 
 TEST_F(InUse, WhatTheControllerDoesNotTellCountsAsTaken) {
@@ -143,7 +167,7 @@ TEST_F(InUse, TheOnlyCopyOfCachedDataIsNotErased) {
     const auto erased = [&](const char* when) {
         const auto before = std::make_unique<uvosim::Controller>(uvosim::controller());
         int count = 0;
-        for (RIR_STATUS (*const call)(void*) : {erase<5, false>, erase<104, false>, initialise<true>}) {
+        for (RIR_STATUS (*const call)(void*) : {erase<5, false>, erase<104, false>, initialise<true>, failLast}) {
             reopen();
             const RIR_STATUS status = call(handle);
             EXPECT_TRUE(status == 1 || status == 137) << when << ": " << status;
@@ -152,14 +176,14 @@ TEST_F(InUse, TheOnlyCopyOfCachedDataIsNotErased) {
         }
         return count;
     };
-    EXPECT_EQ(erased("nothing is cached"), 3);
+    EXPECT_EQ(erased("nothing is cached"), 4);
     ASSERT_EQ(RirContainerSetTesselWriteCacheSettings(handle, &volume, 2, 7), 1U);
     EXPECT_EQ(erased("writes are cached"), 0);
     does({"write", "1"});
     ASSERT_EQ(RirContainerSetTesselWriteCacheSettings(handle, &volume, 1, 7), 1U);
     EXPECT_EQ(erased("some are not written back"), 0);
     does({"time", "100"});
-    EXPECT_EQ(erased("all are written back"), 3);
+    EXPECT_EQ(erased("all are written back"), 4);
     answers("500/2/254", "w2=226");
     EXPECT_EQ(erased("nobody knows"), 0);
 }

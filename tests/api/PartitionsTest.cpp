@@ -266,3 +266,17 @@ TEST_F(PartitionsTest, ARefusedRequestNeverMakesAMemberFree) {
     uvosim::controller().drive[0].info.flags[0] |= QORIO_PHYDEV_INFO_S::globalSpare;
     EXPECT_FALSE(initialises()) << "it is a spare as well";
 }
+
+TEST_F(PartitionsTest, MembersAreKnownToAControllerThatCutsLongReplies) {
+    does({"words", "0x000D8A00", "0x0423879D", "0x2102817C"});
+    for (const std::uint32_t target : {8, 12, 19}) {
+        const RIR_STORAGE_DEVICE disk = spaceAt(target, 0, 0).device;
+        reopen();
+        EXPECT_EQ(RirInitStorageDeviceForRir(handle, 1, &disk, 0), 137U) << target;
+        EXPECT_EQ(on(target).front().kind, kindBTH) << target;
+    }
+    answers("500/2/2", "w2=0"); // it does not tell how many entries there are
+    const RIR_STORAGE_DEVICE free = spaceAt(14, 0, 0).device;
+    reopen();
+    EXPECT_EQ(RirInitStorageDeviceForRir(handle, 1, &free, 0), 39U);
+}

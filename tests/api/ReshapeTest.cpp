@@ -82,6 +82,13 @@ TEST_F(ReshapeTest, ADriveWithADeadMemberIsRevivedButNotScrubbed) {
     EXPECT_EQ(does(1, 21), 1U);
 }
 
+TEST_F(ReshapeTest, ANewMemberIsTakenAtOnce) {
+    SimulatedHost::does({"set", "late", "on"});
+    const auto added = devices({14});
+    ASSERT_EQ(morph(1, {.type = 45, .list = added, .add = 1}), 1U);
+    EXPECT_EQ(RirInitStorageDeviceForRir(handle, 1, added.data(), 0), 137U);
+}
+
 TEST_F(ReshapeTest, ADriveGrowsAndChangesItsLevel) {
     const std::uint64_t before = drive(1).info.numBlocks;
     ASSERT_EQ(morph(1, {.type = 45, .list = devices({14}), .add = 1}), 1U); // RAID 5 to RAID 6

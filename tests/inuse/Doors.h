@@ -15,7 +15,8 @@
 
 class Doors : public LiveMethods {
 public:
-    enum Outcome : char { refused = '-', taken = 'T', takenAfterQuestion = 'Q', half = '!' }; // half: refused, and yet changed
+    // half: refused, and yet changed; gone: taken, and something else with it
+    enum Outcome : char { refused = '-', taken = 'T', takenAfterQuestion = 'Q', half = '!', gone = 'G' };
     struct Moment : uvosim::State {
         std::int64_t time;
     };

@@ -25,6 +25,10 @@ protected:
 
     const Steps first = {"DELETE 1 LOGICALDRIVE 2", "pull 18", "pull 19", "CREATE 1 LOGICALDRIVE 1000 5 0 10 0 11 0 12", "time 1000000"};
 
+    Outcome deleteByItself() {
+        auto* drive = static_cast<LogicalDrive*>(library.getSystem()->getObject(logical(1)));
+        return drive ? call(drive->deleteLogicalDrive()) : refused;
+    }
     std::vector<Row> rows() {
         const Inputs one = {in<std::uint32_t>("PoolID", 1)};
         const auto several = [](EnumDeleteAllLDForceOption force) {
@@ -55,6 +59,7 @@ protected:
             {"T---T-TTT", station, "delete: DeleteMultipleVD, with partitions", [=, this] { return method("DeleteMultipleVD", view, several(deleteForceAll)); }},
             {"T---T-TTT", station, "delete: DeleteStoragePool", [=, this] { return method("DeleteStoragePool", pools, pool); }},
             {"T---T-TTT", program, "delete: deleteLogicalDrive", [=, this] { return call(library.deleteLogicalDrive(logical(1))); }},
+            {"T---T-TTT", program, "delete: its own deleteLogicalDrive", [=, this] { return deleteByItself(); }},
             {"Q-----Q-Q", console, "clear: TASK", [=, this] { return command("TASK START 1 LOGICALDRIVE 1 clear"); }},
             {"T-----T-T", station, "clear: InitVD", [=, this] { return method("InitVD", poolView(1), clear); }},
             {"T-----T-T", program, "clear: initializeLogicalDrive", [=, this] { return call(library.initializeLogicalDrive(logical(1), initClear, priorityHigh)); }},
@@ -102,6 +107,82 @@ TEST_F(TakenLogicalDrives, TheSsdCacheWithUnwrittenData) {
     };
     prepare(kinds, {"CREATE 1 TESSEL METHOD quick 20000 1 0 16 0 17", "SETTESSEL 1 LOGICALDRIVE 1 WRITECACHE ENABLE", "write 1 100000"});
     expectOutcomes(kinds, rows);
+    expectRefusalsInSpiteOfFaults(kinds, rows);
+}
+
+TEST_F(TakenLogicalDrives, AsMembersOfAVolume) {
+    kinds = {
+        {"sound", {}},
+        {"failed", {"pull 14", "pull 15"}},
+        {"its writes are cached",
+         {"DELETE 1 LOGICALDRIVE 2", "CREATE 1 TESSEL METHOD quick 20000 1 0 16 0 17", "SETTESSEL 1 LOGICALDRIVE 3 WRITECACHE ENABLE"}},
+    };
+    LogicalDriveSpec both(raidLevelRaidVolume, stripeSizeDefault, "both");
+    for (const std::uint32_t member : {0, 3}) both.chunks.emplace_back().setLogicalID(member);
+    const std::vector<Row> rows = {
+        {"Q--", console, "CREATE RVOLUME", [&] { return command("CREATE 1 LOGICALDRIVE RVOLUME 0 3"); }},
+        {"T--", program, "createLogicalDrive", [&] { return call(library.createLogicalDrive(Addr(0), both, true)); }},
+    };
+    prepare(kinds, {"CREATE 1 LOGICALDRIVE 1000 1 0 14 0 15", "time 1000000"});
+    expectOutcomes(kinds, rows);
+    expectRefusalsInSpiteOfFaults(kinds, rows);
+}
+
+// Logical drive 1 lies on drive 10, which goes.
+TEST_F(TakenLogicalDrives, WithADrive) {
+    constexpr char mounted[] = "/dev/sdb /data ext4 rw 0 0\n";
+    const Steps raid6 = {"DELETE 1 LOGICALDRIVE 1", "CREATE 1 LOGICALDRIVE 1000 6 0 10 0 11 0 12 0 14", "open 1 on"};
+    const auto then = [](Steps steps, const Steps& more) {
+        steps.insert(steps.end(), more.begin(), more.end());
+        return steps;
+    };
+    kinds = {
+        {"not in use", {"pull 11"}},
+        {"open", {"pull 11", "open 1 on"}},
+        {"mounted", {"pull 11"}, mounted},
+        {"open, has its redundancy", {"open 1 on"}},
+        {"open, is being rebuilt there", {"pull 10", "insert 10", "task 106 1 100000", "open 1 on"}},
+        {"open, a RAID 6 that lacks a member", then(raid6, {"time 1000000", "pull 11"})},
+        {"open, a RAID 6 that is being built", raid6},
+        {"open, has failed", {"open 1 on", "pull 11", "pull 12"}},
+        {"beside an open one", {"pull 11", "CREATE 1 LOGICALDRIVE 1000 volume 0 10", "open 3 on"}},
+        {"beside one with a task", {"pull 11", "CREATE 1 LOGICALDRIVE 1000 volume 0 10", "task 101 3 100000"}},
+        {"beside what is left of one", {"pull 11", "CREATE 1 LOGICALDRIVE 1000 volume 0 10", "phantom 3"}},
+    };
+    const auto with = [](Outcome found) {
+        const uvosim::LogDev& drive = uvosim::controller().ld[1];
+        return found != refused && (drive.use != uvosim::LogDev::used || drive.offline()) ? gone : found;
+    };
+    const Addr disk = drive(10);
+    const std::vector<Row> rows = {
+        // not in use
+        // |open
+        // ||mounted
+        // |||open, has its redundancy
+        // ||||open, is being rebuilt there
+        // |||||open, a RAID 6 that lacks a member
+        // ||||||open, a RAID 6 that is being built
+        // |||||||open, has failed
+        // ||||||||beside an open one
+        // |||||||||beside one with a task
+        // ||||||||||beside what is left of one
+        {"G--QQQ----G", console, "clear: TASK", [&] { return with(command("TASK START 1 DEVICE 0 10 clear")); }},
+        {"G--TTT----G", program, "clear: startHardDriveTask", [&] { return with(call(library.startHardDriveTask(disk, driveTaskClear))); }},
+        {"G--QQQ-G-GG", console, "erase: TASK", [&] { return with(command("TASK START 1 DEVICE 0 10 secureerase")); }},
+        {"G--TTT-G-GG", program, "erase: startHardDriveTask",
+         [&] { return with(call(library.startHardDriveTask(disk, driveTaskSecureErase))); }},
+        {"G--TTT-G-GG", console, "fail: SETSTATE", [&] { return with(command("SETSTATE 1 DEVICE 0 10 DDD")); }},
+        {"G--TTT-G-GG", station, "fail: ForceOffline", [&] { return with(method("ForceOffline", diskView(10))); }},
+        {"G--TTT-G-GG", program, "fail: downHardDrive", [&] { return with(call(library.downHardDrive(disk, true))); }},
+        {"G--TTT-G-GG", program, "fail: setDeviceState", [&] { return with(call(library.setDeviceState(disk, driveFailed))); }},
+    };
+    const Kept start = keep();
+    prepare(kinds);
+    expectOutcomes(kinds, rows);
+    backTo(*start);
+    for (Kind& kind : kinds)
+        if (*kind.mounts) kind.steps.push_back("open 1 on"); // as any mounted one is: it shows when the host's disk does not answer
+    prepare(kinds);
     expectRefusalsInSpiteOfFaults(kinds, rows);
 }
 

@@ -90,7 +90,7 @@ TEST_F(HardDriveOperations, ASpareHasBlocksOfTheSameSize) {
 }
 
 TEST_F(HardDriveOperations, ASpareCanHelp) {
-    does({"insert", "20", "ssd", "100000"}); // smaller than any member
+    does({"insert", "20", "ssd", "209800000"}); // larger than a member, but not all of it is usable
     renew();
     expectBadParam(library.createAssignedHotSpare(drive(20), logicals({0})), static_cast<std::int32_t>(SpareFit::tooSmall));
     expectBadParam(driveAt(20).createAssignedHotSpare(&logicalDrive(0)), static_cast<std::int32_t>(SpareFit::tooSmall));

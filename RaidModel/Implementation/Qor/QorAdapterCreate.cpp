@@ -56,6 +56,7 @@ Members membersOf(const QorAdapter& adapter, const LogicalDriveSpec& spec) {
             auto* drive = static_cast<QorBasicLogicalDrive*>(member);
             if (drive->getIsTessel()) badParam("the SSD cache as a member", 0);
             adapter.needsErasable(*drive);
+            if (drive->getState() == logicalFailed) refused("failed logical drive as a member", RIR_STS_WRONG_STATE);
             if (!members.logicalDrives.empty() && drive->getRaidLevel() != members.logicalDrives.front()->getRaidLevel())
                 badParam("dissimilar member RAID levels", 0);
             if (!members.logicalDrives.empty() && drive->getBlockSize() != members.logicalDrives.front()->getBlockSize())
@@ -65,6 +66,10 @@ Members membersOf(const QorAdapter& adapter, const LogicalDriveSpec& spec) {
             badParam("illegal member object type (not a HardDrive or LogicalDrive)", 0);
         }
     }
+
+    // Nobody could end the caching of a member any more, nor delete the SSD cache then.
+    if (std::ranges::count(members.logicalDrives, tesselOn, &LogicalDrive::getTesselWriteCacheSetting) != 0)
+        refused("logical drive with SSD write caching as a member", RIR_STS_TESSEL_DIRTY);
 
     const auto driveCount = static_cast<std::int32_t>(members.drives.size());
     const auto logicalCount = static_cast<std::int32_t>(members.logicalDrives.size());

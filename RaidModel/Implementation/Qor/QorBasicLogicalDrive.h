@@ -37,6 +37,7 @@ public:
     Ret setCache(EnumLogicalDriveCacheMode read, EnumLogicalDriveCacheMode write) override;
     Ret initializeLogicalDrive(EnumInitMethod method, EnumPriorityLevel priority) override;
     Ret deleteLogicalDrive() override;
+    Ret deleteEvenInUse(); // for who removes the whole configuration
     Ret identifyDevice(bool on) override;
     Ret setTaskPriority(std::uint32_t taskID, EnumPriorityLevel priority) override;
     Ret increaseSize(const std::vector<ChunkSpec>& chunks, EnumPriorityLevel priority) override;

@@ -77,6 +77,13 @@ Ret QorBasicLogicalDrive::initializeLogicalDrive(EnumInitMethod method, EnumPrio
 
 Ret QorBasicLogicalDrive::deleteLogicalDrive() {
     return guarded("QorBasicLogicalDrive::deleteLogicalDrive()", [&] {
+        qorAdapter->needsErasable(*this);
+        return deleteEvenInUse();
+    });
+}
+
+Ret QorBasicLogicalDrive::deleteEvenInUse() {
+    return guarded("QorBasicLogicalDrive::deleteEvenInUse()", [&] {
         return containerCall(*this, "RirContainer(x, x, RIR_CO_DELETE_UNCONDITIONAL, NULL)", RIR_CO_DELETE_UNCONDITIONAL);
     });
 }

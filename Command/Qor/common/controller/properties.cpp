@@ -6,6 +6,8 @@
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/link/fib.h"
 #include "Command/Qor/common/link/send.h"
+#include "Command/Qor/common/link/snapshot.h"
+#include "Command/Qor/common/physical/partitiontable.h"
 
 namespace {
 
@@ -21,10 +23,36 @@ _FIB exchange(FSAAPI_CONTEXT& c, const QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE& reco
     return sendWithRetry(c, request);
 }
 
+constexpr unsigned mode = 25, lanesInRaidMode = 147;
+
+// The drives that the handle knows. One that is away hangs on no connector and goes nowhere.
+std::vector<QORIO_PHYDEV_INFO_S> presentDrives(FSAAPI_CONTEXT& c) {
+    constexpr std::uint8_t enclosure = 13;
+    std::vector<QORIO_PHYDEV_INFO_S> drives;
+    if (const auto config = qorIoConfig(c))
+        for (const auto& [record] : config->phyDevs)
+            if (record.deviceType != enclosure) drives.push_back(record);
+    return drives;
+}
+
+// Drives on lanes that leave RAID mode go to the host, and no logical drive may lie on them.
+void checkLeaving(FSAAPI_CONTEXT& c, std::uint32_t lanes) {
+    constexpr std::uint8_t connectors = 8;
+    std::vector<std::uint32_t> slices;
+    for (const auto& drive : presentDrives(c))
+        if (drive.connector < connectors && (lanes >> 4 * drive.connector & 0xF) != 0) slices.push_back(drive.slice);
+    if (!partitionsOn(c, slices).empty()) throw RIR_STS_DISK_IN_USE;
+}
+
+// In HBA mode all drives do, and none may be prepared for logical drives: another program may be about to make one.
+void checkAllLeaving(FSAAPI_CONTEXT& c) {
+    for (const auto& drive : presentDrives(c))
+        if ((readPhyDev(c, drive.handle).flags[0] & drive.initialised) == drive.initialised) throw RIR_STS_DISK_IN_USE;
+}
+
 } // namespace
 
 void RirReadProperties(FSAAPI_CONTEXT& c) {
-    constexpr unsigned mode = 25;
     if (!c.feature(FEAT_DYNAMIC_PROPERTIES)) return;
     SendGetDynamicAdapterPropertiesFib(c, c.properties);
     if (!c.properties.valid(mode)) return;
@@ -78,6 +106,12 @@ RIR_STATUS RirSetAdapterProperty(void* handle, std::uint32_t property, const voi
         std::memcpy(record.bytes + first, value, end - first);
         if (const std::uint8_t mask = rows.front().mask; mask != 0xFF) {
             record.bytes[first] = std::uint8_t(record.bytes[first] << std::countr_zero(mask) & mask);
+        }
+        constexpr std::uint8_t hbaMode = 3;
+        if (property == mode && record.bytes[first] == hbaMode) checkAllLeaving(c);
+        if (property == lanesInRaidMode) {
+            RirReadProperties(c);
+            checkLeaving(c, c.properties.value(first, 4) & ~record.value(first, 4));
         }
         SendSetDynamicAdapterPropertiesFib(c, record);
     });

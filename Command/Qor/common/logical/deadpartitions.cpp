@@ -6,6 +6,7 @@
 #include "Command/Qor/common/link/commands.h"
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/physical/checks.h"
+#include "Command/Qor/common/physical/ondisks.h"
 #include "Command/Qor/common/physical/partitions.h"
 #include "Command/Qor/common/physical/partitiontable.h"
 #include "Command/Qor/common/physical/scsi.h"
@@ -109,6 +110,7 @@ RIR_STATUS RirFailPartition(void* handle, std::uint32_t, const RIR_STORAGE_DEVIC
         const std::uint32_t deviceHandle = SCSI_GetInternalID(c, space->device);
         PCK_ValidateChannelMode(c, ordinaryChannel, {&space->device, 1});
         if (deviceHandle == 0xFFFFFFFF) throw RIR_STS_DEVICE_NOT_FOUND;
+        PCK_ThrowIfServing(c, space->device);
         if (space->start == 0 && space->size == 0) return CT_SetDeadPartitions(c, deviceHandle);
         const std::uint32_t blockSize = blockSizeOf(c, deviceHandle);
         CT_SetDeadPartition(c, deviceHandle, bytesToBlocks(space->start, blockSize), bytesToBlocks(space->size, blockSize));

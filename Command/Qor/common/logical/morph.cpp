@@ -75,6 +75,16 @@ void CT_GenerateMorphContainer(FSAAPI_CONTEXT& c, const MorphRequest& request, c
     PCK_ThrowIfTaken(c, devices, useHost | useRemains);
     checkIdentity(c, request.id);
     run(c, wide ? ctMorph64 : ctMorph, {}, record);
+
+    // The new members look free until the controller's table names them.
+    constexpr int longest = 5; // seconds
+    const auto areNamed = [&] {
+        const auto named = partitionsOn(c, slices);
+        return std::ranges::all_of(slices, [&](std::uint32_t slice) { return std::ranges::count(named, slice, &Partition::drive) != 0; });
+    };
+    attempt([&] {
+        for (int i = 0; !slices.empty() && i < longest && !areNamed(); ++i) faos_Sleep(1000);
+    });
 }
 
 void CT_MorphContainer(FSAAPI_CONTEXT& c, const MorphRequest& request, std::span<const RIR_STORAGE_DEVICE> devices) {

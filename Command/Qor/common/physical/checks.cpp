@@ -9,6 +9,7 @@
 #include "Command/Qor/common/link/entry.h"
 #include "Command/Qor/common/link/events.h"
 #include "Command/Qor/common/link/lists.h"
+#include "Command/Qor/common/link/snapshot.h"
 #include "Command/Qor/common/physical/inuse.h"
 #include "Command/Qor/common/physical/partitions.h"
 #include "Command/Qor/common/physical/partitiontable.h"
@@ -206,6 +207,17 @@ bool overlap(const RIR_STORAGE_DEVICE_SPACE& one, const RIR_STORAGE_DEVICE_SPACE
            (one.start <= other.start && other.start - one.start < one.size);
 }
 
+// Whether the host has the drive, or gets it with the next start, perhaps since the caller looked.
+bool isLeaving(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle) {
+    constexpr std::uint32_t hbaMode = 2, connectors = 8;
+    constexpr unsigned lanesInTransit = 244;
+    if (c.info.controllerMode == hbaMode) return true;
+    const auto config = qorIoConfig(c);
+    const RirQorIoPhyDevInfo* const drive = config ? config->RirGetPhyDevFromHandle(deviceHandle) : nullptr;
+    if (!c.info.ownInterface || !drive || drive->record.connector >= connectors) return false;
+    return (c.properties.value(lanesInTransit, 4) >> 4 * drive->record.connector & 0xF) != 0;
+}
+
 void checkFreePiece(const RIR_PARTITION_CACHE& cache, std::uint32_t deviceHandle, const RIR_STORAGE_DEVICE_SPACE& space,
                     std::uint32_t blockSize) {
     for (const auto& element : cache.onDrive(deviceHandle)) {
@@ -294,6 +306,7 @@ void PCK_ValidateFreeSpace(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE
         const std::uint32_t handle = SCSI_GetInternalID(c, space.device);
         if (((space.start | space.size) & 0xFFFF) != 0) throw RIR_STS_SPACE_NOT_ALIGNED;
         PCK_ValidateChannelMode(c, ordinaryChannel, {&space.device, 1});
+        if (isLeaving(c, handle)) throw RIR_STS_DEVICE_CONFIGURED;
         total += space.size;
         checkFreePiece(*cache, handle, space, blockSize);
         for (const RIR_STORAGE_DEVICE_SPACE& later : spaces.subspan(i + 1)) {

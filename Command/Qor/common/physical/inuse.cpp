@@ -51,17 +51,6 @@ std::uint32_t usesByRecord(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle) {
     return uses;
 }
 
-// The controller's own entries on the slices.
-std::vector<Partition> partitionsOn(FSAAPI_CONTEXT& c, std::span<const std::uint32_t> slices) {
-    // With room for all: the number of used ones reads 0 when the controller refuses to tell it.
-    auto table = CT_GetPartitionsInMemory(c, c.mostPartitions);
-    if (table.empty()) throw RIR_STS_GET_PARTITION_FAILED;
-    std::erase_if(table, [&](const Partition& partition) {
-        return partition.serial[0] == 0 || liesOnLogicalDrive(partition) || std::ranges::count(slices, partition.drive) == 0;
-    });
-    return table;
-}
-
 std::vector<QORIO_LOGDEV_INFO_S> recordsNow(FSAAPI_CONTEXT& c) {
     const auto lists = listsNow(c);
     auto drives = lists->offlineRecords;

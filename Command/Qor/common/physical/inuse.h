@@ -11,6 +11,7 @@
 //   cleared or erased, if it was unused    useAny
 //   the last two whatever it is used for   useCached
 //
+// What takes logical drives down with a drive asks PCK_ThrowIfServing (ondisks.h).
 // In which modes of a controller its drives can be taken from the host, QorAdapter::needsTakeable knows.
 #pragma once
 

@@ -2,113 +2,86 @@
 #include "Command/Qor/common/physical/ondisks.h"
 
 #include <algorithm>
-#include <optional>
 
 #include "Command/Qor/common/link/commands.h"
 #include "Command/Qor/common/link/entry.h"
+#include "Command/Qor/common/physical/checks.h"
+#include "Command/Qor/common/physical/inuse.h"
 #include "Command/Qor/common/physical/partitions.h"
 #include "Command/Qor/common/physical/partitiontable.h"
 #include "Command/Qor/common/physical/scsi.h"
 
 namespace {
 
-using Element = RIR_PARTITION_CACHE_ELEMENT;
-
-// A logical drive that has partitions on the disks searched.
-struct Found {
-    tag_RIR_CONTAINER id; // of the first level
-    tag_RIR_CONTAINER top;
-    std::uint32_t type = 0;
-    std::uint32_t lostMembers = 0;
-    bool keep = false;
-    bool handled = false;
-
-    bool outlivesItsLosses() const {
-        if (isRedundant(type)) return lostMembers <= 1;
-        return type != FW_TYPE_VOLUME && type != FW_TYPE_STRIPE && type != FW_TYPE_PASS_THROUGH;
-    }
-};
-
-std::uint32_t membersLostElsewhere(const Partition& p) {
-    std::uint32_t lost = 0;
-    for (std::uint32_t member = 0; member < 32; ++member) lost += (p.dead >> member & 1) != 0 && member != p.primaryOffset;
-    if (lost == 0 && (p.state & 0x40) != 0 && (hasParity(p.primaryType) || (isMirror(p.primaryType) && (p.dead & 1) != 0))) lost = 1;
-    return lost;
-}
-
 // The highest logical drive that the partition belongs to.
-tag_RIR_CONTAINER topOf(FSAAPI_CONTEXT& c, const Partition& p, tag_RIR_CONTAINER id) {
-    const auto uidOf = [&](std::uint32_t which) {
-        std::uint32_t uid = 0;
-        attempt([&] { uid = CT_GetContainerUIDFromPartition(c, p, which); });
-        return uid;
+tag_RIR_CONTAINER topOf(FSAAPI_CONTEXT& c, const Partition& p) {
+    const auto idOf = [&](std::uint32_t number, std::uint32_t which) {
+        tag_RIR_CONTAINER id{number, 0, p.serial[0]};
+        attempt([&] { id.uid = CT_GetContainerUIDFromPartition(c, p, which); });
+        return id;
     };
-    if (p.secondaryType != 0) id = {p.secondaryNumber, uidOf(1), p.serial[0]};
-    if (p.morphPartnerLink != p.morphDestinationLink) id = {p.morphPartnerLink, uidOf(2), p.serial[0]};
     if (p.snapshotLink1 != p.snapshotLink2) {
         const std::uint32_t own = p.secondaryType != 0 ? p.secondaryNumber : p.primaryNumber;
         const std::uint32_t number = p.snapshotMemberLink2 == own ? p.snapshotLink2 : p.snapshotLink1;
-        id = {number, CTGetUid(c, number), p.serial[0]};
+        return {number, CTGetUid(c, number), p.serial[0]};
     }
-    return id;
+    if (p.morphPartnerLink != p.morphDestinationLink) return idOf(p.morphPartnerLink, 2);
+    return p.secondaryType != 0 ? idOf(p.secondaryNumber, 1) : idOf(p.primaryNumber, 0);
 }
 
-void CT_AddToFindList(FSAAPI_CONTEXT& c, std::vector<Found>& list, const Element& element) {
-    const Partition& p = element.partition;
-    auto entry = std::ranges::find_if(
-        list, [&](const Found& known) { return known.id.number == p.primaryNumber && known.id.controllerSerial == p.serial[0]; });
-    if (entry == list.end()) {
-        entry = list.insert(entry, Found{});
-        entry->lostMembers = membersLostElsewhere(p);
-    }
-    entry->id = {p.primaryNumber, 0, p.serial[0]};
-    attempt([&] { entry->id.uid = CT_GetContainerUIDFromPartition(c, p, 0); });
-    entry->top = topOf(c, p, entry->id);
-    entry->type = p.primaryType;
-    entry->keep = (element.partition.flags & 1) != 0; // configured
-    ++entry->lostMembers;
+bool isAmong(const std::vector<tag_RIR_CONTAINER>& drives, const tag_RIR_CONTAINER& drive) {
+    return std::ranges::count(drives, drive.number, &tag_RIR_CONTAINER::number) != 0;
+}
+
+// Whether the host works with the logical drive. One that has failed serves nobody.
+bool isServing(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& drive) {
+    RIR_CONTAINER_INFO_EXTND info{};
+    must(RirGetContainerInfo2(c.asHandle(), 0, &drive, &info, sizeof info));
+    if (info.usage == RIR_CU_NOT_AVAILABLE) return false;
+    return CT_GetContainerUsage(c, drive.number) == RIR_CU_UX_OPEN || faos_ContainerIsMounted(info.deviceFile);
 }
 
 } // namespace
 
 DrivesOnDisks CT_FindContainersToDeleteByDisk(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE> disks) {
     const RirApiEntryExit trace("CT_FindContainersToDeleteByDisk");
-    const auto cache = CT_UpdateCache(c);
-    std::vector<Found> list;
-    for (const Element& element : cache->own()) {
-        const bool onDisks = std::ranges::any_of(
-            disks, [&](const RIR_STORAGE_DEVICE& disk) { return SCSI_GetInternalID(c, disk) == element.partition.drive; });
-        if (!onDisks || liesOnLogicalDrive(element.partition)) continue;
-        if (element.kind == kindSPC || element.kind == kindDSP || CT_IsConflictingPartition(*cache, element)) continue;
-        CT_AddToFindList(c, list, element);
+    std::vector<std::uint32_t> slices;
+    for (const RIR_STORAGE_DEVICE& disk : disks) slices.push_back(sliceOfDevice(c, disk));
+    const auto partitions = partitionsOn(c, slices);
+    DrivesOnDisks found;
+    for (const Partition& partition : partitions) {
+        const bool configured = (partition.flags & 1) != 0;
+        if (!configured) continue;
+        const auto members = std::ranges::count(partitions, partition.primaryNumber, &Partition::primaryNumber);
+        auto& drives = outlivesLoss(partition, std::uint32_t(members)) ? found.others : found.toDelete;
+        const tag_RIR_CONTAINER top = topOf(c, partition);
+        if (!isAmong(drives, top)) drives.push_back(top);
     }
-    for (Found& entry : list) entry.keep = entry.keep && entry.outlivesItsLosses();
-    for (std::size_t i = 0; i < list.size(); ++i) {
-        for (std::size_t j = i + 1; j < list.size(); ++j) {
-            if (list[i].top.number != list[j].top.number || list[i].top.controllerSerial != list[j].top.controllerSerial) continue;
-            list[j].handled = true;
-            list[i].keep = list[i].keep && list[j].keep;
-        }
+    std::erase_if(found.others, [&](const tag_RIR_CONTAINER& drive) { return isAmong(found.toDelete, drive); });
+    return found;
+}
+
+void PCK_ThrowIfServing(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device) {
+    for (const tag_RIR_CONTAINER& drive : CT_FindContainersToDeleteByDisk(c, {&device, 1}).toDelete) {
+        const bool isSsdCache = drive.number >= hostLimit(c); // the only one that is hidden from the host
+        if (isSsdCache) PCK_ThrowIfInUse(c, {&device, 1}, useCached);
+        if (!isSsdCache && isServing(c, drive)) throw RIR_STS_DISK_IN_USE;
     }
-    DrivesOnDisks drives;
-    for (const Found& entry : list) {
-        if (!entry.handled) (entry.keep ? drives.others : drives.toDelete).push_back(entry.top);
-    }
-    return drives;
 }
 
 void PCK_CheckAndRemoveActiveCtrs(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, bool allowRemove, bool force) {
+    using namespace refuse;
     const RirApiEntryExit trace("PCK_CheckAndRemoveActiveCtrs");
-    CT_InvalidateCache(c);
     RIR_STORAGE_DEVICE device;
     SCSI_GetStandardID(c, device, deviceHandle);
-    std::optional<tag_RIR_CONTAINER> last;
-    for (;;) {
-        const auto drives = CT_FindContainersToDeleteByDisk(c, {&device, 1}).toDelete;
-        if (drives.empty()) return;
-        tag_RIR_CONTAINER first = drives.front();
-        if (!allowRemove || last == first) throw RIR_STS_DISK_IN_USE; // a drive that comes again could not be removed
-        last = first;
-        must(RirContainer(c.asHandle(), &first, force ? RIR_CO_DELETE_UNCONDITIONAL : RIR_CO_DELETE_IN_USE, nullptr));
+    auto drives = CT_FindContainersToDeleteByDisk(c, {&device, 1}).toDelete;
+    if (!drives.empty() && !allowRemove) throw RIR_STS_DISK_IN_USE;
+    for (const tag_RIR_CONTAINER& drive : drives) { // what keeps one of them must show before the first one goes
+        PCK_ThrowIfContainerIs(c, drive.number, force ? 0 : open | locked | snapshotSource | taskRunning);
+        RIR_CONTAINER_INFO_EXTND info;
+        must(RirGetContainerInfo2(c.asHandle(), 0, &drive, &info, sizeof info)); // this handle may not have heard of it yet
+        if (!force && faos_ContainerIsMounted(info.deviceFile)) throw RIR_STS_CONTAINER_OPEN;
     }
+    for (tag_RIR_CONTAINER& drive : drives)
+        must(RirContainer(c.asHandle(), &drive, force ? RIR_CO_DELETE_UNCONDITIONAL : RIR_CO_DELETE_IN_USE, nullptr));
 }

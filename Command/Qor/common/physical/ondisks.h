@@ -1,4 +1,4 @@
-// The logical drives that physical ones carry, looked for before these are cleared.
+// The logical drives that physical ones carry, looked for before these are cleared or fail.
 #pragma once
 
 #include <cstdint>
@@ -9,11 +9,16 @@
 
 struct FSAAPI_CONTEXT;
 
-// The logical drives that have partitions on the disks: those that do not outlive them, and the others.
+// The logical drives that have partitions on the disks: those that do not outlive them, and the others. What is left there of a logical
+// drive that the controller does not have any more is neither.
 struct DrivesOnDisks {
     std::vector<tag_RIR_CONTAINER> toDelete, others;
 };
 DrivesOnDisks CT_FindContainersToDeleteByDisk(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE> disks);
 
-// Deletes the logical drives that stand on the device; RIR_STS_DISK_IN_USE when that is not allowed.
+// Throws RIR_STS_DISK_IN_USE when one that does not outlive the device is mounted or open, or is the SSD cache while that may hold, or get,
+// data that are nowhere else.
+void PCK_ThrowIfServing(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device);
+
+// Deletes those that do not outlive the device: all, or none when one of them must stay. RIR_STS_DISK_IN_USE when that is not allowed.
 void PCK_CheckAndRemoveActiveCtrs(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, bool allowRemove, bool force);

@@ -139,9 +139,11 @@ RIR_STATUS RirStorageDevice2(void* handle, const RIR_STORAGE_DEVICE* device, std
             case RIR_SDO_SECURE_ERASE:
                 PCK_ThrowIfTaken(c, {device, 1}, refused);
                 [[fallthrough]];
+            case RIR_SDO_FORCE_DOWN_DEVICE:
+                if (!onlyUnused) PCK_ThrowIfServing(c, *device);
+                [[fallthrough]];
             case RIR_SDO_VERIFY:
             case RIR_SDO_VERIFY_REPLACE:
-            case RIR_SDO_FORCE_DOWN_DEVICE:
             case RIR_SDO_ENABLE_DEVICE:
                 return sendOperation(c, deviceHandle, operation, params, 0);
             case RIR_SDO_ATA_PASSWORD:

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 
 #include "Command/Qor/common/link/address.h"
 #include "Command/Qor/common/link/commands.h"
@@ -24,9 +25,10 @@ constexpr PartitionCommands oneEntry{{{CT_GET_PARTITION_INFO_500, 420}, {CT_GET_
 constexpr PartitionCommands wholeTable{{{CT_GET_PARTITION_TABLE_500, 420}, {CT_GET_PARTITION_TABLE_2, 196}, {CT_GET_PARTITION_TABLE, 160}}};
 constexpr PartitionCommands diskTable{{{CT_GET_DISK_PARTITIONS_500, 420}, {CT_GET_DISK_PARTITIONS_2, 196}, {CT_GET_DISK_PARTITIONS, 160}}};
 
+constexpr std::uint32_t mostEntries = 4096;
+
 std::vector<Partition> readPartitions(FSAAPI_CONTEXT& c, const PartitionCommands& commands, std::uint32_t success, std::uint32_t subject,
                                       std::uint32_t count) {
-    constexpr std::uint32_t mostEntries = 4096;
     if (count > mostEntries) throw RIR_STS_GET_PARTITION_FAILED;
     std::vector<std::uint8_t> data;
     std::uint32_t entrySize = 0, result = 0;
@@ -76,6 +78,16 @@ void changeCandidateSpare(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, void (F
 
 } // namespace
 
+bool outlivesLoss(const Partition& partition, std::uint32_t members) {
+    constexpr std::uint32_t beingBuilt = 0x40;
+    const std::uint32_t type = partition.primaryType;
+    if (!isRedundant(type)) return type != FW_TYPE_VOLUME && type != FW_TYPE_STRIPE && type != FW_TYPE_PASS_THROUGH;
+    const bool lacksParity = hasParity(type) && partition.dead == 0 && (partition.state & beingBuilt) != 0; // built for the first time
+    if (lacksParity) return false;
+    const std::uint32_t lostElsewhere = std::uint32_t(std::popcount(partition.dead)) - isDead(partition);
+    return lostElsewhere + members <= (type == FW_TYPE_RAID6 ? 2 : 1);
+}
+
 Partition CT_GetPartitionInMemory(FSAAPI_CONTEXT& c, std::uint32_t entry) {
     const RirApiEntryExit trace("2TB: CT_GetPartitionInMemory");
     const Partition partition = readPartitions(c, oneEntry, CT_RES_PARTITION_READ, entry, 1).front();
@@ -87,7 +99,23 @@ Partition CT_GetPartitionInMemory(FSAAPI_CONTEXT& c, std::uint32_t entry) {
 
 std::vector<Partition> CT_GetPartitionsInMemory(FSAAPI_CONTEXT& c, std::uint32_t count) {
     const RirApiEntryExit trace("CT_GetPartitionsInMemory");
-    return readPartitions(c, wholeTable, CT_RES_TABLE_READ, 0, count);
+    if (c.feature(FEAT_LARGE_REPLIES)) return readPartitions(c, wholeTable, CT_RES_TABLE_READ, 0, count);
+    // The reply would end after the first few entries.
+    const std::uint32_t size = CT_GetPartitionTableSize(c);
+    if (size == 0 || size > mostEntries) throw RIR_STS_GET_PARTITION_FAILED; // 0: the controller refuses to tell it
+    std::vector<Partition> table;
+    for (std::uint32_t entry = 0; entry < std::min(size, count); ++entry) table.push_back(CT_GetPartitionInMemory(c, entry));
+    return table;
+}
+
+std::vector<Partition> partitionsOn(FSAAPI_CONTEXT& c, std::span<const std::uint32_t> slices) {
+    // With room for all: the number of used ones reads 0 when the controller refuses to tell it.
+    auto table = CT_GetPartitionsInMemory(c, c.mostPartitions);
+    if (table.empty()) throw RIR_STS_GET_PARTITION_FAILED;
+    std::erase_if(table, [&](const Partition& partition) {
+        return partition.serial[0] == 0 || liesOnLogicalDrive(partition) || std::ranges::count(slices, partition.drive) == 0;
+    });
+    return table;
 }
 
 std::vector<Partition> CT_GetDiskPartitions(FSAAPI_CONTEXT& c, std::uint32_t slice, std::uint32_t count) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "Command/Qor/common/link/wire.h"
@@ -17,11 +18,15 @@ inline bool liesOnLogicalDrive(const Partition& partition) { return partition.st
 inline bool isDead(const Partition& partition) {
     return partition.primaryOffset < 32 && (partition.dead >> partition.primaryOffset & 1) != 0;
 }
+// Whether the logical drive of the partition goes on when it loses `members`, this one among them.
+bool outlivesLoss(const Partition& partition, std::uint32_t members);
 
 // The controller's partition table: one entry, and its first `count` entries. RIR_STS_GET_PARTITION_FAILED when it cannot be
 // read.
 Partition CT_GetPartitionInMemory(FSAAPI_CONTEXT& c, std::uint32_t entry);
 std::vector<Partition> CT_GetPartitionsInMemory(FSAAPI_CONTEXT& c, std::uint32_t count);
+// Those that lie on the slices, as the controller has them now.
+std::vector<Partition> partitionsOn(FSAAPI_CONTEXT& c, std::span<const std::uint32_t> slices);
 // Throws RIR_STS_PARTITION_TABLE_FULL where the controller has no room for so many partitions more.
 void CT_CheckMaxNumberOfPartitions(FSAAPI_CONTEXT& c, std::uint32_t count);
 
