@@ -29,9 +29,11 @@ constexpr unsigned mode = 25, lanesInRaidMode = 147;
 std::vector<QORIO_PHYDEV_INFO_S> presentDrives(FSAAPI_CONTEXT& c) {
     constexpr std::uint8_t enclosure = 13;
     std::vector<QORIO_PHYDEV_INFO_S> drives;
-    if (const auto config = qorIoConfig(c))
-        for (const auto& [record] : config->phyDevs)
-            if (record.deviceType != enclosure) drives.push_back(record);
+    const auto config = qorIoConfig(c);
+    if (!config) return drives;
+    must(config->unreadPhyDevs); // another one may hang there
+    for (const auto& [record] : config->phyDevs)
+        if (record.deviceType != enclosure) drives.push_back(record);
     return drives;
 }
 
