@@ -191,6 +191,8 @@ private:
         if (dirty) {
             need(everything); // else it may only look failed
             print("WARNING: The Tessel has failed. Data that it has not written to the logical devices yet will be lost.\n");
+            print("If its drives were only away, SETSTATE %u LOGICALDRIVE %u OPTIMAL may bring it back.\n", controllerNumber,
+                  tessel.getLogicalDriveID());
         }
         confirm("Are you sure to continue and delete the Tessel?\n");
         return done(run.library->deleteLogicalDrive(tessel.getAddr()));

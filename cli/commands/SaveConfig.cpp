@@ -193,6 +193,8 @@ private:
             text.erase(0, text.find("<System")); // the declaration and the comments in front of the root
             char* start = text.data();
             result = run.library->playConfig(&start, static_cast<std::int32_t>(text.size()), force, logFile.c_str(), slots);
+        } else {
+            log("The file is damaged, or holds no saved configuration. \n");
         }
         const int code = result.getReturn() == retSuccess          ? cmdConfigDone
                          : result.getReturn() == retRebootRequired ? cmdConfigNeedsReboot
@@ -208,7 +210,8 @@ private:
             return cmdConfigFailed;
         }
         if (code == cmdConfigFailed) // the replay has told its log what it did, and why it ended
-            print("\n%s\n%s. Return Code : %d\n", steps.substr(std::min(earlier, steps.size())).c_str(), outcome, number);
+            print("\nThe log, which counts controllers from 0, says:\n%s\n%s. Return Code : %d\n",
+                  steps.substr(std::min(earlier, steps.size())).c_str(), outcome, number);
         return code;
     }
 };

@@ -204,7 +204,9 @@ private:
         words.end();
 
         needFeature(adapter, featForceOnline);
-        const LogicalDrive& target = logicalDrive(adapter, number, Bound::TopLevel);
+        const LogicalDrive* const cache = GetTessel(adapter); // what it has not written is lost unless it comes back
+        const bool isCache = cache && cache->getLogicalDriveID() == number;
+        const LogicalDrive& target = isCache ? *cache : logicalDrive(adapter, number, Bound::TopLevel);
         print("\n");
         if (adapter.IsDDRCachePreservationEnabled())
             notPreserved(adapter, "The controller's cache is in preserved state, force online is not allowed.\n");

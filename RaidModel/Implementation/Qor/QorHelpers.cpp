@@ -108,7 +108,8 @@ std::string occupiedText(const Ret& failure) {
         " - works on the drive: choose another drive.\n"
         " - has lost the drive and works without it: FAILOVER <Controller#> ON takes the drive back.\n"
         " - has failed, and nobody needs it: DELETE <Controller#> LOGICALDRIVE <ld#> makes the drive free.\n"
-        " - does not exist any more: TASK START <Controller#> DEVICE %d %u INITIALIZE makes the drive free.",
+        " - does not exist any more, or has another drive in its place: TASK START <Controller#> DEVICE %d %u INITIALIZE makes the drive "
+        "free.",
         failure.getSignedReturn(), device, failure.getSignedReturn(), device);
 }
 

@@ -102,4 +102,5 @@ std::string placeOf(const Adapter& controller);
 std::string placeOf(const Adapter& controller, const char* object, std::uint32_t number);
 constexpr char noMembers[] = "Error in creating logical drive. No Physical drive found with specified DeviceID";
 constexpr char wrongLevel[] = "Error in creating logical drive. The RAID level is unknown, or takes another number of drives";
+constexpr char unusableDrive[] = "Error in creating logical drive. A selected device is not available for use";
 constexpr char invalidUnit[] = "Error in creating logical drive due to invalid input size unit";

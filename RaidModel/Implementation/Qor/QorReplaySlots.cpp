@@ -98,7 +98,7 @@ bool Replay::leavesHostItsDrives(System& saved) {
             std::string text = "The host uses this drive itself. Use FORCE ALL option to take it";
             const std::uint32_t channel = drive.getChannelID(), device = drive.getDeviceID();
             if (controller->getFunctionalMode() != modeHBA && hardDriveAt(*controller, channel, device)->getState() == driveRaw)
-                text += formatted(", or TASK START <Controller#> DEVICE %u %u INITIALIZE", channel, device);
+                text += formatted(", or TASK START %u DEVICE %u %u INITIALIZE", controller->getAdapterID() + 1, channel, device);
             tell(text, placeOf(*controller, "Physical Drive", drive.getDeviceID()) + text + ".\n");
             leaves = false;
         }
@@ -159,6 +159,8 @@ bool Replay::isSafe(const LogicalDrive& saved, Adapter& controller, const std::s
                 break;
             case layout::kWrongDriveCount: // no force helps
                 return unsafe(wrongLevel, wrongLevel);
+            case layout::kUnusableDrive:
+                return unsafe(unusableDrive, unusableDrive);
             case layout::kNoSpace: // these are told as a lack of space
             case layout::kTooSmall:
             case layout::kTooLarge:
