@@ -69,11 +69,12 @@ Ret removeConfiguration(StorLibPlugin& library, Addr controller) try {
     const bool someFailed = std::ranges::any_of(drives, [](const HardDrive* drive) { return drive->getState() == driveFailed; });
     Ret result;
     for (HardDrive* drive : drives) result.keepFirst(release(library, cleared, *drive));
-    result.keepFirst(cleared.getReadResult());
+    result.keepFirst(cleared.getReadResult()); // a drive that was not read may have kept its role
     if (!someFailed) return result;
     QorAdapter& enabled = readAnew(library, controller); // a drive that had failed may turn out to be a JBOD
     for (HardDrive* drive : each<HardDrive>(&enabled, false))
         if (drive->isJBOD()) result.keepFirst(release(library, enabled, *drive));
+    result.keepFirst(enabled.getReadResult());
     return result;
 } catch (const Ret& failure) {
     return failure;

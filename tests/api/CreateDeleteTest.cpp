@@ -230,8 +230,12 @@ TEST_F(DeleteTest, AnOldIdDoesNotReachTheDriveThatHasItsNumberNow) {
     reopen();
     const std::uint32_t age = uvosim::controller().age;
     char name[] = "wrong";
-    for (const std::uint32_t function : {deleteInUse, deleteByForce, zero, setName})
+    for (const std::uint32_t function : {deleteInUse, deleteByForce, zero, setName}) {
         EXPECT_EQ(RirContainer(handle, &old, function, name), 11U);
+        answers("500/2/165", "errno=5"); // nobody knows what has the number now
+        EXPECT_EQ(RirContainer(handle, &old, function, name), RIR_STS_UX_IOCTL_FAILED);
+        answersAgain();
+    }
 
     const tag_RIR_CONTAINER_PARAMS cache{1, 1, 0, 0};
     const auto space = spaceAt(12, 1048576, 65536);

@@ -237,12 +237,30 @@ TEST_F(PartitionsTest, OnlyLogicalDrivesThatExistKeepADiskFromBeingErased) {
     EXPECT_EQ(RirInitStorageDeviceForRir(handle, 1, &disk, 0), 137U);
     for (const char* list : {"500/2/229", "500/2/234"}) {
         answers(list, "w4=226");
+        reopen(); // nothing is known from before
         EXPECT_NE(RirInitStorageDeviceForRir(handle, 1, &disk, 0), 1U) << list;
         answersAgain();
     }
     drive.use = uvosim::LogDev::phantom;
     EXPECT_EQ(RirInitStorageDeviceForRir(handle, 1, &disk, 0), 1U);
     EXPECT_EQ(RirStorageDevice2(handle, &disk, clear, nullptr, onlyUnused), 1U);
+}
+
+TEST_F(PartitionsTest, AnSsdCacheThatIsOfflineKeepsItsDisks) {
+    uvosim::destroy(uvosim::controller(), 2);
+    const NewDrive cache{.type = 2, .cacheDrive = 1, .members = {spaceAt(16, 128, 204800), spaceAt(17, 128, 204800)}};
+    ASSERT_EQ(cache.create(handle), 1U);
+    does({"phantom", "32"});
+    auto& drive = uvosim::controller().ld[32];
+    drive.use = uvosim::LogDev::used;
+    drive.info.faultState = 3;
+    const RIR_STORAGE_DEVICE disk = spaceAt(16, 0, 0).device;
+    for (int record = 0; record < 20; ++record) { // whichever cannot be read
+        does({"override", "500/2/234", "skip=" + std::to_string(record), "times=1", "errno=5"});
+        reopen();
+        ASSERT_NE(RirInitStorageDeviceForRir(handle, 1, &disk, 0), 1U) << record;
+        answersAgain();
+    }
 }
 
 TEST_F(PartitionsTest, ARefusedRequestNeverMakesAMemberFree) {

@@ -103,6 +103,20 @@ TEST_F(ReshapeTest, ADriveGrowsAndChangesItsLevel) {
     EXPECT_EQ(std::uint64_t{drive(1).info.numBlocks}, before + 2 * 2097152);
 }
 
+TEST_F(ReshapeTest, TheOldFormStaysHiddenAlsoWhenNothingTellsWhatItIs) {
+    ASSERT_EQ(morph(1, {.type = 45, .list = devices({14}), .add = 1}), 1U);
+    FailingDriver::answers = [](unsigned long request, void* argument) -> std::optional<int> {
+        const auto* const fib = static_cast<const _FIB*>(argument);
+        if (request != FSACTL_SENDFIB && request != FSACTL_SEND_LARGE_FIB) return {};
+        if (fib->word(1) != CT_GET_LOGDEV_INFO || fib->word(2) != 1) return {};
+        return EIO; // the record of the new form, which names the old one
+    };
+    reopen();
+    EXPECT_EQ(RirPauseResumeIo(handle, 0), 1U);
+    FailingDriver::answers = nullptr;
+    EXPECT_TRUE(sent(500, CT_MOVE_CONTAINER).empty());
+}
+
 TEST_F(ReshapeTest, RefusedChangesSendNothing) {
     struct Case {
         Morph morph;

@@ -99,6 +99,9 @@ TEST_F(Spares, WrongRequestsChangeNothing) {
     EXPECT_EQ(change(addGlobal, Targets(65, 14)), 7U);
     EXPECT_EQ(change(addGlobal, {77}), 12U);
     EXPECT_EQ(change(addGlobal, {14, 8}), 137U) << "a logical drive uses it";
+    const tag_RIR_CONTAINER known{1, uvosim::controller().ld[1].info.uid, serial};
+    answers("500/2/178", "w2=5"); // a snapshot by now, which has no spares on this controller
+    EXPECT_EQ(change(addDedicated, {14}, &known), 31U);
     EXPECT_TRUE(sent(500, 41).empty());
     reopen(RIR_ACC_READ_ONLY);
     EXPECT_EQ(change(addGlobal, {14}), 122U);

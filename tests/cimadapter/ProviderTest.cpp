@@ -1,4 +1,5 @@
-// The provider as its clients see it: host objects, associations, administrators, malformed requests, indications, start and end.
+// The provider as its clients see it: host objects, associations, administrators, malformed requests, indications, start and end. The tests
+// need their order: they share one provider, and its subscriptions.
 #include <gtest/gtest.h>
 
 #include <thread>

@@ -87,12 +87,6 @@ protected:
     RirIfEventManager& events = RirIfEventManager::getInstance();
 };
 
-TEST_F(RefreshTest, ClientsSeeTheirOwnChange) {
-    ASSERT_EQ(rename("FIRST"), FSAIF_SUCCESS);
-    events.pushEvent({uPollEvent::jobs}); // does not hide the request before it
-    EXPECT_TRUE(soon([] { return poolName(1) == "FIRST"; })) << poolName(1);
-}
-
 TEST_F(RefreshTest, AnEventIsToldAndKeptAndRefreshesTheCache) {
     FrameworkFacade::m_subscription = true;
     QORRaidEventMonitor::getInstance().getMonitor()->poll(RirRaidMonitor::COMPARE_CONFIG); // from here on it hears events
@@ -215,6 +209,16 @@ TEST_F(RefreshTest, ShutdownWhileEverybodyWorks) {
 // ---- Builds ----
 
 using BuildTest = LiveCache;
+
+TEST_F(BuildTest, ARequestIsNotHiddenByTheNext) {
+    ASSERT_EQ(library.setLogicalDriveName(logical(1), "LATER"), Ret());
+    RirIfEventManager& events = RirIfEventManager::getInstance();
+    events.pushEvent({uPollEvent::whole}); // needs a new snapshot
+    events.pushEvent({uPollEvent::jobs, 0, true});
+    ASSERT_TRUE(events.initEventProcessThread());
+    EXPECT_TRUE(soon([] { return poolName(1) == "LATER"; }));
+    events.terminateEventProcessThread();
+}
 
 TEST_F(BuildTest, ARefreshThatThrewIsTriedAgain) {
     struct FailsOnce : QorLib {

@@ -1,5 +1,5 @@
 // Every declared class against two controllers that have all there is: what an enumeration shows can be got, and every association can be
-// walked from both ends.
+// walked from both ends. The tests need their order: the later ones change the controllers.
 #include <algorithm>
 #include <map>
 #include <set>

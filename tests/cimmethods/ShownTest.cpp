@@ -1,4 +1,5 @@
-// Clients name logical drives by number. What they do goes to the drives that they were shown, or to none.
+// Clients name logical drives by number. What they do goes to the drives that they were shown, or to none. The tests need their order: each
+// goes on with the controllers as the one before left them.
 #include <mutex>
 
 #include "CIM_Providers/events/QorRIRIfEventManager.h"
@@ -85,6 +86,7 @@ TEST_F(ShownTest, AVolumeWithTheNumberOfAnotherIsSafeUntilClientsSeeIt) {
     EXPECT_TRUE(
         works(object(smi, "QOR_DiskDriveView", {{"DDDeviceID", "0_0_14"}}), "LocatePhysicalDisk", {{"locateIN", {CMPI_boolean, "true"}}}));
     cacheFollows();
+    EXPECT_TRUE(provider.names(object(smi, "QOR_ConcreteJob")).objects.empty()); // shows nothing of it
     EXPECT_FALSE(deletes(0, "2"));
     look();
     EXPECT_TRUE(deletes(0, "2"));

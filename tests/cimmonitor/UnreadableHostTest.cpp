@@ -312,6 +312,7 @@ TEST_F(PartlyReadable, TellsNoNewsThatIsNone) {
                 does({"fail", "8"});
                 does({"pull", "15"});
                 Texts news = refresh(2);
+                EXPECT_THAT(news, Contains("A logical drive is critical")) << "at once";
                 answersAgain();
                 const Texts late = refresh(2);
                 news.insert(news.end(), late.begin(), late.end());

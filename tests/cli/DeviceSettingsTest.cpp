@@ -72,14 +72,17 @@ TEST_F(DeviceSettingsTest, ForcesALogicalDeviceOnline) {
     EXPECT_TRUE(question.text.find("\nAttention: Using advanced options") != std::string::npos) << question.text;
     EXPECT_EQ(line("SETCACHE 1 LOGICALDRIVE 0 wt").value, 2); // still failed
 
+    const auto sentCommand = [&] { return EnumLogicalDeviceFOCmd(sent(500, 224).at(0).fib.word(4)); };
     const Answer forced = line("SETSTATE 1 LOGICALDRIVE 0 OPTIMAL ADVANCED nocheck");
     EXPECT_EQ(forced.value, 0);
+    EXPECT_EQ(sentCommand(), forceOnlineNoCheck);
     EXPECT_TRUE(forced.text.starts_with("The logical device has been forced online.\n")) << forced.text;
     EXPECT_EQ(stateOfLogical(0), "Degraded");
 
     for (const char* member : {"10", "11"}) does({"fail", member}); // all members are still there
     EXPECT_EQ(stateOfLogical(1), "Failed");
     EXPECT_EQ(line("SETSTATE 1 LOGICALDRIVE 1 OPTIMAL").value, 0);
+    EXPECT_EQ(sentCommand(), forceOnlineNormal);
     EXPECT_EQ(stateOfLogical(1) + ", " + stateOfDrive(10), "Optimal, Online");
 }
 

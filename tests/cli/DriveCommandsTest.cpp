@@ -103,6 +103,15 @@ TEST_F(DriveCommands, AreGivenBackAndPrepared) {
     expectRefusals({{"TASK START 1 DEVICE ALL initialize", 0, "WARNING: One or more device(s) are in use."}}, true);
 }
 
+TEST_F(DriveCommands, ADriveWithATaskIsNotAmongAll) {
+    does({"task", "2", "15", "100000"});
+    for (const char* all : {"TASK START 1 DEVICE ALL initialize", "TASK START 1 DEVICE ALL initialize force"}) {
+        const Answer answer = line(all);
+        EXPECT_EQ(answer.value, 0) << answer.text;
+        EXPECT_EQ(answer.text.find("Device 15."), std::string::npos) << answer.text;
+    }
+}
+
 TEST_F(DriveCommands, Blink) {
     const auto blinking = [] {
         std::vector<std::uint32_t> targets;

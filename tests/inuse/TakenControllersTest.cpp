@@ -48,4 +48,20 @@ TEST_F(TakenControllers, ByAnotherModeOfAConnector) {
     expectRefusalsInSpiteOfFaults(kinds, rows);
 }
 
+TEST_F(TakenControllers, ByGivingBackAllDrives) {
+    std::vector<Kind> kinds = {
+        {"unused", {}},
+        {"with a drive on an HBA connector", {"set connectormodes on", "prop 147 0xFF 0xF0 0xFF 0xFF", "kind 14 0"}},
+        {"with a spare", {"SETSTATE 1 DEVICE 0 14 HSP"}},
+        {"with a logical drive", {"CREATE 1 LOGICALDRIVE 100 1 0 14 0 15"}},
+    };
+    const std::vector<Row> rows = {
+        {"TT--", console, "UNINIT", [&] { return command("UNINIT 1 ALL"); }},
+        {"TQQQ", console, "TASK", [&] { return command("TASK START 1 DEVICE ALL uninitialize"); }},
+        {"TTT-", station, "UninitializeHardDriveSet", [&] { return method("UninitializeHardDriveSet", view); }},
+    };
+    prepare(kinds);
+    expectOutcomes(kinds, rows);
+}
+
 } // namespace

@@ -195,7 +195,7 @@ TEST_F(ConfigReplay, ASpareOfTwoLogicalDrivesIsPreparedOnce) {
 
 TEST_F(ConfigReplay, ASpareDoesNotGoToWhatTookTheNumberOfItsLogicalDrive) {
     ASSERT_EQ(driveAt(14).createAssignedHotSpare(&logicalDrive(0)), Ret());
-    const std::string whole = save();
+    const std::string whole = with(save(), "\"BOOT\"", "\"DATA\""); // nor by its name
     deleteEverything();
     EXPECT_EQ(replay(with(whole, "raidLevel=\"1\"", "raidLevel=\"3\""), forceAll).getReturn(), retFailure);
     renew();

@@ -92,11 +92,14 @@ TEST_F(ControllerDrives, PoolTakesOneDriveAtATime) {
 }
 
 TEST_F(ControllerDrives, DirtyDataSetsTheFlag) {
-    answers("500/2/237", "w2=218");
-    const Ret clean = controller().isTesselHasDirtyData();
-    EXPECT_EQ(clean.getReturn(), retApiError);
-    EXPECT_EQ(clean.getAPIReturn(), 640);
-    EXPECT_FALSE(controller().IsTesselDirty());
+    for (const auto& [word, status] : {std::pair("w2=428", RIR_STS_TESSEL_DIRTY), {"w2=429", RIR_STS_TESSEL_CLEAN}}) {
+        answers("500/2/254", word);
+        const Ret answer = controller().isTesselHasDirtyData();
+        EXPECT_EQ(answer.getReturn(), retApiError);
+        EXPECT_EQ(answer.getAPIReturn(), status);
+        EXPECT_EQ(controller().IsTesselDirty(), status == RIR_STS_TESSEL_DIRTY);
+        answersAgain();
+    }
 }
 
 } // namespace

@@ -154,13 +154,19 @@ TEST_F(HardDriveOperations, TasksAreStartedAndShown) {
 }
 
 TEST_F(HardDriveOperations, ClearingSparesWhatAnotherClientHasMadeSince) {
+    does({"prop", "25", "1"}); // the host works on raw drives
+    does({"kind", "15", "0"});
+    renew();
+    ASSERT_EQ(driveAt(15).getState(), driveRaw);
     QorLib other;
+    ASSERT_EQ(other.getSystemConfig(), Ret());
+    ASSERT_EQ(other.initializeHardDrive(drive(15)), Ret());
     ASSERT_EQ(other.getSystemConfig(), Ret());
     LogicalDriveSpec spec(raidLevel0, EnumStripeSize(64), "made since");
     spec.blockSize = 512;
     for (const std::uint32_t target : {14, 15}) spec.addChunk(0, target, 128, 1048576, 0, chunkSegment);
     ASSERT_EQ(other.createLogicalDrive(Addr(0), spec, true).getReturn(), retSuccess);
-    expectApiError(driveAt(14).startTask(driveTaskClear, nullptr), 137);
+    for (const std::uint32_t target : {14, 15}) expectApiError(driveAt(target).startTask(driveTaskClear, nullptr), 137);
     renew();
     EXPECT_EQ(controller().getNumLogicalDrives(), 4u);
 }

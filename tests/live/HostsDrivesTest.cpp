@@ -56,14 +56,17 @@ TEST_F(Guarded, LogicalDrivesWhileCachesOfOthersArePreserved) {
 
 TEST_F(Guarded, AJbodThatHasFailedIsReleasedWithTheConfiguration) {
     does({"prop", "25", "off"}); // there are JBODs on a controller without modes
-    renew();
-    ASSERT_EQ(library.createJBOD(drive(14)), Ret());
-    renew();
-    ASSERT_EQ(library.downHardDrive(drive(14), true), Ret());
-    EXPECT_EQ(removeConfiguration(library, Addr(0)), Ret());
-    renew();
-    EXPECT_EQ(driveAt(14).getState(), driveReady);
-    EXPECT_FALSE(driveAt(14).isJBOD());
+    for (const bool isRead : {true, false}) {
+        renew();
+        ASSERT_EQ(library.createJBOD(drive(14)), Ret());
+        renew();
+        ASSERT_EQ(library.downHardDrive(drive(14), true), Ret());
+        if (!isRead) does({"override", "500/2/247", "skip=2", "times=1", "errno=5"}); // after it was enabled
+        EXPECT_EQ(removeConfiguration(library, Addr(0)) == Ret(), isRead);
+        renew();
+        EXPECT_EQ(driveAt(14).getState(), isRead ? driveReady : driveOnline);
+        EXPECT_EQ(driveAt(14).isJBOD(), !isRead);
+    }
 }
 
 class GuardedSsdCache : public Guarded {

@@ -167,6 +167,17 @@ TEST_F(LogicalDriveChange, LostMembersShowInTheState) {
     EXPECT_EQ(restore(), Ret()) << "one of its legs is sound";
 }
 
+// Its members look lost while the controller tells of no drives.
+TEST_F(LogicalDriveChange, OneThatOnlyLooksFailedIsLeftAlone) {
+    does({"words", "0x000D8A00", "0x0423A79D", "0x2102816C"}); // other controllers know their slices from the drives' records
+    library.setSystem({});
+    answers("500/2/247", "errno=5");
+    library.getSystemConfig();
+    answersAgain();
+    EXPECT_EQ(library.setLogicalDriveState(logical(2), logicalOptimal, EnumLogicalDeviceFOCmd(0), 0).getAPIReturn(),
+              RIR_STS_ALREADY_ONLINE);
+}
+
 TEST_F(LogicalDriveChange, ALegThatStaysDownIsNoSuccess) {
     constexpr char restoreContainer[] = "500/2/120";
     for (const char* leg : {"skip=0", "skip=1"}) {
@@ -221,8 +232,7 @@ TEST_F(LogicalDriveChange, PowerAndSsdCacheSettings) {
     EXPECT_FALSE(logicalDrive(0).getPMEnabled());
     EXPECT_EQ(logicalDrive(0).getPMOffTimer(), 10u) << "the timers stay";
 
-    const std::int32_t answer = library.isTesselHasDirtyData(logical(0)).getAPIReturn();
-    EXPECT_TRUE(answer == 639 || answer == 640) << answer;
+    EXPECT_EQ(library.isTesselHasDirtyData(logical(0)).getAPIReturn(), RIR_STS_TESSEL_CLEAN);
     EXPECT_EQ(library.identifyDevice(logical(0), identifyBlink), Ret());
 }
 

@@ -126,6 +126,7 @@ public:
 
     // ---- Maintenance (QorAdapterMaintenance.cpp) ----
 
+    Ret upgradeControllerFirmware(const char* fileName, bool, bool oneShot) override;
     Ret invokeCPLDCommand(EnumCpldCommand command, EnumUARTControlSubCommand subCommand) override;
     Ret smpPassThrough(unsigned char function, std::uint32_t expanderID, SMPCommand& command) override;
     Ret startControllerDiagnostic(EnumAdapterDiagType type) override;
@@ -164,7 +165,7 @@ public:
     Ret setDirtyPageThresholdValue(std::uint32_t threshold) override;
     Ret setTesselRWFactor(std::uint32_t read, std::uint32_t write) override;
 
-    // ---- Logs and firmware (QorAdapterLogs.cpp), SMART documents (QorSmart.cpp) ----
+    // ---- Logs (QorAdapterLogs.cpp), SMART documents (QorSmart.cpp) ----
 
     // The size is the room in the buffer, then the length of the text.
     Ret getControllerLog(EnumLogTypeRequest type, char* buffer, std::uint32_t& size, bool flag, std::uint32_t logicalDrive) override;
@@ -174,7 +175,6 @@ public:
     Ret getControllerInternalLogInfo(std::uint32_t log, std::int32_t* size, std::int32_t* type, char* name, unsigned char* scratch,
                                      std::uint32_t length) override;
     Ret getControllerInternalLogData(std::uint32_t log, unsigned char* data, std::uint32_t length) override;
-    Ret upgradeControllerFirmware(const char* fileName, bool, bool oneShot) override;
     Ret getSmartStats(char* buffer, std::uint32_t& size) override;
     Ret getSASSmartStats(char* buffer, std::uint32_t& size) override;
     // The SATA document of the last getSmartStats; its size counts the terminating zero, 0 when there is none.

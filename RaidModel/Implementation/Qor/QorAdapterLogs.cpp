@@ -1,4 +1,4 @@
-// The logs that a controller keeps, as documents, and the download of controller firmware.
+// The logs that a controller keeps, as documents.
 #include <algorithm>
 #include <ctime>
 #include <string_view>
@@ -244,21 +244,5 @@ Ret QorAdapter::getControllerInternalLogData(std::uint32_t log, unsigned char* d
         needs(featControllerLogExtract);
         if (!data) badParam("data==NULL", 0);
         mustSucceed("RirGetInternalLogData()", RirGetInternalLogData(getAdapterHandle(), log, data, &length));
-    });
-}
-
-Ret QorAdapter::upgradeControllerFirmware(const char* fileName, bool, bool oneShot) {
-    return guarded("QorAdapter::upgradeControllerFirmware()", [&] {
-        constexpr std::uint32_t write = 1;
-        if (!fileName) badParam("fileName==NULL", 0);
-        needsNoPreserved();
-        std::vector<std::uint8_t> image(flashBufferSize);
-        {
-            const WriteHandle open(*this);
-            mustSucceed("RirCreateUFIfromFile()", RirCreateUFIfromFile(open, fileName, image.data()));
-            mustSucceed("RirUpdateFlashImages()", RirUpdateFlashImages(image.data(), write, open, oneShot));
-        }
-        RirGetGeneralInformation2(getAdapterHandle(), &info, 0); // what is in the flash now
-        readInformation();
     });
 }

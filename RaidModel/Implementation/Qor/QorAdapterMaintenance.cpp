@@ -1,8 +1,24 @@
-// Maintenance of a controller: commands to expanders and parts of the board, self-tests, and what they clear.
+// Maintenance of a controller: its firmware, commands to expanders and parts of the board, self-tests, and what they clear.
 #include "Command/Qor/common/rir_api.h"
 #include "RaidModel/Implementation/Qor/QorAdapter.h"
 #include "RaidModel/Implementation/Qor/QorFrame.h"
 #include "storlib/util/SMPCommand.h"
+
+Ret QorAdapter::upgradeControllerFirmware(const char* fileName, bool, bool oneShot) {
+    return guarded("QorAdapter::upgradeControllerFirmware()", [&] {
+        constexpr std::uint32_t write = 1;
+        if (!fileName) badParam("fileName==NULL", 0);
+        needsNoPreserved();
+        std::vector<std::uint8_t> image(flashBufferSize);
+        {
+            const WriteHandle open(*this);
+            mustSucceed("RirCreateUFIfromFile()", RirCreateUFIfromFile(open, fileName, image.data()));
+            mustSucceed("RirUpdateFlashImages()", RirUpdateFlashImages(image.data(), write, open, oneShot));
+        }
+        RirGetGeneralInformation2(getAdapterHandle(), &info, 0); // what is in the flash now
+        readInformation();
+    });
+}
 
 Ret QorAdapter::smpPassThrough(unsigned char, std::uint32_t expanderID, SMPCommand& command) {
     return guarded("QorAdapter::smpPassThrough()", [&] {

@@ -150,7 +150,7 @@ RIR_STATUS CT_UpdateContainerLists(FSAAPI_CONTEXT& c) {
         lists->cached = std::move(online.cached);
         NumberedList offline = readList(c, QORIO_CMD_GET_OFFLINE_LOGDEV_LIST, cached);
         lists->offline = std::move(offline.entries);
-        lists->unread = online.unread != RIR_STS_SUCCESS ? online.unread : offline.unread;
+        lists->unread = online.unread != RIR_STS_SUCCESS ? online.unread : offline.unread; // the SSD cache's drive may be in either
         for (const std::uint32_t handle : lists->offline) {
             QORIO_LOGDEV_INFO_S record;
             std::ranges::fill(bytesOf(record), 0xFF);

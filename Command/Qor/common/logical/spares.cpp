@@ -173,8 +173,8 @@ void listFromSnapshot(FSAAPI_CONTEXT& c, std::uint32_t* count, RIR_STORAGE_DEVIC
     if (!all) throw RIR_STS_BUFFER_TOO_SMALL;
 }
 
-// The UID by which the firmware keeps the spares of the logical drive. Who only lists them need not ask for what the snapshot tells: a UID
-// is given to no other drive.
+// The UID by which the firmware keeps the spares of the logical drive. Who only lists them need not ask for what the configuration tells:
+// a UID is given to no other drive. Who changes them asks, as the drive may have become a snapshot since.
 std::uint32_t uidOf(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& container, bool lists) {
     const std::uint32_t firmware = c.info.firmwareRevision.external; // major, minor, type, dash
     const bool fiveDashTwo = (firmware & 0xFFFF00FF) == 0x05000002, forSnapshots = c.feature(FEAT_SPARES_FOR_SNAPSHOTS) || fiveDashTwo;
