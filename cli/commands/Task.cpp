@@ -2,6 +2,7 @@
 #include <strings.h>
 
 #include <algorithm>
+#include <set>
 #include <string>
 
 #include "RaidModel/Interface/Chunk.h"
@@ -188,8 +189,16 @@ private:
         refuse("There exists no task to stop on this device.");
     }
 
+    void nameLogicalDevicesOn(const HardDrive& drive) {
+        std::set<const LogicalDrive*> named;
+        for (const Chunk* chunk : drive.chunks)
+            if (const LogicalDrive* user = chunk->getConsumer(); user && named.insert(user).second)
+                print("Data of logical device %u (\"%s\") on the device will be lost.\n", user->getLogicalDriveID(), user->getName());
+    }
+
     int startOn(const HardDrive& drive, DeviceId id, const DriveTask& task, const std::string* password) {
         const bool ready = drive.getState() == driveReady;
+        if (task.type == taskClear || task.type == taskSecureErase) nameLogicalDevicesOn(drive);
         if (task.type == taskClear && drive.getOSPartitionInfo()) {
             print("WARNING: All data on this logical device will be lost during the clear process.\n");
             confirm();
@@ -318,12 +327,25 @@ private:
             else if (back)
                 free.addAddr(address);
         }
-        if (!free.empty())
-            done(back ? run.library->uninitializeHardDriveSet(adapter.getAddr(), free)
-                      : run.library->initializeHardDriveSet(adapter.getAddr(), free, false));
+        if (!free.empty()) prepareSet(adapter, free, back);
         drives = std::move(free);
         drives.insert(drives.end(), failed.begin(), failed.end());
         return cmdLibraryResult;
+    }
+
+    void prepareSet(const Adapter& adapter, AddrCollection& drives, bool back) {
+        const std::size_t count = drives.size();
+        const Ret result = back ? run.library->uninitializeHardDriveSet(adapter.getAddr(), drives)
+                                : run.library->initializeHardDriveSet(adapter.getAddr(), drives, false);
+        done(result);
+        if (result.getReturn() == retSuccess || drives.size() < count || count == 1) return;
+        AddrCollection failed; // the library takes none when one of them is in use, which may only look ready
+        for (const Addr& drive : drives) {
+            AddrCollection one{drive};
+            prepareSet(adapter, one, back);
+            failed.insert(failed.end(), one.begin(), one.end());
+        }
+        drives = std::move(failed);
     }
 
     void listFailed(const AddrCollection& drives, const DriveTask& task) {

@@ -108,6 +108,7 @@ Spares sparesOf(const LogicalDrive& logicalDrive) {
     Spares spares;
     for (HardDrive* drive : each<HardDrive>(logicalDrive.getAdapter(), false)) {
         const int type = drive->getSpareType();
+        if (drive->getState() == driveFailed) continue; // it helps nobody
         if ((drive->getState() != driveHotSpare && type == spareNone) || isMember(logicalDrive, *drive)) continue;
         if (logicalDrive.getIsTessel() && !drive->IsNonSpinning()) continue;
         if (type == spareDedicated) {

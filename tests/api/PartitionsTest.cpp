@@ -222,6 +222,20 @@ TEST_F(PartitionsTest, DrivesOnADiskThatIsToBeClearedStopItUnlessTheyMayGo) {
     EXPECT_TRUE(uvosim::controller().ld[3].use);
     EXPECT_EQ(attempt([&] { PCK_CheckAndRemoveActiveCtrs(context(), 14, true, false); }), 1U);
     EXPECT_FALSE(uvosim::controller().ld[3].use);
+    does({"fail", "9"});
+    does({"pull", "8"});
+    EXPECT_TRUE(found(9).toDelete.empty()) << "its mirror did without it, and may come back with the other half";
+}
+
+TEST_F(PartitionsTest, ASecondLossIsJudgedByTheFirstWhereTheTableLags) {
+    constexpr std::uint32_t forceDown = 10;
+    does({"set", "late", "on"});
+    does({"open", "1", "on"});
+    does({"time", "5"});
+    for (const auto& [target, status] : {std::pair(10U, 1U), {11U, 137U}}) {
+        const RIR_STORAGE_DEVICE member = spaceAt(target, 0, 0).device;
+        EXPECT_EQ(RirStorageDevice2(handle, &member, forceDown, nullptr, 0), status) << target;
+    }
 }
 
 TEST_F(PartitionsTest, OnlyLogicalDrivesThatExistKeepADiskFromBeingErased) {

@@ -26,9 +26,10 @@ TEST_F(DriveCommands, TasksRunOnADrive) {
         {"TASK START 1 DEVICE 0 8 initialize", 2, "Initialize task can only be performed on a READY or RAW device.\n"},
         {"TASK START 1 DEVICE 0 14 secureerase secret", 2, "The requested feature is not supported on this device.\n"}, // a SAS disk
     });
-    expectRefusals({{"TASK START 1 DEVICE 0 8 secureerase", 0, "WARNING: The drive appears to be in use.\n"},
-                    {"TASK START 1 DEVICE 0 14 secureerase", 0, "Rebooting the machine would stop the Secure erase task.\n"}},
-                   true);
+    expectRefusals(
+        {{"TASK START 1 DEVICE 0 8 secureerase", 0, "Data of logical device 0 (\"BOOT\") on the device will be lost.\nWARNING: The drive"},
+         {"TASK START 1 DEVICE 0 14 secureerase", 0, "Rebooting the machine would stop the Secure erase task.\n"}},
+        true);
     for (const char* task : {"verify", "verify_fix", "clear", "secureerase"}) {
         const std::string start = std::string("TASK START 1 DEVICE 0 14 ") + task;
         EXPECT_EQ(line(start).value, 0) << task;

@@ -76,14 +76,9 @@ void CT_GenerateMorphContainer(FSAAPI_CONTEXT& c, const MorphRequest& request, c
     checkIdentity(c, request.id);
     run(c, wide ? ctMorph64 : ctMorph, {}, record);
 
-    // The new members look free until the controller's table names them.
-    constexpr int longest = 5; // seconds
-    const auto areNamed = [&] {
-        const auto named = partitionsOn(c, slices);
+    if (slices.empty()) return;
+    awaitPartitions(c, slices, [&](std::span<const Partition> named) {
         return std::ranges::all_of(slices, [&](std::uint32_t slice) { return std::ranges::count(named, slice, &Partition::drive) != 0; });
-    };
-    attempt([&] {
-        for (int i = 0; !slices.empty() && i < longest && !areNamed(); ++i) faos_Sleep(1000);
     });
 }
 

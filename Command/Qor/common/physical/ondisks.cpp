@@ -69,6 +69,13 @@ void PCK_ThrowIfServing(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device) {
     }
 }
 
+void PCK_AwaitLoss(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device) {
+    const std::uint32_t slice = sliceOfDevice(c, device);
+    awaitPartitions(c, {&slice, 1}, [](std::span<const Partition> members) {
+        return std::ranges::all_of(members, [](const Partition& member) { return isDead(member) || !isRedundant(member.primaryType); });
+    });
+}
+
 void PCK_CheckAndRemoveActiveCtrs(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, bool allowRemove, bool force) {
     using namespace refuse;
     const RirApiEntryExit trace("PCK_CheckAndRemoveActiveCtrs");

@@ -19,6 +19,7 @@ DrivesOnDisks CT_FindContainersToDeleteByDisk(FSAAPI_CONTEXT& c, std::span<const
 // Throws RIR_STS_DISK_IN_USE when one that does not outlive the device is mounted or open, or is the SSD cache while that may hold, or get,
 // data that are nowhere else.
 void PCK_ThrowIfServing(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device);
+void PCK_AwaitLoss(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device); // so that the next one is judged by what is left
 
 // Deletes those that do not outlive the device: all, or none when one of them must stay. RIR_STS_DISK_IN_USE when that is not allowed.
 void PCK_CheckAndRemoveActiveCtrs(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, bool allowRemove, bool force);

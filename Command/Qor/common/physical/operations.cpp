@@ -121,6 +121,10 @@ RIR_STATUS RirStorageDevice2(void* handle, const RIR_STORAGE_DEVICE* device, std
         if (deviceHandle == 0xFFFFFFFF) throw RIR_STS_DEVICE_NOT_FOUND;
         const bool onlyUnused = word != 0; // what was in use when the caller asked about it may be erased, but for unwritten data
         const std::uint32_t refused = onlyUnused ? useAny : useCached;
+        const auto takeDown = [&] {
+            sendOperation(c, deviceHandle, operation, params, 0);
+            PCK_AwaitLoss(c, *device);
+        };
         switch (operation) {
             case RIR_SDO_BLINK_DRIVE:
                 if (!params) throw RIR_STS_BAD_PARAMETER;
@@ -135,13 +139,13 @@ RIR_STATUS RirStorageDevice2(void* handle, const RIR_STORAGE_DEVICE* device, std
                 if (PCK_ScsiDeviceIs(c, deviceHandle)) throw RIR_STS_TASK_RUNNING;
                 PCK_ThrowIfInUse(c, {device, 1}, refused);
                 if (!onlyUnused) PCK_CheckAndRemoveActiveCtrs(c, deviceHandle, true, false);
-                return sendOperation(c, deviceHandle, operation, params, 0);
+                return takeDown();
             case RIR_SDO_SECURE_ERASE:
                 PCK_ThrowIfTaken(c, {device, 1}, refused);
                 [[fallthrough]];
             case RIR_SDO_FORCE_DOWN_DEVICE:
                 if (!onlyUnused) PCK_ThrowIfServing(c, *device);
-                [[fallthrough]];
+                return takeDown();
             case RIR_SDO_VERIFY:
             case RIR_SDO_VERIFY_REPLACE:
             case RIR_SDO_ENABLE_DEVICE:

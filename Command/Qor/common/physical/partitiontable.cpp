@@ -84,6 +84,7 @@ bool outlivesLoss(const Partition& partition, std::uint32_t members) {
     if (!isRedundant(type)) return type != FW_TYPE_VOLUME && type != FW_TYPE_STRIPE && type != FW_TYPE_PASS_THROUGH;
     const bool lacksParity = hasParity(type) && partition.dead == 0 && (partition.state & beingBuilt) != 0; // built for the first time
     if (lacksParity) return false;
+    if (isDead(partition)) return true; // it does without this one already
     const std::uint32_t lostElsewhere = std::uint32_t(std::popcount(partition.dead)) - isDead(partition);
     return lostElsewhere + members <= (type == FW_TYPE_RAID6 ? 2 : 1);
 }
@@ -116,6 +117,14 @@ std::vector<Partition> partitionsOn(FSAAPI_CONTEXT& c, std::span<const std::uint
         return partition.serial[0] == 0 || liesOnLogicalDrive(partition) || std::ranges::count(slices, partition.drive) == 0;
     });
     return table;
+}
+
+void awaitPartitions(FSAAPI_CONTEXT& c, std::span<const std::uint32_t> slices,
+                     const std::function<bool(std::span<const Partition>)>& areShown) {
+    constexpr int longest = 5; // seconds
+    attempt([&] {
+        for (int i = 0; i < longest && !areShown(partitionsOn(c, slices)); ++i) faos_Sleep(1000);
+    });
 }
 
 std::vector<Partition> CT_GetDiskPartitions(FSAAPI_CONTEXT& c, std::uint32_t slice, std::uint32_t count) {
