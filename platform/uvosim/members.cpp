@@ -217,10 +217,10 @@ void jobEnded(Controller& c, const Job& job) {
     if (job.object >= logDevCount || c.ld[job.object].use != LogDev::used) return;
     if (job.type == job::zeroing) c.ld[job.object].deleted = 0; // the host sees it again
     const auto& kind = kindOf(c, job.object);
-    bool rebuilt = job.type == kind.rebuildJob;
-    if (!rebuilt && job.type != kind.buildJob) return;
+    const bool mirrored = job.type == job::mirroring, rebuilt = job.type == kind.rebuildJob;
+    if (!rebuilt && !mirrored && job.type != kind.buildJob) return;
     for (auto* s : membersOnDrives(c, job.object)) {
-        if (s->building && rebuilt && job.status == job::completed) s->dead = s->partly = 0;
+        if (s->building && (rebuilt || mirrored) && job.status == job::completed) s->dead = s->partly = 0;
         s->building = 0;
     }
     if (job.status == job::completed) c.ld[job.object].info.performanceFlags = 0; // no longer only quickly initialised

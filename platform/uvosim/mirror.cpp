@@ -18,6 +18,7 @@ bool mirror(Controller& c, u32 number, u32 slice) {
     place->source = slice;
     place->start = start;
     place->member = 1;
+    place->dead = place->building = 1; // until it has all data
     ld.info.raidType = 3;
     if (ld.top != none && c.ld[ld.top].info.raidType == 2) c.ld[ld.top].info.raidType = 4;
     return true;
