@@ -3,13 +3,7 @@
 
 namespace {
 
-class LostWithADrive : public Taken {
-protected:
-    LostWithADrive() : Taken("modern") {
-        addDisk("sdb", 1);
-        for (const char* enclosure : {"30", "31"}) does({"pull", enclosure}); // many requests, and no row rests on them
-    }
-};
+using LostWithADrive = WithVolumeOnSdb;
 
 TEST_F(LostWithADrive, IsOnlyWhatNobodyUses) {
     constexpr char mounted[] = "/dev/sdb /data ext4 rw 0 0\n";

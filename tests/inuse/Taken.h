@@ -91,3 +91,11 @@ protected:
         }
     }
 };
+
+class WithVolumeOnSdb : public Taken { // logical drive 1 is this disk of the host
+protected:
+    WithVolumeOnSdb() : Taken("modern") {
+        addDisk("sdb", 1);
+        for (const char* enclosure : {"30", "31"}) does({"pull", enclosure}); // many requests, and no row rests on them
+    }
+};

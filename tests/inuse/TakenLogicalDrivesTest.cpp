@@ -3,13 +3,8 @@
 
 namespace {
 
-class TakenLogicalDrives : public Taken {
+class TakenLogicalDrives : public WithVolumeOnSdb {
 protected:
-    TakenLogicalDrives() : Taken("modern") {
-        addDisk("sdb", 1);
-        for (const char* enclosure : {"30", "31"}) does({"pull", enclosure}); // many requests, and no row rests on them
-    }
-
     std::vector<Kind> kinds = {
         {"free", {}},
         {"mounted", {}, "/dev/sdb /data ext4 rw 0 0\n"},

@@ -85,8 +85,7 @@ bool outlivesLoss(const Partition& partition, std::uint32_t members) {
     const bool lacksParity = hasParity(type) && partition.dead == 0 && (partition.state & beingBuilt) != 0; // built for the first time
     if (lacksParity) return false;
     if (isDead(partition)) return true; // it does without this one already
-    const std::uint32_t lostElsewhere = std::uint32_t(std::popcount(partition.dead)) - isDead(partition);
-    return lostElsewhere + members <= (type == FW_TYPE_RAID6 ? 2 : 1);
+    return std::uint32_t(std::popcount(partition.dead)) + members <= (type == FW_TYPE_RAID6 ? 2 : 1);
 }
 
 Partition CT_GetPartitionInMemory(FSAAPI_CONTEXT& c, std::uint32_t entry) {
