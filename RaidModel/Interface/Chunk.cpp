@@ -97,6 +97,12 @@ void Chunk::describe(Attributes& visit) {
     }
 }
 
+Addr Chunk::addressInConfig() const {
+    Addr place = getAddr();
+    if (lostDevice != kUnset) place.setChannelID(lostChannel), place.setDeviceID(lostDevice);
+    return place;
+}
+
 void Chunk::build(SimpleXmlParser& parser) {
     readElement(parser, *this, serializedName());
     build();

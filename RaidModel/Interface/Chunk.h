@@ -17,6 +17,7 @@ struct ChunkData {
     LogicalDrive *providerLogical = nullptr, *consumer = nullptr;
     std::uint64_t startSector = 0, numSector = 0;
     std::uint32_t reserved = 0, group = 0, groupPosition = kUnset, groupSize = kUnset, enclosureID = kUnset, slotID = kUnset;
+    std::uint32_t lostChannel = kUnset, lostDevice = kUnset; // where the drive was that the controller has no more
     EnumChunkType chunkType{1};
     EnumChunkState chunkState{};
 };
@@ -38,6 +39,7 @@ public:
     bool operator==(const Chunk& other) const;
 
     void describe(Attributes& visit) override;
+    Addr addressInConfig() const override; // a replay finds the drive there that has taken its place
     using RaidObject::build;
     void build(SimpleXmlParser& parser);
 
@@ -59,6 +61,7 @@ public:
     void setProvider(RaidObject* object);
     void setConsumer(LogicalDrive* logicalDrive) { consumer = logicalDrive; }
     void setGroup(std::uint32_t value) { group = value; }
+    void setLostPlace(std::uint32_t channel, std::uint32_t device) { lostChannel = channel, lostDevice = device; }
 
     // ---- Nothing in the system calls this ----
 

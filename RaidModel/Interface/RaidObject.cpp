@@ -188,19 +188,19 @@ void RaidObject::writeTo(Writer* writer) const {
     writer->writeString("typeName", typeName());
     writer->writeString("attachmentType", attachment ? attachment->typeName() : "none");
     if (attachment) attachment->writeTo(writer);
-    writeAddress(*writer);
+    writeAddress(*writer, getAddr());
     Serializable::writeTo(writer);
 }
 
 void RaidObject::writeToXML(Writer* writer) const {
     writer->writeString("typeName", typeName());
-    writeAddress(*writer);
+    writeAddress(*writer, addressInConfig());
     Serializable::writeToXML(writer);
 }
 
-void RaidObject::writeAddress(Writer& writer) const {
+void RaidObject::writeAddress(Writer& writer, const Addr& own) const {
     if (getStorLibType()) writer.writeInt("storlibType", getStorLibType());
-    writer.writeAddr(getAddr());
+    writer.writeAddr(own);
 }
 
 void RaidObject::build() {

@@ -74,6 +74,7 @@ public:
 
     void writeTo(Writer* writer) const override;
     void writeToXML(Writer* writer) const override;
+    virtual Addr addressInConfig() const { return getAddr(); } // there
 
     virtual void sortChildren() {}
     virtual void addChild(RaidObject* child);
@@ -132,7 +133,7 @@ public:
     bool isAncestorOf(const RaidObject* object) const;
 
 private:
-    void writeAddress(Writer& writer) const;
+    void writeAddress(Writer& writer, const Addr& own) const;
     void notify(RaidObject* added);
 
     std::vector<RaidObject*> children;

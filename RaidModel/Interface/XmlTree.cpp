@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "RaidModel/Interface/Adapter.h"
+#include "RaidModel/Interface/HardDrive.h"
 #include "RaidModel/Interface/LogicalDrive.h"
 #include "storlib/util/XMLWriter.h"
 
@@ -23,12 +24,17 @@ bool isHidden(const RaidObject& object) {
            static_cast<const Adapter*>(parent)->isHidden(static_cast<const LogicalDrive&>(object));
 }
 
+// In place of a lost drive whose address another one has: that one is written.
+bool standsForLost(const RaidObject& object) {
+    return object.isInstanceOf("HardDrive") && !static_cast<const HardDrive&>(object).hasPlace();
+}
+
 // `indentation` is that of the writer, `step` what a level adds to it.
 void writeNested(XMLWriter& writer, const RaidObject& object, std::uint32_t& indentation, std::uint32_t step, bool userConfig) {
     const char* element = object.serializedName();
     for (const std::string_view leftOut : {"SESEnclosureDevice", "SASPhy", "SASConnector"})
         if (userConfig && leftOut == element) return;
-    if (userConfig && isHidden(object)) return;
+    if (userConfig && (isHidden(object) || standsForLost(object))) return;
     writeLineStart(writer, std::min(indentation, 62u), "<", element);
     userConfig ? object.writeToXML(&writer) : object.writeTo(&writer);
     if (!object.getChildCount()) return writer.append("/>\n");

@@ -132,6 +132,7 @@ void QorBasicLogicalDrive::adoptMember(QorLogicalDriveInfo* member) {
 // serve the logical drive, which `dead` others do not either.
 bool QorBasicLogicalDrive::addSegment(QorLogicalDriveInfo& record, std::uint32_t i, std::uint32_t groupNumber, std::uint32_t dead) {
     RIR_PARTITION& member = *record.getRirPartition(i);
+    const RIR_STORAGE_DEVICE place = member.device;
     HardDrive* drive = driveOf(*qorAdapter, member, record.getContainerInfo()->blockSize);
     RIR_PARTITION_INFO partition{};
     const RIR_STATUS status = RirGetRirPartitionInfo(qorAdapter->getAdapterHandle(), 0, &member, &partition);
@@ -155,6 +156,8 @@ bool QorBasicLogicalDrive::addSegment(QorLogicalDriveInfo& record, std::uint32_t
         owner->addChild(status == RIR_STS_SUCCESS
                             ? new QorChunk(&partition, drive, this, start, blocks, chunkSegment, groupNumber, chunkPresent, i, count)
                             : new Chunk(drive, this, start, blocks, chunkSegment, groupNumber, chunkPresent, i, count));
+
+    if (!drive->hasPlace()) hardDriveChunks.back()->setLostPlace(place.bus, deviceIdOf(place));
 
     const auto lost = [&](const std::string& reason) {
         QorTracePrintf("hd ad:%d ch:%d id:%d  (%s)  deadCount:%d", int(drive->getAdapterID()), int(drive->getChannelID()),
