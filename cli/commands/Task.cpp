@@ -2,7 +2,6 @@
 #include <strings.h>
 
 #include <algorithm>
-#include <set>
 #include <string>
 
 #include "RaidModel/Interface/Chunk.h"
@@ -175,7 +174,7 @@ private:
         if (drive.getState() == driveRawVantix) refuse("%s", task->inHbaMode);
         if (drive.getState() == driveRaw && task->onRawDrive) refuse("%s", task->onRawDrive);
         if (prepares) return prepareOne(adapter, drive, id, *task, force);
-        return startOn(drive, id, *task, password);
+        return startOn(adapter, drive, id, *task, password);
     }
 
     static bool isPooled(const Adapter& adapter, const HardDrive& drive) { // such a drive shows as Ready
@@ -189,16 +188,20 @@ private:
         refuse("There exists no task to stop on this device.");
     }
 
-    void nameLogicalDevicesOn(const HardDrive& drive) {
-        std::set<const LogicalDrive*> named;
-        for (const Chunk* chunk : drive.chunks)
-            if (const LogicalDrive* user = chunk->getConsumer(); user && named.insert(user).second)
+    void nameLogicalDevicesOn(const Adapter& adapter, const HardDrive& drive) {
+        const Addr place = drive.getAddr();
+        const auto liesThere = [&](const Chunk* chunk) { // also when it counts as lost
+            const Addr own = chunk->addressInConfig();
+            return own.getChannelID() == place.getChannelID() && own.getDeviceID() == place.getDeviceID();
+        };
+        for (const LogicalDrive* user : adapter.logicalDrives)
+            if (!adapter.isHidden(*user) && std::ranges::any_of(user->hardDriveChunks, liesThere))
                 print("Data of logical device %u (\"%s\") on the device will be lost.\n", user->getLogicalDriveID(), user->getName());
     }
 
-    int startOn(const HardDrive& drive, DeviceId id, const DriveTask& task, const std::string* password) {
+    int startOn(const Adapter& adapter, const HardDrive& drive, DeviceId id, const DriveTask& task, const std::string* password) {
         const bool ready = drive.getState() == driveReady;
-        if (task.type == taskClear || task.type == taskSecureErase) nameLogicalDevicesOn(drive);
+        if (task.type == taskClear || task.type == taskSecureErase) nameLogicalDevicesOn(adapter, drive);
         if (task.type == taskClear && drive.getOSPartitionInfo()) {
             print("WARNING: All data on this logical device will be lost during the clear process.\n");
             confirm();
@@ -281,8 +284,8 @@ private:
         bool someNotReady = false, someInUse = false;
         for (const HardDrive* drive : each<HardDrive>(&adapter, true)) {
             if (drive->isMissing() || drive->getTaskInProgress()) continue;
-            const bool raw = drive->getState() == driveRaw && !drive->isDriveInTransistMode();
-            const bool free = raw || (drive->getState() == driveReady && !isPooled(adapter, *drive));
+            const bool leaves = drive->isDriveInTransistMode(), raw = drive->getState() == driveRaw && !leaves;
+            const bool free = raw || (drive->getState() == driveReady && !leaves && !isPooled(adapter, *drive));
             if (force || free) {
                 drives.addAddr(drive->getAddr());
                 run.named.insert(drive->getAddr());

@@ -435,6 +435,12 @@ void Replay::applyRoles(const HardDrive& saved, HardDrive& drive, Adapter& contr
 void Replay::assignSpare(const HardDrive& saved, HardDrive& drive, const Adapter& controller) {
     const bool forced = force == forceAll;
     const std::string place = placeOf(controller, "Physical Drive", drive.getDeviceID());
+    if (saved.getSpareType() != spareNone && drive.getState() == driveFailed) { // it keeps no other spare from its role
+        const std::string text = "No hot spare has been created, as the drive has failed";
+        tell(text, place + text + ".\n");
+        retFlag = true;
+        return;
+    }
     if (saved.getSpareType() == spareGlobal)
         outcome(drive.createGlobalHotSpare(), forced, place, "Global hotspare has been created successfully",
                 "Error in creating global hot spare");

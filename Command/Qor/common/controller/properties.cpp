@@ -46,10 +46,12 @@ void checkLeaving(FSAAPI_CONTEXT& c, std::uint32_t lanes) {
     if (!partitionsOn(c, slices).empty()) throw RIR_STS_DISK_IN_USE;
 }
 
-// In HBA mode all drives do, and none may be prepared for logical drives: another program may be about to make one.
+// In HBA mode all drives do, and none may be prepared for logical drives: another program may be about to make one. A failed one takes
+// none.
 void checkAllLeaving(FSAAPI_CONTEXT& c) {
+    constexpr std::uint8_t prepared = QORIO_PHYDEV_INFO_S::initialised, failed = QORIO_PHYDEV_INFO_S::failed;
     for (const auto& drive : presentDrives(c))
-        if ((readPhyDev(c, drive.handle).flags[0] & drive.initialised) == drive.initialised) throw RIR_STS_DISK_IN_USE;
+        if ((readPhyDev(c, drive.handle).flags[0] & (prepared | failed)) == prepared) throw RIR_STS_DISK_IN_USE;
 }
 
 } // namespace

@@ -33,6 +33,11 @@ bool isAmong(const std::vector<tag_RIR_CONTAINER>& drives, const tag_RIR_CONTAIN
     return std::ranges::count(drives, drive.number, &tag_RIR_CONTAINER::number) != 0;
 }
 
+// The SSD cache is hidden from the host, and so is the old form of a logical drive that is reconfigured. New members belong to that, and
+// have data which is nowhere else any more.
+bool isCache(const FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& drive) { return drive.number == c.info.hostVisibleDrives; }
+bool isReconfigured(const FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& drive) { return drive.number >= hostLimit(c) && !isCache(c, drive); }
+
 // Whether the host works with the logical drive. One that has failed serves nobody.
 bool isServing(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& drive) {
     RIR_CONTAINER_INFO_EXTND info{};
@@ -52,9 +57,10 @@ DrivesOnDisks CT_FindContainersToDeleteByDisk(FSAAPI_CONTEXT& c, std::span<const
     for (const Partition& partition : partitions) {
         const bool configured = (partition.flags & 1) != 0;
         if (!configured) continue;
-        const auto members = std::ranges::count(partitions, partition.primaryNumber, &Partition::primaryNumber);
-        auto& drives = outlivesLoss(partition, std::uint32_t(members)) ? found.others : found.toDelete;
         const tag_RIR_CONTAINER top = topOf(c, partition);
+        const auto members = std::ranges::count(partitions, partition.primaryNumber, &Partition::primaryNumber);
+        const bool goesOn = !isReconfigured(c, top) && outlivesLoss(partition, std::uint32_t(members));
+        auto& drives = goesOn ? found.others : found.toDelete;
         if (!isAmong(drives, top)) drives.push_back(top);
     }
     std::erase_if(found.others, [&](const tag_RIR_CONTAINER& drive) { return isAmong(found.toDelete, drive); });
@@ -63,9 +69,10 @@ DrivesOnDisks CT_FindContainersToDeleteByDisk(FSAAPI_CONTEXT& c, std::span<const
 
 void PCK_ThrowIfServing(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device) {
     for (const tag_RIR_CONTAINER& drive : CT_FindContainersToDeleteByDisk(c, {&device, 1}).toDelete) {
-        const bool isSsdCache = drive.number >= hostLimit(c); // the only one that is hidden from the host
-        if (isSsdCache) PCK_ThrowIfInUse(c, {&device, 1}, useCached);
-        if (!isSsdCache && isServing(c, drive)) throw RIR_STS_DISK_IN_USE;
+        if (isCache(c, drive))
+            PCK_ThrowIfInUse(c, {&device, 1}, useCached);
+        else if (isReconfigured(c, drive) || isServing(c, drive))
+            throw RIR_STS_DISK_IN_USE;
     }
 }
 
