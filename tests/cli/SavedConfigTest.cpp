@@ -183,6 +183,16 @@ TEST_F(SavedConfig, ThroughALinkItIsReadButNotWritten) {
     EXPECT_EQ(line("PLAYCONFIG /tmp/latest.xml").value, 0);
 }
 
+TEST_F(SavedConfig, ALostMemberComesBackOnTheDriveInItsPlace) {
+    does({"fail", "10"});
+    ASSERT_EQ(line("SAVECONFIG").value, 0);
+    deleteEverything();
+    does({"pull", "10"});
+    does({"insert", "10", "sas", "0"}); // another drive
+    EXPECT_EQ(line("PLAYCONFIG /var/log/saveconfig.xml").value, 0) << read("/var/log/playconfig.log");
+    EXPECT_EQ(uvosim::controller().ld[1].use, uvosim::LogDev::used);
+}
+
 TEST_F(SavedConfig, ADriveWithRemainsIsNamed) {
     ASSERT_EQ(line("SAVECONFIG").value, 0);
     does({"pull", "10"});

@@ -38,6 +38,13 @@ bool isAmong(const std::vector<tag_RIR_CONTAINER>& drives, const tag_RIR_CONTAIN
 bool isCache(const FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& drive) { return drive.number == c.info.hostVisibleDrives; }
 bool isReconfigured(const FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& drive) { return drive.number >= hostLimit(c) && !isCache(c, drive); }
 
+// Some that are not written back.
+bool olderPoolHoldsData(FSAAPI_CONTEXT& c) {
+    if (!c.supported(SUPP_OLDER_POOL) || c.supported(SUPP_NEWER_POOL)) return false;
+    const RIR_STATUS data = RirHasDirtyData(c.asHandle());
+    return data != RIR_STS_TESSEL_CLEAN && data != RIR_STS_NOT_SUPPORTED;
+}
+
 // Whether the host works with the logical drive. One that has failed serves nobody.
 bool isServing(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& drive) {
     RIR_CONTAINER_INFO_EXTND info{};
@@ -68,6 +75,7 @@ DrivesOnDisks CT_FindContainersToDeleteByDisk(FSAAPI_CONTEXT& c, std::span<const
 }
 
 void PCK_ThrowIfServing(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device) {
+    if (olderPoolHoldsData(c)) PCK_ThrowIfInUse(c, {&device, 1}, 0); // refuses its drives
     for (const tag_RIR_CONTAINER& drive : CT_FindContainersToDeleteByDisk(c, {&device, 1}).toDelete) {
         if (isCache(c, drive))
             PCK_ThrowIfInUse(c, {&device, 1}, useCached);
