@@ -74,7 +74,7 @@ public:
 
     void writeTo(Writer* writer) const override;
     void writeToXML(Writer* writer) const override;
-    virtual Addr addressInConfig() const { return getAddr(); } // there
+    virtual Addr addressInConfig() const { return getAddr(); } // by which a replay finds it
 
     virtual void sortChildren() {}
     virtual void addChild(RaidObject* child);
