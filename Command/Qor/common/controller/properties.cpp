@@ -39,10 +39,9 @@ std::vector<QORIO_PHYDEV_INFO_S> presentDrives(FSAAPI_CONTEXT& c) {
 
 // Drives on lanes that leave RAID mode go to the host, and no logical drive may lie on them.
 void checkLeaving(FSAAPI_CONTEXT& c, std::uint32_t lanes) {
-    constexpr std::uint8_t connectors = 8;
     std::vector<std::uint32_t> slices;
     for (const auto& drive : presentDrives(c))
-        if (drive.connector < connectors && (lanes >> 4 * drive.connector & 0xF) != 0) slices.push_back(drive.slice);
+        if (drive.isOnLanes(lanes)) slices.push_back(drive.slice);
     if (!partitionsOn(c, slices).empty()) throw RIR_STS_DISK_IN_USE;
 }
 

@@ -211,6 +211,8 @@ struct QORIO_PHYDEV_INFO_S {
         onHbaLane = 512, // of a connector in HBA mode
     };
     static constexpr std::uint8_t failed = 0x01, globalSpare = 0x04, initialised = 0x50; // in flags[0]
+
+    bool isOnLanes(std::uint32_t lanes) const { return connector < 8 && (lanes >> 4 * connector & 0xF) != 0; } // four for each connector
 };
 static_assert(sizeof(QORIO_PHYDEV_INFO_S) == 440 && offsetof(QORIO_PHYDEV_INFO_S, lun) == 24);
 static_assert(offsetof(QORIO_PHYDEV_INFO_S, kind) == 37 && offsetof(QORIO_PHYDEV_INFO_S, flags) == 68);

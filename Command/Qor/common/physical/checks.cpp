@@ -209,13 +209,12 @@ bool overlap(const RIR_STORAGE_DEVICE_SPACE& one, const RIR_STORAGE_DEVICE_SPACE
 
 // Whether the host has the drive, or gets it with the next start, perhaps since the caller looked.
 bool isLeaving(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle) {
-    constexpr std::uint32_t hbaMode = 2, connectors = 8;
+    constexpr std::uint32_t hbaMode = 2;
     constexpr unsigned lanesInTransit = 244;
     if (c.info.controllerMode == hbaMode) return true;
     const auto config = qorIoConfig(c);
     const RirQorIoPhyDevInfo* const drive = config ? config->RirGetPhyDevFromHandle(deviceHandle) : nullptr;
-    if (!c.info.ownInterface || !drive || drive->record.connector >= connectors) return false;
-    return (c.properties.value(lanesInTransit, 4) >> 4 * drive->record.connector & 0xF) != 0;
+    return c.info.ownInterface && drive && drive->record.isOnLanes(c.properties.value(lanesInTransit, 4));
 }
 
 void checkFreePiece(const RIR_PARTITION_CACHE& cache, std::uint32_t deviceHandle, const RIR_STORAGE_DEVICE_SPACE& space,
