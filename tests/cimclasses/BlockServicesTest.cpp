@@ -256,7 +256,8 @@ TEST_F(BlockServicesTest, Jobs) {
     };
     const auto jobs = [&](const char* cls) { return provider.enumerate(object(smi, cls)).objects; };
     uvosim::controller().nextJob = 0x80000001; // numbers are unsigned
-    does({"task", "107", "1", "100"});
+    const char* const seconds = "10000";       // a percent of them lasts longer than this test
+    does({"task", "107", "1", seconds});
     later("0");
     ASSERT_EQ(jobs("QOR_ConcreteJob").size(), 1U);
     const CimObject job = jobs("QOR_ConcreteJob")[0];
@@ -264,11 +265,11 @@ TEST_F(BlockServicesTest, Jobs) {
     EXPECT_EQ(provider.get(job).objects.size(), 1U);
     EXPECT_EQ(provider.call(job, "requeststatechange").rc, CMPI_RC_ERR_FAILED);
 
-    later("50");
-    later("60"); // clients last heard of it half way
+    later("5000");
+    later("6000"); // clients last heard of it half way
     EXPECT_EQ(jobs("QOR_ConcreteJob").size(), 0U);
-    does({"task", "107", "1", "100"});
-    later("96");
+    does({"task", "107", "1", seconds});
+    later("9600");
     const auto task = static_cast<std::uint32_t>(std::stoul(valueOf(jobs("QOR_ConcreteJob").at(0), "InstanceID").substr(3)));
     EXPECT_EQ(QORRaidEventMonitor::getInstance().getQorLib()->abortTask(Addr(0), task), Ret());
     later("0");
