@@ -39,7 +39,7 @@ bool initializeInVantixEnable(Adapter& adapter) {
     const auto usable = std::ranges::count_if(each<HardDrive>(&adapter, false), [](const HardDrive* drive) {
         return drive->getState() != driveFailed && drive->getState() != driveRaw;
     });
-    return usable < adapter.getLimit(limitRaidCapableDrives);
+    return !adapter.getExtendedLimitVersion() || usable < adapter.getLimit(limitRaidCapableDrives);
 }
 
 bool controllerHasRAIDConnector(const Adapter& adapter) {

@@ -99,6 +99,8 @@ bool configNeedsRefresh(const RirEvents& records) {
             case RIR_EM_BATT_RECOND_REQD:
             case RIR_RAW_DRIVE_REMOVE:
             case RIR_EM_PHY_DEV_EVENT: // a drive was pulled or inserted
+            case RIR_EM_VANTIX_DISK_ADD:
+            case RIR_EM_VANTIX_DISK_REMOVE:
             case RIR_EM_HBA_CONN_MODE_CHANGE:
             case RIR_EM_MIXED_MODE_DEVICE_DROP_EVENT:
             case RIR_EM_PRIORITY_CHANGE:

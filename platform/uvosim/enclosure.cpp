@@ -227,4 +227,14 @@ const Rows rows{
 // clang-format on
 
 } // namespace
+
+std::vector<u8> sesPage(Controller& c, PhyDev& enclosure, u8 code) {
+    _FIB question;
+    question.word(3, code);
+    Call call{c, question, 0, 0};
+    call.drive = &enclosure;
+    readSesPage(call);
+    return call.data;
+}
+
 } // namespace uvosim

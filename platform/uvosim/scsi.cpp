@@ -14,6 +14,7 @@ struct Sense {
 constexpr Sense notReady{2, 0x04}, hardwareError{4, 0x44}, unknownCommand{5, 0x20}, invalidField{5, 0x24};
 
 struct Command {
+    Controller& controller;
     const UvoRawSrb& request;
     PhyDev& drive;
     i64 now;
@@ -113,6 +114,12 @@ void sendDiagnostic(Command& c) {
     else if (testing(c))
         d.selfTest |= aborted;
     d.selfTestEnd = c.cdb(1) == shortTest || c.cdb(1) == extendedTest ? c.now + selfTestLength : 0;
+}
+
+void receiveDiagnostic(Command& c) {
+    if (!c.drive.enclosure()) return c.refuse();
+    c.reply = sesPage(c.controller, c.drive, c.cdb(2));
+    if (c.reply.empty()) c.refuse(invalidField);
 }
 
 void requestSense(Command& c) {
@@ -251,6 +258,8 @@ void answer(Command& c) {
     switch (c.cdb(0)) {
         case 0x00: // TEST UNIT READY
             return;
+        case 0x1C:
+            return receiveDiagnostic(c);
         case 0x1D:
             return sendDiagnostic(c);
         case 0x1A:
@@ -283,7 +292,7 @@ int rawScsi(Controller& c, void* argument) {
     if (!drive) {
         reply.firmwareStatus = 1;
     } else {
-        Command command{request, *drive, now(c)};
+        Command command{c, request, *drive, now(c)};
         answer(command);
         if (!command.sense.key) {
             reply.srbStatus = 1;

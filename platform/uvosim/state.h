@@ -296,7 +296,9 @@ bool takesMembers(Controller& c, const PhyDev& drive);  // where it has room
 void wipe(Controller& c, PhyDev& drive, bool initialise);
 inline constexpr u32 globalSpares = 0x80000000; // in place of the logical drive that spares belong to
 
-// ---- scsi.cpp ----
+// ---- enclosure.cpp, scsi.cpp ----
+
+std::vector<u8> sesPage(Controller& c, PhyDev& enclosure, u8 code); // empty when it has no such page
 
 int rawScsi(Controller& c, void* argument);                      // answers behind the request; 0 or errno
 inline constexpr u8 manufacturingBuffer = 1, firmwareBuffer = 2; // of an expander; a drive's only buffer is 0

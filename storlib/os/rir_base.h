@@ -31,6 +31,14 @@ RIR_STATUS attempt(Body&& body) {
     }
 }
 
+// The same for a request that the controller may refuse. That it got no answer is no refusal.
+template <class Body>
+RIR_STATUS mayRefuse(Body&& body) {
+    const RIR_STATUS status = attempt(body);
+    if (status == RIR_STS_UX_IOCTL_FAILED) throw status;
+    return status;
+}
+
 enum RIR_ACCESS : std::uint32_t {
     RIR_ACC_READ_ONLY = 0,
     RIR_ACC_READ_WRITE = 1,

@@ -145,6 +145,13 @@ TEST_F(ControllerFeaturesTest, Alarm) {
     EXPECT_EQ(RirAlarm(handle, 1, values), 122U);
     context().info.adapterOptions &= ~0x800U;
     EXPECT_EQ(RirAlarm(handle, 0, values), 604U);
+    for (const char* refusal : {"w2=4", "w0=18"}) { // it was only announced
+        answersAgain();
+        answers("500/2/190", refusal);
+        reopen();
+        EXPECT_EQ(context().info.alarmState, 2U) << refusal;
+        EXPECT_EQ(RirAlarm(handle, 1, values), 604U) << refusal;
+    }
 }
 
 TEST_F(ControllerFeaturesTest, Copyback) {

@@ -1,7 +1,6 @@
 // Makes controller firmware as it comes in files.
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
 #include <string>
 #include <vector>
@@ -23,17 +22,9 @@ struct Firmware {
         text += extra;
         return withChecksum(text);
     }
-    // The checksum is a part of what it sums up: unused bytes before it make room for one that fits.
     static std::string withChecksum(std::string text) {
-        text.replace(24, 12, 12, '\0');
-        const std::uint32_t rest = sum(text), high = (rest + 254) / 255 % 256;
-        std::uint32_t missing = (255 * high - rest) & 0xFFFF;
-        for (std::size_t at = 24; missing != 0; ++at) {
-            const std::uint32_t part = std::min(missing, 255U);
-            text[at] = char(part);
-            missing -= part;
-        }
-        put(text, 32, high << 8);
+        put(text, 32, 0);
+        put(text, 32, sum(text));
         return text;
     }
     std::string head(std::uint32_t disk) const {

@@ -167,6 +167,20 @@ TEST_F(FlashTest, DamagedFilesAreRefused) {
     EXPECT_NE(load(), 1U);
 }
 
+TEST_F(FlashTest, TheChecksumMayCountItself) {
+    std::string text = firmware.assembled();
+    Firmware::put(text, 32, 0);
+    const std::uint32_t rest = Firmware::sum(text), high = (rest + 254) / 255;
+    ASSERT_LT(high, 256U);
+    text[36] = char(255 * high - rest); // nobody reads this byte
+    Firmware::put(text, 32, high << 8);
+    write("/tmp/fw01.ufi", text);
+    EXPECT_EQ(load(), 1U);
+    ++text[36];
+    write("/tmp/fw01.ufi", text);
+    EXPECT_EQ(load(), 595U);
+}
+
 TEST_F(FlashTest, DirectoryNamesTheOem) {
     const auto withOem = [&](std::uint32_t oemId, std::uint32_t blockAt) {
         std::string directory("*** VELMORA FLASH DIRECTORY *** ");
@@ -184,6 +198,10 @@ TEST_F(FlashTest, DirectoryNamesTheOem) {
     EXPECT_EQ(withOem(0x0102, 0), 590U);
     EXPECT_EQ(withOem(0x01FF, 0), 1U);
     EXPECT_EQ(withOem(0x0102, 0x7FFFFFFF), 1U); // points nowhere
+    answers("500/2/193", "w0=219");             // the controller does not know the question
+    EXPECT_EQ(withOem(0x0102, 0), 1U);
+    EXPECT_EQ(flash(1), 1U);
+    answersAgain();
     answers("500/2/193", "errno=5");
     EXPECT_EQ(withOem(0x0102, 0), 479U);
 }

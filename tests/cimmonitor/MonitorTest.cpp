@@ -70,6 +70,21 @@ TEST_F(Monitor, LooksAgainForWhatAnEventTold) {
     EXPECT_TRUE(sent(500).empty());
 }
 
+TEST_F(Monitor, TellsWhenTheCacheBatteryIsLow) {
+    does({"set", "battery", "on"});
+    const auto newsWhen = [&](const char* state) {
+        answersAgain();
+        answers("300", state);
+        monitor->forceCacheUpdate();
+        return cycle();
+    };
+    EXPECT_EQ(newsWhen("w3=3"), Texts{"The cache battery is in a normal state again"});
+    EXPECT_EQ(newsWhen("w3=1"), Texts{"The charge of the cache battery is low"});
+    EXPECT_EQ(newsWhen("w3=1"), Texts());
+    EXPECT_EQ(newsWhen("w3=0"), Texts{"The cache battery has failed and must be replaced"});
+    EXPECT_EQ(newsWhen("w3=3"), Texts{"The cache battery is in a normal state again"});
+}
+
 // Both times the new drive has the address of the old one.
 TEST_F(Monitor, TellsOneDriveFromAnother) {
     const auto exchange = [&](const char* target) {
@@ -326,7 +341,7 @@ TEST_F(ControllerEvents, CallForASnapshot) {
     } cases[] = {{0x4, 0, 0, 5, true},        {0x10, 0, 0, 5, false},         {0x2000, 6, 0, 5, false},     {0x2000, 1, 0, 5, true},
                  {0x8000, 7, 0, 0, false},    {0x8000, 7, 0, 5, false},       {0x8000, 7, 0, 2, true},      {0x100000, 5, 0, 5, false},
                  {0x100000, 3, 0, 5, true},   {0x10000000, 2, 0x10, 5, true}, {0x10000000, 2, 5, 5, false}, {0x10000000, 4, 0, 5, true},
-                 {0x8000000A, 0, 0, 5, true}, {0x8000000B, 0, 0, 5, true}};
+                 {0x8000000A, 0, 0, 5, true}, {0x8000000B, 0, 0, 5, true},    {0x40000C, 0, 0, 5, true},    {0x40000D, 0, 0, 5, true}};
     for (const auto& c : cases) {
         RirEventNRM event;
         event.eventCode = c.code;

@@ -52,6 +52,14 @@ TEST_F(DeviceSettingsTest, MakesNoSpareWhereThereAreMoreThanTheLimitAlready) {
         {{"SETSTATE 1 DEVICE 0 15 HSP", 2, "The maximum number of spares allowed for this controller\nhave already been configured.\n"}});
 }
 
+TEST_F(DeviceSettingsTest, LimitsThatAreNotToldRefuseNothing) {
+    does({"own", "off"});
+    answers("500/2/4", "w8=1"); // other controllers may keep anything in their place
+    EXPECT_EQ(line("SETSTATE 1 DEVICE 0 14 HSP").value, 0);
+    does({"set", "connectormodes", "on"});
+    EXPECT_EQ(line("TASK START 1 DEVICE 0 15 INITIALIZE").value, 0);
+}
+
 TEST_F(DeviceSettingsTest, ForcesALogicalDeviceOnline) {
     does({"pull", "8"});
     does({"pull", "9"});

@@ -33,6 +33,33 @@ TEST_F(EnclosureOperations, ElementsShowTheirState) {
     EXPECT_EQ(e.getPage0E().getByte(19), 2); // the buffer for its firmware
 }
 
+TEST_F(EnclosureOperations, AreKnownByTheirAddressOrName) {
+    const auto numbers = [&] { // that the firmware has given to the enclosures at targets 30 and 31
+        renew();
+        std::map<std::uint32_t, std::uint32_t> list;
+        for (const SES2EnclosureDevice* e : controller().ses2EnclosureDevices)
+            list[e->getDeviceID()] = static_cast<const QorSES2EnclosureDevice*>(e)->getRirEnclosureID();
+        return list;
+    };
+    auto& first = uvosim::enclosures(uvosim::controller()).at(0)->info;
+    auto& second = uvosim::enclosures(uvosim::controller()).at(1)->info;
+    std::swap(first.enclosure, second.enclosure);
+    const std::map<std::uint32_t, std::uint32_t> known{{30, 1}, {31, 0}};
+    const std::pair<const char*, const char*> answers[] = {
+        {"w6=1", "w5=0"},  // they are of another kind
+        {"w0=18", "w5=0"}, // nobody knows the question
+        {"w4=99", "w2=77"},
+        {"w4=30", "w5=0"}, // both at one address
+    };
+    for (const auto& [one, other] : answers) {
+        answersAgain();
+        does({"override", "500/12/458752", one, other});
+        EXPECT_EQ(numbers(), known) << one;
+    }
+    std::ranges::copy(first.sasAddress[0], second.sasAddress[0]);
+    EXPECT_TRUE(numbers().empty()) << "nothing may be sent to the other one";
+}
+
 TEST_F(EnclosureOperations, DrivesBlinkByTheirSlots) {
     ASSERT_EQ(library.identifyDevice(drive(10), identifyBlink), Ret());
     EXPECT_TRUE(blinks(10));

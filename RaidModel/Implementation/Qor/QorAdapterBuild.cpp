@@ -2,6 +2,7 @@
 // drives for their hard drives and for the records of their member containers.
 #include <algorithm>
 #include <map>
+#include <optional>
 #include <set>
 #include <string>
 
@@ -14,6 +15,7 @@
 #include "RaidModel/Implementation/Qor/QorChannel.h"
 #include "RaidModel/Implementation/Qor/QorDevices.h"
 #include "RaidModel/Implementation/Qor/QorEnclosure.h"
+#include "RaidModel/Implementation/Qor/QorEnclosureProcessors.h"
 #include "RaidModel/Implementation/Qor/QorFrame.h"
 #include "RaidModel/Implementation/Qor/QorHardDrive.h"
 #include "RaidModel/Implementation/Qor/QorHelpers.h"
@@ -46,30 +48,6 @@ Channel* newChannel(QorAdapter* adapter, const _tagRIR_CHANNEL_ENUM_INFO& info) 
     return new QorSASChannel(adapter, &info, speed);
 }
 
-// An enclosure processor, as the controller describes it.
-struct Processor {
-    std::uint32_t enclosureID, bus, target, lun, kind;
-};
-
-std::vector<Processor> enclosureProcessors(QorAdapter& adapter) {
-    constexpr std::int32_t getCount = 1, getInfo = 7;
-    std::vector<Processor> processors;
-    RIR_ENCLOSURE_MGT request{};
-    request.command = getCount;
-    if (!askEnclosure(adapter, RirEnclosureMgt(adapter.getAdapterHandle(), &request))) return processors;
-    constexpr std::uint32_t most = 64;
-    const std::uint32_t count = std::min(take<std::uint32_t>(request.data), most);
-    for (std::uint32_t i = 0; i < count; ++i) {
-        request = {};
-        request.command = getInfo;
-        request.parameters[0] = i;
-        if (!askEnclosure(adapter, RirEnclosureMgt(adapter.getAdapterHandle(), &request))) continue;
-        const auto& words = request.parameters;
-        processors.push_back({words[0], words[1], words[2], words[3], words[4]});
-    }
-    return processors;
-}
-
 std::unique_ptr<RirEnclosureInfo> enclosureInfo(QorAdapter& adapter, std::uint32_t enclosureID) {
     constexpr std::int32_t enclosureOperation = 2, configuration = 0x240, status = 0x280;
     auto info = std::make_unique<RirEnclosureInfo>();
@@ -88,13 +66,9 @@ std::unique_ptr<RirEnclosureInfo> enclosureInfo(QorAdapter& adapter, std::uint32
     return info;
 }
 
-PhysicalDevice* newDevice(QorAdapter* adapter, Channel* channel, const RIR_STORAGE_DEVICE_INFO& info,
-                          const std::vector<Processor>& processors) {
+PhysicalDevice* newDevice(QorAdapter* adapter, Channel* channel, const RIR_STORAGE_DEVICE_INFO& info, QorEnclosureProcessors& processors) {
     const std::uint32_t id = deviceIdOf(info.device);
-    const auto processor = std::ranges::find_if(processors, [&](const Processor& p) {
-        return p.kind == info.rirStdDevType && p.bus == info.device.bus && p.target == info.device.target && p.lun == info.device.lun;
-    });
-    const bool managed = processor != processors.end();
+    const std::optional<std::uint32_t> processor = processors.numberOf(info);
     switch (info.rirStdDevType) {
         case deviceDisk:
             if (!info.rirRemovableMedia) return new QorHardDrive(adapter, channel, id, info.rirNumBlocks);
@@ -104,11 +78,11 @@ PhysicalDevice* newDevice(QorAdapter* adapter, Channel* channel, const RIR_STORA
         case deviceCD:
             return new QorCDROMDrive(adapter, channel, id);
         case deviceProcessor:
-            if (auto safte = managed ? enclosureInfo(*adapter, processor->enclosureID) : nullptr)
+            if (auto safte = processor ? enclosureInfo(*adapter, *processor) : nullptr)
                 return new QorEnclosure(safte.release(), adapter, channel, id);
             break;
         case deviceEnclosure:
-            if (managed) return new QorSES2EnclosureDevice(adapter, channel, id, processor->enclosureID);
+            if (processor) return new QorSES2EnclosureDevice(adapter, channel, id, *processor);
             break;
     }
     return new QorOtherDevice(adapter, channel, id, GetDeviceTypeFromRir(info.rirStdDevType));
@@ -226,7 +200,7 @@ bool QorAdapter::buildDevices() {
     for (std::uint32_t i = 0; ask("RirGetChannelEnumInfo()", RirGetChannelEnumInfo(open, i, &bus), {RIR_STS_CHANNEL_NOT_FOUND}); ++i)
         addChild(newChannel(this, bus));
 
-    const std::vector<Processor> processors = enclosureProcessors(*this);
+    QorEnclosureProcessors processors(*this);
     RIR_STORAGE_DEVICE last;
     RIR_STATUS status = RIR_STS_SUCCESS;
     for (bool first = true;; first = false) {

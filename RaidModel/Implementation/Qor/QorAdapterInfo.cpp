@@ -152,7 +152,7 @@ void readState(AdapterData& a, const Properties& p) {
 void readBattery(QorAdapter& a) {
     constexpr std::uint32_t installed = 0x1, remaining = 0x2, full = 0x4, current = 0x10; // validity flags
     constexpr std::uint32_t reconditionRequired = 0x10;
-    static constexpr EnumBatteryStatus byState[] = {batteryFailed, batteryMaintenance, batteryCharging, batteryOptimal};
+    static constexpr EnumBatteryStatus byState[] = {batteryFailed, batteryMaintenance, batteryDischarging, batteryOptimal};
     RIR_BATTERY_INFO battery{};
     RIR_NVRAM_INFO nvram{};
     void* const handle = a.getAdapterHandle();
@@ -377,7 +377,7 @@ void QorAdapter::readLimits() {
     maxDedicatedSparesPerLogicalDrive = 64;
     maxJBODs = 256;
     maxPassthroughBufferSize = info.largestPassthrough[1];
-    readExtendedLimits(*this, info.extendedLimits);
+    if (info.ownInterface) readExtendedLimits(*this, info.extendedLimits); // others may keep anything there
 }
 
 // What has a query of its own. One that fails leaves the field as it was.

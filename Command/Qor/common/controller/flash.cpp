@@ -195,7 +195,8 @@ private:
 };
 
 void checkSums(const AssembledImage& assembled) {
-    if (const std::uint32_t sum = calcChecksum(assembled.bytes); sum != assembled.header.checksum) {
+    const std::uint32_t sum = calcChecksum(assembled.bytes), ofItself = calcChecksum(bytesOf(assembled.header.checksum));
+    if (!isOneOf(assembled.header.checksum, {sum, (sum - ofItself) & 0xFFFF})) { // most files were summed up before it stood in them
         RirDebugPrintf("Checksum Error: Expected checksum %04X, data checksums to %04X\n", assembled.header.checksum, sum);
         throw RIR_STS_FLASH_FILE_CORRUPT;
     }
@@ -238,7 +239,8 @@ void checkOem(FSAAPI_CONTEXT& c, const AssembledImage& assembled) {
     constexpr int lowByte = 0xFF;
     const int oemId = GetOemId(locateFlashDirectory(assembled.bytes), assembled.data());
     if (oemId == -1 || (oemId & lowByte) == lowByte) return;
-    const std::uint32_t ofController = CT_GetOemId(c);
+    std::uint32_t ofController = 0;
+    if (mayRefuse([&] { ofController = CT_GetOemId(c); }) != RIR_STS_SUCCESS) return;
     RirDebugPrintf("RirCreateUFIfromFile: OemIdFromFile 0x%02X OemIdFromAdapter: 0x%02X\n", oemId, ofController);
     if (std::uint32_t(oemId & lowByte) != ofController) throw RIR_STS_FLASH_WRONG_CONTROLLER;
 }
@@ -323,7 +325,9 @@ bool areaOf(const FSAAPI_CONTEXT& c, std::uint32_t id, bool startFlag, FlashArea
 
 // Some boards take firmware from a certain build on, or with a certain layout only.
 void checkAge(FSAAPI_CONTEXT& c, const AssembledImage& assembled) {
-    const std::uint32_t newestRefused = lookUp(CT_GetOemId(c), {{12, 4526}, {8, 3060}, {10, 3060}, {9, 2971}, {13, 2971}, {14, 2971}}, 0);
+    std::uint32_t oemId = 0;
+    mayRefuse([&] { oemId = CT_GetOemId(c); });
+    const std::uint32_t newestRefused = lookUp(oemId, {{12, 4526}, {8, 3060}, {10, 3060}, {9, 2971}, {13, 2971}, {14, 2971}}, 0);
     if (newestRefused != 0 && assembled.header.build <= newestRefused) throw RIR_STS_FLASH_VERSION_TOO_OLD;
 }
 

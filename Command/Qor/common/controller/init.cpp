@@ -17,6 +17,7 @@
 
 namespace {
 constexpr std::uint32_t hostBusInformation = 0x20; // in the further options
+constexpr std::uint32_t noAlarm = 2;
 
 // Pairs of components and the lowest build of either that the other accepts.
 struct Compatibility {
@@ -28,15 +29,6 @@ constexpr Compatibility RevCompareTable[] = {
     {5, 6, 100},  {5, 7, 257},  {6, 7, 257}, {6, 8, 100}, {4, 9, 2120}, {3, 9, 2120},
 };
 // clang-format on
-
-// Runs a request that the controller may refuse. That it got no answer is no refusal, and must not be taken for one as long as the
-// handle lives.
-template <class Body>
-RIR_STATUS optional(Body&& body) {
-    const RIR_STATUS status = attempt(std::forward<Body>(body));
-    if (status == RIR_STS_UX_IOCTL_FAILED) throw status;
-    return status;
-}
 
 template <class To, class From>
 void copyBytes(To& to, const From& from) {
@@ -156,12 +148,15 @@ void readEnvironment(FSAAPI_CONTEXT& c) {
     c.info.highTemperatureLimit = environment.highLimit;
 }
 
+// One that never told the state of an alarm has none, whatever it announces.
 void readAlarm(FSAAPI_CONTEXT& c) {
-    constexpr std::uint32_t none = 2;
     constexpr std::uint8_t enabled = 0x2;
     _ALARM_INFO alarm{};
-    if (c.option(OPT_ALARM)) CT_AlarmCmdOut(c, CT_ALARM_GET_STATE, alarm);
-    c.info.alarmState = !c.option(OPT_ALARM) ? none : (alarm.state & enabled) != 0;
+    RIR_STATUS status = RIR_STS_ALARM_NOT_SUPPORTED;
+    if (c.option(OPT_ALARM)) status = mayRefuse([&] { CT_AlarmCmdOut(c, CT_ALARM_GET_STATE, alarm); });
+    if (c.info.alarmState != noAlarm && status != RIR_STS_ALARM_NOT_SUPPORTED) must(status);
+    c.info.alarmState = status != RIR_STS_SUCCESS ? noAlarm : (alarm.state & enabled) != 0;
+    if (c.info.alarmState == noAlarm) c.shared(c.info.adapterOptions) &= ~OPT_ALARM;
 }
 
 void readContainerCount(FSAAPI_CONTEXT& c) {
@@ -175,7 +170,7 @@ void readContainerCount(FSAAPI_CONTEXT& c) {
 
 void readCachePolicy(FSAAPI_CONTEXT& c) {
     std::uint32_t policy = c.feature(FEAT_CONTROLLER_CACHE_POLICY) ? untoldCachePolicy : 0;
-    if (policy) optional([&] { policy = CT_GetControllerDeviceCachePolicy(c); });
+    if (policy) mayRefuse([&] { policy = CT_GetControllerDeviceCachePolicy(c); });
     c.info.deviceCachePolicy = policy;
 }
 
@@ -238,7 +233,7 @@ void readSerialNumber(FSAAPI_CONTEXT& c) {
     c.info.miscStatusFlag = status.status != 0;
     c.info.constantOne = 1;
     MfgPcbaSN serial{};
-    if (c.feature(FEAT_MANUFACTURING_SERIAL)) optional([&] { serial = ask<MfgPcbaSN>(c, FIB_MANUFACTURING_SERIAL); });
+    if (c.feature(FEAT_MANUFACTURING_SERIAL)) mayRefuse([&] { serial = ask<MfgPcbaSN>(c, FIB_MANUFACTURING_SERIAL); });
     if (serial.valid == 1 && serial.serial[0] != 0) {
         std::ranges::copy(serial.serial, c.info.serialNumber);
         c.info.longSerialNumber = serial.manufacturing;
@@ -332,7 +327,7 @@ void readWhatStays(FSAAPI_CONTEXT& c) {
     };
     using Addresses = std::array<std::uint8_t, sizeof info.expanderAddresses>;
     if (c.feature(FEAT_EXTENDED_SUPPLEMENT))
-        optional([&] { copyBytes(info.expanderAddresses, ask<Addresses>(c, FIB_SUPPLEMENT_INFO_EXT)); });
+        mayRefuse([&] { copyBytes(info.expanderAddresses, ask<Addresses>(c, FIB_SUPPLEMENT_INFO_EXT)); });
     c.scsiMethod = CT_GetScsiMethod(c);
     RirReadRaidLimits(c);
     if (info.maxMembers > mostMembers) throw RIR_STS_FIRMWARE_TOO_NEW;
@@ -420,6 +415,7 @@ void RirInternalCommonContextInit(FSAAPI_CONTEXT& c, std::uint32_t callerBuild) 
     info.osType = faos_GetOSType();
     info.openMode = c.mode;
     info.controllerMode = 0; // the properties tell it
+    info.alarmState = noAlarm;
     info.largestPassthrough[1] = 0x40000;
     info.minLogicalDriveSize = 0xA00000;
     info.constantWords[1] = 30;
