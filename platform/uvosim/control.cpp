@@ -62,7 +62,7 @@ PhyDev newDrive(const Words& words, u8 predecessors) {
 }
 
 void insert(Controller& c, const Words& words, std::string&) {
-    auto* place = driveByTarget(c, u32(number(words[0], 255)));
+    auto* place = driveByTarget(c, word(words[0]));
     if (place && words.size() == 1) return insertDrive(c, *place);
     if (place && (place->here() || place->enclosure())) refused("target " + words[0] + " is no empty bay");
     PhyDev d = newDrive(words, place ? u8(place->predecessors + 1) : u8{0});
@@ -274,7 +274,8 @@ std::string usage() {
     std::string text = std::string("uvosim new ") + newForm + ": a host with 1 to 16 controllers of a kind:\n" + aboutPresets() +
                        "uvosim run " + runForm + ": runs a program on it\n\n" +
                        "What can be done to a controller: uvosim VERB PLACE ..., where PLACE is a host folder, which stands for its first\n"
-                       "controller, or a controller's file (host/dev/uvo1). TARGET is the device number that GETCONFIG shows.\n";
+                       "controller, or a controller's file (host/dev/uvo1). TARGET is the device number that GETCONFIG shows,\n"
+                       "with 0x1000000 added on channel 1.\n";
     for (const auto& verb : verbs) {
         std::string line = std::string("  ") + verb.name + " PLACE " + verb.words;
         line.resize(std::max<std::size_t>(line.size(), 56), ' ');

@@ -69,7 +69,7 @@ PhyDev* driveOfSlice(Controller& c, u32 slice) {
 
 PhyDev* driveByTarget(Controller& c, u32 target) {
     for (auto& d : c.drive)
-        if ((d.here() || d.presence == PhyDev::gone) && d.info.target == target) return &d;
+        if ((d.here() || d.presence == PhyDev::gone) && d.info.handle == target) return &d;
     return nullptr;
 }
 

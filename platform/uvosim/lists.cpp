@@ -97,6 +97,12 @@ void phyDevList(Call& call) {
     for (u32 handle : handles) call.output(handle);
 }
 
+// What only the family's own interface defines is something else elsewhere. The two sizes stay: no others tell of more than 2 TiB.
+void blur(QORIO_PHYDEV_INFO_S& record) {
+    constexpr u32 ends[][2] = {{32, 37}, {40, 48}, {64, 68}, {72, 182}};
+    for (const auto& [first, end] : ends) std::fill(reinterpret_cast<u8*>(&record) + first, reinterpret_cast<u8*>(&record) + end, u8{0xA5});
+}
+
 void phyDevInfo(Call& call) {
     const auto& d = *call.drive;
     auto record = d.info;
@@ -104,6 +110,7 @@ void phyDevInfo(Call& call) {
     record.largestPiece = d.enclosure() ? 0 : largestPiece(call.c, sliceOf(call.c, d));
     record.bits |= exposureOf(call.c, d);
     if (jobOn(call.c, physical, d.info.handle)) record.bits |= QORIO_PHYDEV_INFO_S::taskRunning;
+    if (!call.c.announced) blur(record);
     call.output(record);
 }
 

@@ -124,6 +124,21 @@ void fillModern(Controller& c) {
     c.drive[5].info.flags[0] |= QORIO_PHYDEV_INFO_S::globalSpare;
 }
 
+// As modern, but no number passes for another: the devices count from 0 on each of two channels, against the order of the slices, and a UID
+// has its top bit set.
+void fillRenumbered(Controller& c) {
+    c.nextUid = 0xF0000001;
+    fillModern(c);
+    u32 devices[2] = {}; // on each channel
+    for (u32 slice = driveCount; slice-- > 0;) {
+        auto& info = c.drive[slice].info;
+        if (!c.drive[slice].here()) continue;
+        info.bus = slice % 2;
+        info.target = devices[info.bus]++;
+        info.handle = info.bus << 24 | info.target;
+    }
+}
+
 void fillLarge(Controller& c) {
     constexpr u32 enclosures = 4, drives = 64, each = 16;
     constexpr struct { u32 type, legs, data; } levels[] = {{7, 0, 3}, {7, 0, 3}, {4, 2, 2}, {11, 0, 2}};
@@ -160,7 +175,7 @@ constexpr Preset presets[] = {
     {"large",   "64 drives with 512-byte and with 4096-byte blocks, 16 logical drives", fillLarge},
     {"foreign", "of another family: as modern, but without the family's own interface", fillModern, modernOptions, modernFeatures, modernSupported, false},
     {"classic", "an older controller: as modern, but without the newer configuration commands", fillModern, modernOptions, modernFeatures, 0x21028064},
-    {"noraid6", "as modern, but without RAID 6", fillModern, modernOptions, modernFeatures, modernSupported, true, false},
+    {"noraid6", "without RAID 6; else as modern, but with devices from 0 on two channels", fillRenumbered, modernOptions, modernFeatures, modernSupported, true, false},
 };
 // clang-format on
 

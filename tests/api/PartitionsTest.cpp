@@ -307,6 +307,10 @@ TEST_F(PartitionsTest, MembersAreKnownToAControllerThatCutsLongReplies) {
         EXPECT_EQ(RirInitStorageDeviceForRir(handle, 1, &disk, 0), 137U) << target;
         EXPECT_EQ(on(target).front().kind, kindBTH) << target;
     }
+    uvosim::destroy(uvosim::controller(), 0);
+    answers("500/2/2", "w2=9"); // the used ones, behind a gap
+    EXPECT_EQ(on(19).front().kind, kindBTH);
+    answersAgain();
     answers("500/2/2", "w2=0"); // it does not tell how many entries there are
     const RIR_STORAGE_DEVICE free = spaceAt(14, 0, 0).device;
     reopen();

@@ -66,6 +66,15 @@ TEST_F(Spares, AreAddedListedAndRemoved) {
     EXPECT_EQ(list(listDedicated, &raid5), Targets{14});
 }
 
+TEST_F(Spares, OneThatIsGoneIsNotTakenForTheFirstDevice) {
+    does({"insert", "0", "sas"}); // its handle is 0, too
+    ASSERT_EQ(change(addDedicated, {14}, &raid5), 1U);
+    does({"pull", "14"});
+    EXPECT_EQ(list(listDedicated, &raid5), Targets());
+    answers("500/2/63", "w2=219"); // there is no such slice any more
+    EXPECT_EQ(list(listDedicated, &raid5), Targets());
+}
+
 TEST_F(Spares, AFailureLeavesAllAsItWas) {
     does({"kind", "15", "0"}); // a raw drive cannot be a spare
     EXPECT_EQ(change(addGlobal, {13, 14, 15}), 49U);

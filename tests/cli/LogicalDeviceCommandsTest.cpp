@@ -144,6 +144,28 @@ TEST_F(LogicalDevices, AreCreatedAsAsked) {
     expectDone("TASK START 1 LOGICALDRIVE 6 verify", ""); // nothing runs on it any more
 }
 
+TEST_F(LogicalDevices, AreShownAndCreatedWhateverElseAnAnswerHolds) {
+    for (const char* members : {"0 8 0 9", "0 10 0 11"})
+        ASSERT_EQ(line("CREATE 1 LOGICALDRIVE METHOD skip 100 1 " + std::string(members)).value, 0);
+    // Leaves a gap in front of the other one's partitions.
+    ASSERT_EQ(line("DELETE 1 LOGICALDRIVE 0").value, 0);
+    for (const auto& [request, answer] : {std::pair("500/2/63", "w2=66"), // a result of its own
+                                          {"500/2/2", "w2=2"},            // the partitions that are used, not the last one
+                                          {"500/2/15", "w9=5000"},        // more partitions than a drive can have
+                                          {"500/2/247", "w4=0"},          // the result in its usual place only
+                                          {"500/2/248", "w4=0"},
+                                          {"500/25", "w0=25"},       // the command
+                                          {"500/3/12", "w7=0"},      // no highest target
+                                          {"500/2/248", "w20=0"}}) { // no size, on a controller of another family
+        does({"own", std::string(answer) == "w20=0" ? "off" : "on"});
+        answers(request, answer);
+        EXPECT_EQ(stateOfLogical(1), "Optimal") << request << " " << answer;
+        expectDone("CREATE 1 LOGICALDRIVE METHOD skip 100 1 0 14 0 15", "Creating logical device: LogicalDrv 0\n");
+        EXPECT_EQ(line("DELETE 1 LOGICALDRIVE 0").value, 0) << request << " " << answer;
+        answersAgain();
+    }
+}
+
 TEST_F(LogicalDevices, AnSsdCacheDeviceAndAVolumeOfDrives) {
     expectRefusals({{"CREATE 1 TESSEL MAX 1 0 8 0 9", 3, "The selected drive(s) are not SSDs\n"},
                     {"CREATE 1 TESSEL STRIPESIZE 64 MAX 1 0 18 0 19", 2, "The STRIPESIZE option is not valid for Tessel container.\n"},

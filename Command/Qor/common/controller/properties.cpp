@@ -65,7 +65,7 @@ void RirReadProperties(FSAAPI_CONTEXT& c) {
 void SendGetDynamicAdapterPropertiesFib(FSAAPI_CONTEXT& c, QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE& record) {
     const RirApiEntryExit trace("SendGetDynamicAdapterPropertiesFib");
     const _FIB answer = exchange(c, {}, VM_GetDynAdapProps);
-    if (answer.word(0) != ST_OK) throw RIR_STS_SCSI_FAILED;
+    if (!isOneOf(answer.word(0), {ST_OK, VM_GetDynAdapProps})) throw RIR_STS_SCSI_FAILED; // some leave the command there
     record = take<QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE>(answer.payload);
 }
 

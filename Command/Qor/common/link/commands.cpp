@@ -37,7 +37,7 @@ CtReply run(FSAAPI_CONTEXT& c, const CtRow& row, Params params, std::span<const 
     if (sent == RIR_STS_BAD_PACKET && row.flags & maybeUnknown) return {};
     if (sent != RIR_STS_SUCCESS && sent != RIR_STS_UX_IOCTL_FAILED && row.flags & maybeUnknown) throw row.otherwise;
     must(sent);
-    const std::uint32_t result = row.flags & resultInWord4 ? reply.w4 : reply.result;
+    const std::uint32_t result = (row.flags & resultInWord4) != 0 && reply.w4 != 0 ? reply.w4 : reply.result;
     if (std::ranges::none_of(row.success, [&](const CtRow::Success& good) { return good.result == result; })) {
         must(judge(result, row.outcomes, row.otherwise));
     }

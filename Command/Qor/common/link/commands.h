@@ -16,7 +16,7 @@
 // What a row asks for besides its results.
 enum CtFlag : std::uint32_t {
     changesConfig = 1, // after success the partition cache is stale
-    resultInWord4 = 4, // commands of the newer configuration set
+    resultInWord4 = 4, // commands of the newer configuration set; where it is 0, the ordinary result counts
     maybeUnknown = 8,  // a firmware that does not know the command counts as success with zeros; other refusals mean `otherwise`
 };
 
@@ -172,7 +172,8 @@ constexpr CtRow ctZeroPartition{CT_ZERO_PAR_ENTRY};
 constexpr CtRow ctDeleteSegments{CT_DELETE_SEGMENTS, {CT_RES_OK}, RIR_STS_PARTITION_NOT_FOUND, {}, changesConfig};
 constexpr CtRow ctSetDead{CT_SET_DEAD, {CT_RES_SET_DEAD}, RIR_STS_SET_DEAD_FAILED, {}, changesConfig};
 constexpr CtRow ctSliceCount{CT_GET_SLICE_COUNT};
-constexpr CtRow ctSliceInfo{CT_GET_SLICE_INFO, {CT_RES_OK}, RIR_STS_GENERAL_FAILURE, {{CT_RES_BAD_ARGUMENT, RIR_STS_DEVICE_NOT_FOUND}}};
+constexpr CtRow ctSliceInfo{CT_GET_SLICE_INFO, {}, RIR_STS_SUCCESS,
+    {{0, RIR_STS_GENERAL_FAILURE}, {CT_RES_BAD_ARGUMENT, RIR_STS_DEVICE_NOT_FOUND}, {CT_RES_REFUSED, RIR_STS_GENERAL_FAILURE}}};
 constexpr CtRow ctReadMbr{CT_READ_MBR};
 constexpr CtRow ctWriteMbr{CT_WRITE_MBR};
 constexpr CtRow ctReadData{CT_READ_DATA};

@@ -95,8 +95,7 @@ RIR_STATUS RirGetRirPartitionInfo(void* handle, int, const RIR_PARTITION* member
     return entry<Gate::Read>("RirGetRirPartitionInfo", handle, [&](FSAAPI_CONTEXT& c) {
         constexpr std::uint32_t serving = 1, rebuilding = 3, dead = 4, beingBuilt = 0x40;
         if (!member || !info) throw RIR_STS_BAD_PARAMETER;
-        const auto table =
-            listFor(qorIoConfig(c), c.partitionTable, [&] { return CT_GetPartitionsInMemory(c, CT_GetPartitionTableSize(c)); });
+        const auto table = listFor(qorIoConfig(c), c.partitionTable, [&] { return CT_GetPartitionsInMemory(c); });
         const std::uint32_t deviceHandle = SCSI_GetInternalID(c, member->device);
         const std::uint32_t slice = CT_GetSliceFromDriveHandle(c, deviceHandle);
         const std::uint64_t start = bytesToBlocks(member->start, blockSizeOf(c, deviceHandle));

@@ -42,7 +42,8 @@ Devices sparesOf(FSAAPI_CONTEXT& c, std::uint32_t target) {
     for (std::int32_t slice : std::span(data.slice, data.count)) {
         if (target == globalSpares) slice &= number;
         if (slice < 0) continue;
-        SCSI_GetStandardID(c, spares.emplace_back(), CT_GetSliceInfo(c, std::uint32_t(slice)).handle);
+        const SliceDetails details = CT_GetSliceInfo(c, std::uint32_t(slice));
+        if (details.size != 0) SCSI_GetStandardID(c, spares.emplace_back(), details.handle); // else its drive is gone
     }
     return spares;
 }
@@ -62,10 +63,7 @@ Devices sparesAmong(FSAAPI_CONTEXT& c, std::uint32_t target, std::span<const RIR
 // Makes all listed drives spares of the target, or none of them, when one is refused.
 void change(FSAAPI_CONTEXT& c, std::uint32_t target, std::span<const RIR_STORAGE_DEVICE> drives, bool add) {
     std::vector<std::uint32_t> slices;
-    for (const RIR_STORAGE_DEVICE& drive : drives) {
-        if (drive.target > c.info.highestTarget) throw RIR_STS_DEVICE_NOT_FOUND;
-        slices.push_back(sliceOfDevice(c, drive));
-    }
+    for (const RIR_STORAGE_DEVICE& drive : drives) slices.push_back(sliceOfDevice(c, drive));
     const Devices before = add || target != globalSpares ? sparesAmong(c, target, drives) : Devices(drives.begin(), drives.end());
     if (!add && before.size() < drives.size()) throw RIR_STS_NOT_FAILOVER_DISK;
     if (add) PCK_ThrowIfTaken(c, drives, useMember | useHost);

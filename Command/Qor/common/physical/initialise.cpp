@@ -83,8 +83,8 @@ void rewrite(FSAAPI_CONTEXT& c, const std::vector<std::uint32_t>& slices, RIR_ST
     const auto config = qorIoConfig(c);
     if (!config) return;
     for (std::size_t i = 0; i < slices.size(); ++i) {
-        const auto device = std::ranges::find(config->phyDevs, slices[i], [](const RirQorIoPhyDevInfo& one) { return one.record.slice; });
-        if (device == config->phyDevs.end()) continue;
+        const RirQorIoPhyDevInfo* const device = driveOfSlice(*config, slices[i]);
+        if (!device) continue;
         RirDebugPrintf("pSliceArray[j] = %d", slices[i]);
         RirSetDeviceLocation(*device, list[i]);
     }

@@ -67,9 +67,8 @@ private:
     const char* form() const { return c_.supported(SUPP_64BIT_SLICES) ? "SUPP" : "NOT SUPP"; }
 
     void readTable() {
-        const std::uint32_t size = CT_GetPartitionTableSize(c_);
-        trace_.logToFileV("CT_GetPartitionTableSize:%d", int(size));
-        const auto table = CT_GetPartitionsInMemory(c_, size);
+        const auto table = CT_GetPartitionsInMemory(c_);
+        trace_.logToFileV("CT_GetPartitionTableSize:%d", int(table.size()));
         logPartitions(trace_, form(), table);
         for (std::uint32_t i = 1; i < table.size(); ++i) { // entry 0 is never used
             if (table[i].serial[0] == 0) continue;
@@ -101,9 +100,8 @@ private:
         const RIR_STATUS status = attempt([&] { details = CT_GetSliceInfo(c_, slice); });
         if (status == RIR_STS_SUCCESS) return details;
         const auto config = c_.supported(SUPP_64BIT_SLICES) ? qorIoConfig(c_) : nullptr;
-        if (!config || status == RIR_STS_UX_IOCTL_FAILED) throw status;
-        const auto drive = std::ranges::find(config->phyDevs, slice, [](const RirQorIoPhyDevInfo& one) { return one.record.slice; });
-        if (drive == config->phyDevs.end()) throw status;
+        const RirQorIoPhyDevInfo* const drive = config ? driveOfSlice(*config, slice) : nullptr;
+        if (!drive || status == RIR_STS_UX_IOCTL_FAILED) throw status;
         return {.handle = drive->record.handle, .kind = sliceUntold};
     }
 

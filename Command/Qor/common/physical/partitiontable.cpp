@@ -25,11 +25,10 @@ constexpr PartitionCommands oneEntry{{{CT_GET_PARTITION_INFO_500, 420}, {CT_GET_
 constexpr PartitionCommands wholeTable{{{CT_GET_PARTITION_TABLE_500, 420}, {CT_GET_PARTITION_TABLE_2, 196}, {CT_GET_PARTITION_TABLE, 160}}};
 constexpr PartitionCommands diskTable{{{CT_GET_DISK_PARTITIONS_500, 420}, {CT_GET_DISK_PARTITIONS_2, 196}, {CT_GET_DISK_PARTITIONS, 160}}};
 
-constexpr std::uint32_t mostEntries = 4096;
+constexpr std::uint32_t mostEntries = 4096, mostOnDisk = 30; // in the controller's table, and in that of a drive
 
 std::vector<Partition> readPartitions(FSAAPI_CONTEXT& c, const PartitionCommands& commands, std::uint32_t success, std::uint32_t subject,
                                       std::uint32_t count) {
-    if (count > mostEntries) throw RIR_STS_GET_PARTITION_FAILED;
     std::vector<std::uint8_t> data;
     std::uint32_t entrySize = 0, result = 0;
     RIR_STATUS status = RIR_STS_BAD_PACKET;
@@ -76,6 +75,13 @@ void changeCandidateSpare(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, void (F
     CT_WriteSWSector(c, deviceHandle, sector);
 }
 
+// A size in blocks, by the 32 bits in the record of a slice and by the 64 in that of its drive. Other families' records of drives may hold
+// something else there: it counts where it agrees with the 32 bits.
+std::uint64_t wholeSize(const FSAAPI_CONTEXT& c, std::uint32_t ofSlice, std::uint64_t ofDrive) {
+    const bool agree = std::uint32_t(ofDrive) == ofSlice || (ofSlice == 0xFFFFFFFF && ofDrive > ofSlice);
+    return c.info.ownInterface || agree ? ofDrive : ofSlice;
+}
+
 } // namespace
 
 bool outlivesLoss(const Partition& partition, std::uint32_t members) {
@@ -97,21 +103,27 @@ Partition CT_GetPartitionInMemory(FSAAPI_CONTEXT& c, std::uint32_t entry) {
     return partition;
 }
 
-std::vector<Partition> CT_GetPartitionsInMemory(FSAAPI_CONTEXT& c, std::uint32_t count) {
+std::vector<Partition> CT_GetPartitionsInMemory(FSAAPI_CONTEXT& c) {
     const RirApiEntryExit trace("CT_GetPartitionsInMemory");
-    if (c.feature(FEAT_LARGE_REPLIES)) return readPartitions(c, wholeTable, CT_RES_TABLE_READ, 0, count);
+    // All that there may be: some controllers count up to the last entry, others only those that are used.
+    const std::uint32_t room = std::min(c.mostPartitions, mostEntries);
+    if (room == 0) throw RIR_STS_GET_PARTITION_FAILED;
+    if (c.feature(FEAT_LARGE_REPLIES)) return readPartitions(c, wholeTable, CT_RES_TABLE_READ, 0, room);
     // The reply would end after the first few entries.
-    const std::uint32_t size = CT_GetPartitionTableSize(c);
-    if (size == 0 || size > mostEntries) throw RIR_STS_GET_PARTITION_FAILED; // 0: the controller refuses to tell it
+    const std::uint32_t count = CT_GetPartitionTableSize(c);
+    if (count == 0) throw RIR_STS_GET_PARTITION_FAILED; // the controller refuses to tell it
     std::vector<Partition> table;
-    for (std::uint32_t entry = 0; entry < std::min(size, count); ++entry) table.push_back(CT_GetPartitionInMemory(c, entry));
+    for (std::uint32_t entry = 0, used = 0; entry < room && used < count; ++entry) {
+        const RIR_STATUS status = attempt([&] { table.push_back(CT_GetPartitionInMemory(c, entry)); });
+        if (status == RIR_STS_GET_PARTITION_FAILED && entry >= count) break; // behind the last one
+        must(status);
+        used += table.back().serial[0] != 0;
+    }
     return table;
 }
 
 std::vector<Partition> partitionsOn(FSAAPI_CONTEXT& c, std::span<const std::uint32_t> slices) {
-    // With room for all: the number of used ones reads 0 when the controller refuses to tell it.
-    auto table = CT_GetPartitionsInMemory(c, c.mostPartitions);
-    if (table.empty()) throw RIR_STS_GET_PARTITION_FAILED;
+    auto table = CT_GetPartitionsInMemory(c);
     std::erase_if(table, [&](const Partition& partition) {
         return partition.serial[0] == 0 || liesOnLogicalDrive(partition) || std::ranges::count(slices, partition.drive) == 0;
     });
@@ -128,22 +140,32 @@ void awaitPartitions(FSAAPI_CONTEXT& c, std::span<const std::uint32_t> slices,
 
 std::vector<Partition> CT_GetDiskPartitions(FSAAPI_CONTEXT& c, std::uint32_t slice, std::uint32_t count) {
     const RirApiEntryExit trace("CT_GetDiskPartitions");
+    count = std::min(count, mostOnDisk);
     std::vector<Partition> partitions;
     if (attempt([&] { partitions = readPartitions(c, diskTable, CT_RES_DISK_TABLE_READ, slice, count); }) != RIR_STS_SUCCESS)
         throw RIR_STS_GET_PARTITION_FAILED;
     return partitions;
 }
 
+const RirQorIoPhyDevInfo* driveOfSlice(const RirQorIoAdapterConfig& config, std::uint32_t slice) {
+    const auto drive = std::ranges::find(config.phyDevs, slice, [](const RirQorIoPhyDevInfo& one) { return one.record.slice; });
+    return drive != config.phyDevs.end() ? &*drive : nullptr;
+}
+
 SliceDetails CT_GetSliceInfo(FSAAPI_CONTEXT& c, std::uint32_t slice) {
     const RirApiEntryExit trace("CT_GetSliceInfo");
+    const auto config = c.supported(SUPP_64BIT_SLICES) ? qorIoConfig(c) : nullptr;
     SliceInfo record{};
-    run(c, ctSliceInfo, {slice}, {}, bytesOf(record));
+    const RIR_STATUS status = attempt([&] { run(c, ctSliceInfo, {slice}, {}, bytesOf(record)); });
+    const bool isWhole = config && config->unreadPhyDevs == RIR_STS_SUCCESS;
+    if (status == RIR_STS_DEVICE_NOT_FOUND && isWhole && !driveOfSlice(*config, slice)) return {}; // its drive is gone
+    must(status);
     SliceDetails details{record.size, record.largest, record.handle, record.method, record.kind};
-    if (c.supported(SUPP_64BIT_SLICES)) { // the record's sizes have 32 bits
-        const auto config = qorIoConfig(c);
-        const RirQorIoPhyDevInfo* drive = config ? config->RirGetPhyDevFromHandle(record.handle) : nullptr;
-        details.size = drive ? drive->record.sliceSize : 0;
-        details.largest = drive ? drive->record.largestPiece : 0;
+    if (config) { // the record's sizes have 32 bits
+        const RirQorIoPhyDevInfo* drive = config->RirGetPhyDevFromHandle(record.handle);
+        if (drive && drive->record.slice != slice) drive = nullptr; // without a drive the handle is 0, which may be that of another
+        details.size = drive ? wholeSize(c, record.size, drive->record.sliceSize) : 0;
+        details.largest = drive ? wholeSize(c, record.largest, drive->record.largestPiece) : 0;
         trace.logToFileV("for Slice:%u, handle:%#x SliceSize:%llu MaxSliceSize:%llu", slice, record.handle,
                          static_cast<unsigned long long>(details.size), static_cast<unsigned long long>(details.largest));
     }

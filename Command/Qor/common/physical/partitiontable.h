@@ -11,6 +11,8 @@
 
 struct FSAAPI_CONTEXT;
 struct RIR_PARTITION_CACHE;
+struct RirQorIoAdapterConfig;
+struct RirQorIoPhyDevInfo;
 
 // Whether the partition lies on another logical drive, whose number then stands in `drive`.
 inline bool liesOnLogicalDrive(const Partition& partition) { return partition.start == 0 && partition.primaryType != FW_TYPE_PASS_THROUGH; }
@@ -22,10 +24,9 @@ inline bool isDead(const Partition& partition) {
 // Whether the logical drive of the partition goes on when it loses `members`, this one among them.
 bool outlivesLoss(const Partition& partition, std::uint32_t members);
 
-// The controller's partition table: one entry, and its first `count` entries. RIR_STS_GET_PARTITION_FAILED when it cannot be
-// read.
+// The controller's partition table: one entry, and all of them, used or not. RIR_STS_GET_PARTITION_FAILED when it cannot be read.
 Partition CT_GetPartitionInMemory(FSAAPI_CONTEXT& c, std::uint32_t entry);
-std::vector<Partition> CT_GetPartitionsInMemory(FSAAPI_CONTEXT& c, std::uint32_t count);
+std::vector<Partition> CT_GetPartitionsInMemory(FSAAPI_CONTEXT& c);
 // Those that lie on the slices, as the controller has them now.
 std::vector<Partition> partitionsOn(FSAAPI_CONTEXT& c, std::span<const std::uint32_t> slices);
 // The table may follow a change late, and until then the next request would go by the old one: waits up to five seconds until it is as
@@ -38,6 +39,8 @@ void CT_CheckMaxNumberOfPartitions(FSAAPI_CONTEXT& c, std::uint32_t count);
 // The partitions that a slice's own table lists. RIR_STS_GET_PARTITION_FAILED when they cannot be read.
 std::vector<Partition> CT_GetDiskPartitions(FSAAPI_CONTEXT& c, std::uint32_t slice, std::uint32_t count);
 
+// The drive that names the slice in its record, or null.
+const RirQorIoPhyDevInfo* driveOfSlice(const RirQorIoAdapterConfig& config, std::uint32_t slice);
 struct SliceDetails {
     std::uint64_t size = 0, largest = 0; // blocks
     std::uint32_t handle = 0, method = 0, kind = 0;

@@ -12,7 +12,6 @@
 
 std::uint32_t SCSI_GetInternalID(const FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device) {
     constexpr std::uint32_t none = 0xFFFFFFFF;
-    if (device.target > c.info.highestTarget) return none;
     const std::uint32_t handle = RirApiGetDevtFromBLT(c, device.bus, device.target, device.lun);
     const DeviceAddress readBack = RirApiGetBLTFromDeviceHandle(c, handle);
     return readBack.bus == device.bus && readBack.target == device.target && readBack.lun == device.lun ? handle : none;
