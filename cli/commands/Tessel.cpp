@@ -32,7 +32,7 @@ const char* writeCacheWarning(Adapter& adapter, const LogicalDrive* tessel) {
         const int backup = adapter.getBLBUStatus(), battery = adapter.getBatStatus();
         const bool fails = adapter.IsBLBUPresent()
                                ? backup == blbuFailed || backup == blbuNotInstalled
-                               : battery == batteryNoInformation || battery == batteryNotInstalled || battery == batteryFailed;
+                               : battery <= batteryNotInstalled || battery == batteryFailed; // also where nothing tells it
         return fails ? withoutBattery : protectedByBattery;
     }
     if (!tessel) return "WARNING : Enabling writecache will not have any effect.Do you wish to continue?\n\n";

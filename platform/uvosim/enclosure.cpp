@@ -26,9 +26,9 @@ void slotOfDevice(Call& call) {
 
 constexpr u32 fans = 2, supplies = 2;
 
-// The record of an enclosure, of which configuration and status are the two halves.
-std::array<u8, 1076> enclosureRecord(Call& call, const PhyDev& enclosure) {
-    std::array<u8, 1076> bytes{};
+// The record of an enclosure. Configuration and status are its two parts, each after a word that the reader keeps for itself.
+std::array<u8, 1084> enclosureRecord(Call& call, const PhyDev& enclosure) {
+    std::array<u8, 1084> bytes{};
     auto put32 = [&](u32 offset, u32 value) {
         if (offset + 4 <= bytes.size()) std::memcpy(bytes.data() + offset, &value, 4);
     };
@@ -213,8 +213,8 @@ const Rows rows{
     enclosure(1, 0, "GetEmpCount", reads, nothing, [](Call& call) { call.output(u32(enclosures(call.c).size())); }),
     enclosure(7, 0, "GetEmpInfo", reads, nothing, enclosurePlace),
     enclosure(9, 0, "GetDeviceLocation", reads, {physicalDevice, badParameter}, slotOfDevice),
-    enclosure(2, 0x240, "EnclosureConfiguration", reads, present, enclosureHalf<0, 168>),
-    enclosure(2, 0x280, "EnclosureStatus", reads, present, enclosureHalf<168, 908>),
+    enclosure(2, 0x240, "EnclosureConfiguration", reads, present, enclosureHalf<4, 168>),
+    enclosure(2, 0x280, "EnclosureStatus", reads, present, enclosureHalf<176, 908>),
     enclosure(2, 0x285, "IdentifyOn", changes, present, [](Call& call) { call.drive->blinks = 1; }),
     enclosure(2, 0x286, "IdentifyOff", changes, present, [](Call& call) { call.drive->blinks = 0; }),
     enclosure(2, 0x100, "AlarmSound", reads, present, done),

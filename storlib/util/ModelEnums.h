@@ -23,7 +23,7 @@ enum EnumRescanMarker : std::int32_t { rescanIdle, rescanRunning };
 enum EnumDDRCacheState : std::int32_t { ddrCacheNormal, ddrCachePreserved };
 enum EnumBLBUStatus : std::int32_t { blbuUnknown, blbuOptimal, blbuCharging, blbuFailed, blbuNotInstalled };
 enum EnumBatteryStatus : std::int32_t {
-    batteryNotRead = 1, batteryNoInformation = 3,
+    batteryNotRead = 1, batteryStateUntold, batteryNoInformation,
     batteryNotInstalled = 4, batteryOptimal, batteryFailed, batteryCharging, batteryDischarging, batteryMaintenance,
     batteryChargingDisabled
 };

@@ -50,6 +50,9 @@ TEST_F(ControllerFeaturesTest, MemoryAndBatteryStatesAreTranslated) {
         EXPECT_EQ(info.batteryState, one.batteryState) << one.battery;
         answersAgain();
     }
+    answers("500/2/112", "w2=0"); // no statistics of buffers that lost their drives
+    EXPECT_EQ(RirNvram(handle, 0, &info), 1U);
+    answersAgain();
     answers("300", "w0=1");
     EXPECT_EQ(RirNvram(handle, 0, &info), 166U);
     answersAgain();
@@ -162,6 +165,9 @@ TEST_F(ControllerFeaturesTest, Copyback) {
     ASSERT_EQ(RirSetCopyback(handle, 0), 1U);
     ASSERT_EQ(RirGetCopyback(handle, &state), 1U);
     EXPECT_EQ(state, 0U);
+    does({"override", "500/2/216", "skip=1", "w3=3"}); // another way to say that it is on
+    EXPECT_EQ(RirSetCopyback(handle, 1), 1U);
+    answersAgain();
     answers("500/2/216", "w2=3"); // a refusal
     EXPECT_EQ(RirSetCopyback(handle, 1), 6U);
     context().info.rirSupportedOptions &= ~0x10U;

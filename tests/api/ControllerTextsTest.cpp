@@ -90,6 +90,9 @@ TEST_F(ControllerTextsTest, LogLinesAreNumbered) {
     const std::string text = print(0, dumpHistory).text;
     EXPECT_TRUE(has(text, "CONTROLLER     ***\n[01]: line 1\n[02]: line 2\n")) << text;
     EXPECT_TRUE(text.ends_with("[100]: line 100\n\n")) << text; // lines that two pieces share are whole
+    does({"override", "500/2/189", "w2=218", "w3=892"});        // the result first, then the size
+    EXPECT_TRUE(has(print(0, dumpHistory).text, "[100]: line 100\n"));
+    answersAgain();
     answers("500/2/57", "w2=5");
     EXPECT_EQ(print(0, dumpHistory).pieces.size(), 2U); // the title only, and no failure
 }

@@ -34,12 +34,12 @@ TEST_F(EnclosureCommandTest, AnswersGoWhereTheSubCommandSays) {
     EXPECT_EQ(word(4), 3U); // its slot
 
     ASSERT_EQ(ask(enclosureOperation, configuration, 1), 1U);
-    EXPECT_EQ(word(4), 1U);
+    EXPECT_EQ(word(0), 1U);
     EXPECT_EQ(word(72), context().serial());
     EXPECT_EQ(request.direction, 0x40U);
     ASSERT_EQ(ask(enclosureOperation, state, 1), 1U); // longer than one FIB
-    EXPECT_EQ(word(288 - 168), 16U);                  // the target in the first slot
-    EXPECT_EQ(request.data[1020 - 168 + 4 * 3 + 3], 1U);
+    EXPECT_EQ(word(288 - 176), 16U);                  // the target in the first slot
+    EXPECT_EQ(request.data[1020 - 176 + 4 * 3 + 3], 1U);
     EXPECT_EQ(request.direction, 0x80U);
     EXPECT_EQ(sent(500, 83).size(), 3U); // 908 bytes in pieces of 448
 }
@@ -81,7 +81,7 @@ TEST_F(EnclosureCommandTest, AnswerLongerThanItsPlaceIsRefused) {
 TEST_F(EnclosureCommandTest, AnswerThatWasLostToOthersIsAskedForAgain) {
     does({"override", "500/2/83", "skip=1", "times=1", "w0=5"});
     EXPECT_EQ(ask(enclosureOperation, state, 1), 1U);
-    EXPECT_EQ(word(288 - 168), 16U);
+    EXPECT_EQ(word(288 - 176), 16U);
     EXPECT_EQ(sent(500, 83).size(), 2U + 3);
 }
 
@@ -97,6 +97,9 @@ TEST_F(EnclosureCommandTest, RefusalsAreTold) {
         EXPECT_EQ(word(72), context().serial());
         answersAgain();
     }
+    answers("500/12", "w0=10004"); // a firmware that manages no enclosures
+    EXPECT_EQ(ask(enclosureOperation, configuration), 369U);
+    answersAgain();
     forget();
     EXPECT_EQ(ask(102, 0), 264U);
     EXPECT_EQ(ask(enclosureOperation, 0x8003), 265U);

@@ -141,6 +141,9 @@ TEST_F(ControllerSettings, ABatteryThatNobodyManagesIsCalibrated) {
     does({"time", "60"});
     renew();
     EXPECT_EQ(controller().getBatStatus(), batteryOptimal);
+    answers("300", "w0=5");
+    renew();
+    EXPECT_EQ(controller().getBatStatus(), batteryStateUntold) << "a refused question is no broken battery";
 }
 
 TEST_F(ControllerSettings, WithoutItsPropertySsdWriteCachingCanOnlyBeSwitchedOff) {

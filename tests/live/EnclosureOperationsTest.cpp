@@ -2,6 +2,7 @@
 #include <tuple>
 
 #include "RaidModel/Implementation/Qor/QorChannel.h"
+#include "RaidModel/Implementation/Qor/QorEnclosure.h"
 #include "RaidModel/Implementation/Qor/QorSES2EnclosureDevice.h"
 #include "storlib/util/SCSICommand.h"
 #include "tests/live/LiveController.h"
@@ -89,6 +90,20 @@ TEST_F(EnclosureOperations, PageThatIsNotReadyIsAskedForAgain) {
         EXPECT_EQ(again.getHavePage0(), arrives) << times << '/' << code;
         again.deleteAllChildren();
     }
+}
+
+TEST_F(EnclosureOperations, SafteEnclosureIsKnownByItsRecord) {
+    constexpr const char* processor = "w48=768"; // the kind of a drive, in the second byte
+    does({"override", "500/2/248", "skip=12", "times=2", processor});
+    does({"override", "500/12/458752", "w6=3"});
+    renew();
+    answersAgain();
+    auto& e = static_cast<QorEnclosure&>(*controller().enclosures.at(1));
+    EXPECT_EQ(e.getRirEnclosureID(), 1u);
+    ASSERT_NE(e.getSafteSlot(0), nullptr);
+    EXPECT_EQ(e.getSafteSlot(0)->getScsiID(), 16);
+    ASSERT_EQ(e.identifyDevice(true), Ret());
+    EXPECT_TRUE(blinks(31));
 }
 
 TEST_F(EnclosureOperations, CopiedChannelHasEnclosuresAndDrives) {

@@ -172,7 +172,7 @@ TEST_F(Commands, EnclosuresTellTheirSlots) {
     };
     EXPECT_EQ(enclosure(1 << 16, 4, {}).at(32), 2U);
     EXPECT_EQ(enclosure(9 << 16, 0, {17}).w(3), 1U);
-    EXPECT_EQ(enclosure(2 << 16 | 0x240, 168, {0}).at(32 + 20), 8U);
+    EXPECT_EQ(enclosure(2 << 16 | 0x240, 168, {0}).at(32 + 16), 8U);
     EXPECT_EQ(enclosure(2 << 16 | 0x240, 168, {5}).w(0), 16U);
     auto status = enclosure(100 << 16 | 0x2002, 1024, {1, 2}).data;
     EXPECT_EQ(status[32], 2);

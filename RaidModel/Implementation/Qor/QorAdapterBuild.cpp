@@ -60,9 +60,10 @@ std::unique_ptr<RirEnclosureInfo> enclosureInfo(QorAdapter& adapter, std::uint32
         std::copy_n(request.data, size, reinterpret_cast<std::uint8_t*>(info.get()) + at);
         return true;
     };
-    const bool complete =
-        read(configuration, 0, enclosureConfigurationSize) && read(status, enclosureConfigurationSize, enclosureStatusSize);
-    if (!complete) info.reset();
+    const bool complete = read(configuration, offsetof(RirEnclosureInfo, enclosureID), enclosureConfigurationSize) &&
+                          read(status, enclosureStatusAt, enclosureStatusSize);
+    if (!complete) return nullptr;
+    info->enclosureID = enclosureID; // the one that answered is the one to blink
     return info;
 }
 

@@ -162,7 +162,7 @@ void readBattery(QorAdapter& a) {
     if (battery.valid & installed)
         a.batStatus = a.ask("RirNvram()", RirNvram(handle, 0, &nvram), {QorAdapter::anyRefusal}) && nvram.batteryState < std::size(byState)
                           ? byState[nvram.batteryState]
-                          : batteryFailed;
+                          : batteryStateUntold;
     a.batReconditionRequired = battery.status & reconditionRequired;
     a.batFullCapacity = battery.valid & full ? battery.fullCapacity : 0;
     a.batRemainingCapacity = battery.valid & remaining ? battery.remainingCapacity : 0;

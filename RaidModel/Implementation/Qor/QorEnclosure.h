@@ -14,9 +14,9 @@ struct RirEnclosureInfo {
     std::uint8_t valid, reserved1[3];
     std::uint32_t enclosureID, reserved8;
     std::uint32_t fans, powerSupplies, slots, doorLockInstalled, tempSensors, alarmInstalled;
-    std::uint8_t reserved36[132];
+    std::uint8_t reserved36[140];
 
-    std::uint8_t reserved168[16];
+    std::uint8_t reserved176[8];
     std::uint32_t speakerOn, temperatureAlert, reserved192[2];
     std::uint32_t temperatureFlags; // one bit for each sensor
     std::uint8_t fanStatus[16], powerSupplyStatus[16];
@@ -28,10 +28,11 @@ struct RirEnclosureInfo {
         std::uint8_t reserved[40];
     } slot[16];
     std::uint8_t reserved992[28];
-    std::uint32_t slotStatus[16]; // in bits 24 to 31; the controller fills the first 14
+    std::uint32_t slotStatus[16]; // in bits 24 to 31
 };
-inline constexpr std::size_t enclosureConfigurationSize = 168, enclosureStatusSize = 908;
-static_assert(sizeof(RirEnclosureInfo) == 1084 && offsetof(RirEnclosureInfo, speakerOn) == 184);
+// The controller fills two parts of it. A word of our own stands before each.
+inline constexpr std::size_t enclosureConfigurationSize = 168, enclosureStatusSize = 908, enclosureStatusAt = 176;
+static_assert(sizeof(RirEnclosureInfo) == enclosureStatusAt + enclosureStatusSize && offsetof(RirEnclosureInfo, speakerOn) == 184);
 static_assert(offsetof(RirEnclosureInfo, fanStatus) == 204 && offsetof(RirEnclosureInfo, temperature) == 252);
 static_assert(offsetof(RirEnclosureInfo, slot) == 288 && offsetof(RirEnclosureInfo, slotStatus) == 1020);
 

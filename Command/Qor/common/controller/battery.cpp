@@ -36,7 +36,8 @@ std::array<std::uint32_t, 2> sendNvram(FSAAPI_CONTEXT& c, NvramRequest request) 
 
 void readNvram(FSAAPI_CONTEXT& c, RIR_NVRAM_INFO& info) {
     constexpr std::uint32_t holdsData = 2, lastState = 4;
-    const bool orphans = RirAreThereOphanRawBuffers(c, false);
+    bool orphans = false;
+    mayRefuse([&] { orphans = RirAreThereOphanRawBuffers(c, false); }); // a controller without these statistics still has a battery
     const auto [memory, battery] = sendNvram(c, readStatus);
     info.nvramState = orphans ? holdsData : std::min(memory, lastState);
     info.batteryState = lookUp(battery, {{1, 2}, {3, 3}, {4, 1}}, 0);

@@ -41,7 +41,11 @@ struct PositionLog {
 };
 constexpr PositionLog nvramLog{CT_GET_LOG_SIZE, CT_GET_NVLOG_ENTRY}, historyLog{CT_GET_HIST_LOG_SIZE, CT_GET_HIST_LOG_ENTRY};
 
-std::uint32_t CT_NewGetLogSize(FSAAPI_CONTEXT& c, const PositionLog& log) { return CT_SendReceiveFIB(c, log.sizeCommand).result; }
+// The size stands in one of three words. One that is too large does no harm, as the log itself says where it ends.
+std::uint32_t CT_NewGetLogSize(FSAAPI_CONTEXT& c, const PositionLog& log) {
+    const CtReply reply = CT_SendReceiveFIB(c, log.sizeCommand);
+    return std::max({reply.result, reply.w3, reply.w4});
+}
 
 std::string CT_NewGetNvLogEntry(FSAAPI_CONTEXT& c, const PositionLog& log, std::uint32_t position, std::uint32_t length) {
     constexpr std::uint32_t byPosition = 151;

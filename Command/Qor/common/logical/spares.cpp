@@ -258,9 +258,8 @@ RIR_STATUS RirGetAutomaticFailover(void* handle, std::uint32_t* on) {
 
 RIR_STATUS RirSetCopyback(void* handle, int on) {
     return entry<Gate::Write>("RirSetCopyback", handle, [&](FSAAPI_CONTEXT& c) {
-        const std::uint32_t wanted = on ? copybackOn : copybackOff;
-        copyback(c, wanted);
-        if (copyback(c, copybackQuery) != wanted) throw RIR_STS_GENERAL_FAILURE;
+        copyback(c, on ? copybackOn : copybackOff);
+        if ((copyback(c, copybackQuery) != 0) != (on != 0)) throw RIR_STS_GENERAL_FAILURE;
     });
 }
 

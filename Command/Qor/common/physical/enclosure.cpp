@@ -23,7 +23,8 @@ void ECM_CheckError(std::uint32_t status) {
                 {19, RIR_STS_ENCLOSURE_INVALID_SUBCOMMAND},
                 {20, RIR_STS_ENCLOSURE_BAD_PARAMETER},
                 {22, RIR_STS_ENCLOSURE_NOT_SUPPORTED},
-                {23, RIR_STS_ENCLOSURE_OFFLINE}},
+                {23, RIR_STS_ENCLOSURE_OFFLINE},
+                {ST_NOTSUPP, RIR_STS_ENCLOSURE_NOT_SUPPORTED}}, // by a firmware that manages no enclosures
                RIR_STS_ENCLOSURE_FAILED));
 }
 

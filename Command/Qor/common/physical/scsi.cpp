@@ -71,7 +71,7 @@ void SCSI_GetBusInfo(FSAAPI_CONTEXT& c, EnhancedGetBusInfo_CSS& info) {
     constexpr std::uint32_t mostBuses = 256; // a device handle has a byte for the bus
     info = {};
     const RIR_STATUS status = attempt([&] { SCSI_sendfib(c, 0, EnhancedGetBusInfo, bytesOf(info)); });
-    if (status == RIR_STS_SCSI_FAILED) {
+    if (status != RIR_STS_SUCCESS && status != RIR_STS_UX_IOCTL_FAILED) { // an older firmware knows the short form only
         SCSI_sendfib(c, 0, GetBusInfo, bytesOf(info).first(32));
         info.words12[5] = 0;
     } else {
