@@ -17,10 +17,16 @@ namespace qor::cim::fwf {
 
 namespace {
 
+const HardDrive* diskOf(const CIMInstance& chunk) {
+    const auto disk = _pdiskIdf::parseStart(Raw(chunk).text("DeviceID").value_or(""));
+    return disk ? objectAt<HardDrive>(*disk) : nullptr;
+}
+
+bool isSound(const HardDrive* drive) { return drive && drive->getState() != driveFailed; }
+
 // Whether the layout would take the drive of this extent, at least for a simple volume.
 bool canBeBuiltOn(const CIMInstance& chunk) {
-    const auto disk = _pdiskIdf::parseStart(Raw(chunk).text("DeviceID").value_or(""));
-    const auto* drive = disk ? objectAt<HardDrive>(*disk) : nullptr;
+    const HardDrive* drive = diskOf(chunk);
     if (!drive) return false;
     layout::Plan plan;
     return layout::plan(limitsOf(*drive->getAdapter()), {}, {.level = raidLevelSimpleVolume, .drives = {driveOf(*drive)}}, plan) ==
@@ -32,7 +38,7 @@ bool isTaken(const CIMInstance& chunk, std::uint8_t selection) {
     return selection == everyChunk || (selection & freeChunks && type == chunkFree && canBeBuiltOn(chunk)) ||
            (selection & metadataChunks && type == chunkMetadata) || (selection & groupChunks && group && *group != noGroup) ||
            (selection & globalSpares && type == chunkSpare && !chunk.getPropertyByName("PoolId")) ||
-           (selection & dedicatedSpares && type == chunkSpare && group == noGroup);
+           (selection & dedicatedSpares && type == chunkSpare && group == noGroup && isSound(diskOf(chunk)));
 }
 
 template <class Identifier>

@@ -41,6 +41,7 @@ struct LogicalDriveData {
          snapshotBUComplete = false, bootDrive = false, bootable = false, quickInit = false, unconfig = false, readOnly = false,
          locked = false, forcedOnline = false, createdWithNoBuild = false, createdWithNoInit = false, pmEnabled = false, isTessel = false;
     bool stateUnread = false; // the controller did not tell all that the state rests on
+    bool givenUp = false;     // by the controller itself; the state is a sum of what its members look like
     FixedText<31> driveLetter;
     FixedText<127> unixMountPoint = "none";
     std::uint32_t uniqueID = 0, snapshotPartnerID = kUnset, snapshotCapacityUsed = 0, badBlockCount = 0, forceOnlineFlags = 0,
@@ -111,6 +112,7 @@ public:
     virtual void getSecondLevelVectorInfo(std::vector<QorLogicalDriveInfo*>&) {}
 
     EnumLogicalDeviceState getState() const { return state; }
+    bool hasFailed() const { return state == logicalFailed && givenUp; } // does not only look so: it serves nobody
     bool isReconfiguring() const { // alone or beside a degraded or suboptimal state
         return state == logicalReconfiguring || state == logicalDegradedReconfiguring || state == logicalSuboptimalReconfiguring;
     }
@@ -144,7 +146,7 @@ public:
     bool mayBeMounted() const { return unixMountPoint == "empty" || unixMountPoint == "unknown"; } // nobody can tell
     bool isMounted() const { return unixMountPoint != "none" && !mayBeMounted(); }
     // Whether the host may still want what is on it. Nobody can read the partitions of one that has failed.
-    bool mayHoldData() const { return isMounted() || (hasPartition != partitionNo && (mayBeMounted() || state != logicalFailed)); }
+    bool mayHoldData() const { return isMounted() || (hasPartition != partitionNo && (mayBeMounted() || !hasFailed())); }
     std::uint32_t getBadBlockCount() const { return badBlockCount; }
     std::int32_t getRaid5EEState() const { return raid5EEState; }
     bool isLocked() const { return locked; }

@@ -132,7 +132,7 @@ private:
             }
             needSameArrangement();
         } else {
-            if (partitioned && drive.getState() != logicalFailed) warnOfPartition(id);
+            if (partitioned && !drive.hasFailed()) warnOfPartition(id);
             print("All data in logical device %u will be lost.\n", id);
             confirm("Delete the logical device?\n");
         }
@@ -186,7 +186,7 @@ private:
                 refuse("WBC is enabled for the Tessel.Please disable it and try again\n");
         const LogicalDrive& tessel = tesselDevice(adapter);
         const bool dirty = adapter.IsTesselDirty();
-        if (dirty && tessel.getState() != logicalFailed) refuse("Tessel status is dirty.Please wait for the flushing to complete.\n");
+        if (dirty && !tessel.hasFailed()) refuse("Tessel status is dirty.Please wait for the flushing to complete.\n");
         if (tessel.isReconfiguring()) refuse("Tessel Volume is reconfiguring and cannot be deleted.\n");
         if (dirty) {
             need(everything); // else it may only look failed

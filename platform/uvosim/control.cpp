@@ -121,12 +121,23 @@ void write(Controller& c, const Words& words, std::string&) {
     if (!writeToSsdCache(c, logicalDrive(c, words[0]), seconds)) refused("no SSD cache takes what is written to logical drive " + words[0]);
 }
 
-void phantom(Controller& c, const Words& words, std::string&) {
-    u32 n = logicalDrive(c, words[0]);
+void leaveOnDrives(Controller& c, u32 n, LogDev::Use use) {
     for (auto& s : c.seg)
         if (s.inUse && (s.number == n || c.ld[s.number].top == n)) s.diskOnly = 1;
-    for (auto* ld : withLegs(c, n)) ld->use = LogDev::phantom;
+    for (auto* ld : withLegs(c, n)) ld->use = use;
     configurationChanged(c);
+}
+
+void phantom(Controller& c, const Words& words, std::string&) { leaveOnDrives(c, logicalDrive(c, words[0]), LogDev::phantom); }
+
+void foreign(Controller& c, const Words& words, std::string&) {
+    constexpr u32 notConfigured = 4;
+    const u32 n = logicalDrive(c, words[0]);
+    leaveOnDrives(c, n, LogDev::foreign);
+    for (auto* ld : withLegs(c, n)) {
+        ld->info.faultState = 3;
+        ld->info.flags1 |= notConfigured;
+    }
 }
 
 void event(Controller& c, const Words& words, std::string&) {
@@ -252,6 +263,7 @@ constexpr Verb verbs[] = {
     {"open",     "NUMBER on|off", "the host uses a logical drive", 2, 2, openByHost},
     {"write",    "NUMBER [SECONDS]", "the host writes to a logical drive; its SSD cache needs 60 or so many SECONDS to write that back", 1, 2, write},
     {"phantom",  "NUMBER", "of a logical drive only entries on its drives are left", 1, 1, phantom},
+    {"foreign",  "NUMBER", "a logical drive has failed, and its drives came from another controller", 1, 1, foreign},
     {"preserve", "NUMBER SHARE", "the cache keeps data of a logical drive that went away", 2, 2, preserve},
     {"task",     "TYPE OBJECT [SECONDS]", "starts a task, for example 101 (clear) on logical drive 0 or 3 (verify) on drive 10", 2, 3, task},
     {"failtask", "JOB", "a task fails", 1, 1, failTask},

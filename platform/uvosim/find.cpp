@@ -6,7 +6,7 @@ namespace uvosim {
 LogDev* logDev(Controller& c, u32 numberOrUid) {
     if (numberOrUid < 0x1000) return numberOrUid < logDevCount && c.ld[numberOrUid].use == LogDev::used ? &c.ld[numberOrUid] : nullptr;
     for (auto& ld : c.ld)
-        if (ld.use == LogDev::used && ld.info.uid == numberOrUid) return &ld;
+        if (ld.listed() && ld.info.uid == numberOrUid) return &ld;
     return nullptr;
 }
 

@@ -34,7 +34,7 @@ void containerList(Call& call) {
     std::vector<u32> list;
     for (u32 n = 0; n < logDevCount; ++n) {
         const auto& ld = call.c.ld[n];
-        if (ld.use == LogDev::used && n != hostVisible && ld.offline() == offline) list.push_back(offline ? ld.info.uid : n);
+        if (ld.listed() && n != hostVisible && ld.offline() == offline) list.push_back(offline ? ld.info.uid : n);
     }
     call.output(call.c.age);
     call.output(u32(list.size()));

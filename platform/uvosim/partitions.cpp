@@ -8,7 +8,8 @@ Partition partitionOf(Controller& c, const Segment& s) {
     const auto& ld = c.ld[s.number];
     const auto members = membersOf(c, s.number);
     Partition p{};
-    p.number = u32(&s - c.seg) + 1;
+    const bool isForeign = ld.use == LogDev::foreign; // its entries are as the other controller numbered them
+    p.number = isForeign ? s.member + 1 : u32(&s - c.seg) + 1;
     p.creation = {1, 0, 2, u8(ld.info.creationYear), ld.info.creationDate, {c.serial[0], c.serial[1]}};
     p.age = ld.age;
     p.start32 = u32(s.start);
@@ -17,7 +18,8 @@ Partition partitionOf(Controller& c, const Segment& s) {
     p.serial[1] = c.serial[1];
     p.drive = p.slice = s.source;
     p.primaryType = levelOf(ld.info.raidType).firmwareType;
-    p.primaryNumber = u16(s.number);
+    const auto* oldForm = ld.info.hMorphSource ? logDev(c, ld.info.hMorphSource) : nullptr; // which has the members while it is reshaped
+    p.primaryNumber = u16(oldForm ? numberOf(c, *oldForm) : s.number);
     p.primaryMembers = u16(members.size());
     p.primaryOffset = p.member = u16(s.member);
     for (const auto* member : members)
@@ -34,7 +36,7 @@ Partition partitionOf(Controller& c, const Segment& s) {
             if (leg.inUse && leg.leg && leg.source == s.number) p.secondaryOffset = u16(leg.member);
     }
     p.arrayPuid = (ld.top == none ? ld : c.ld[ld.top]).info.uid;
-    p.flags = !s.diskOnly;
+    p.flags = !s.diskOnly || isForeign;
     p.deviceHandle = s.leg ? none : c.drive[s.source].info.handle;
     p.readOnly = ld.info.flags1 & 1;
     p.writeCache = u8(ld.info.writeCacheSetting);

@@ -74,7 +74,8 @@ struct PhyDev {
 
 // A logical drive. info.raidType holds the creation code; the classic number goes out while the drive is offline.
 struct LogDev {
-    enum Use : u8 { unused, used, phantom }; // phantom: only entries on disk are left
+    // phantom: only entries on disk are left; foreign: also those of another controller, which this one lists as an offline drive
+    enum Use : u8 { unused, used, phantom, foreign };
 
     QORIO_LOGDEV_INFO_S info{};
     u8 use = unused;
@@ -88,6 +89,7 @@ struct LogDev {
     u32 userFlags = 0;
     u32 original = 0; // of the hidden source of a reshaping: UID of the drive whose old form it is, and whose members it shows
 
+    bool listed() const { return use == used || use == foreign; }
     bool offline() const { return info.onlineState == 1 || info.faultState == 3; }
     bool locked() const { return info.flags1 & 2; }
 };

@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include <set>
+#include <map>
 
 #include "tests/api/NewDrive.h"
 
@@ -192,6 +192,12 @@ protected:
         return RirContainer(handle, &id, function, nullptr);
     }
     static bool exists(std::uint32_t number) { return uvosim::controller().ld[number].use != 0; }
+    static std::map<std::uint32_t, int> members() { // by the number of their logical drive
+        std::map<std::uint32_t, int> found;
+        for (const auto& segment : uvosim::controller().seg)
+            if (segment.inUse) ++found[segment.number];
+        return found;
+    }
 };
 
 TEST_F(DeleteTest, ADriveInUseIsDeletedByForceOnly) {
@@ -314,11 +320,15 @@ TEST_F(DeleteTest, ADriveThatTheControllerForgotGoesWithItsPartitions) {
         EXPECT_EQ(remove(number, deleteUnused), 1U);
     }
     EXPECT_TRUE(sent(500, CT_DESTROY_CONTAINER).empty());
-    std::set<std::uint32_t> left;
-    for (const auto& segment : c.seg) {
-        if (segment.inUse) left.insert(segment.number);
-    }
-    EXPECT_THAT(left, testing::ElementsAre(0));
+    EXPECT_THAT(members(), testing::ElementsAre(std::pair(0, 2)));
+}
+
+TEST_F(DeleteTest, ADriveFromAnotherControllerTakesNoneOfThisOneAlong) {
+    for (const char* number : {"1", "2"}) does({"foreign", number});
+    reopen();
+    EXPECT_EQ(remove(1, deleteByForce), 1U);
+    for (const std::uint32_t leg : {62, 63}) EXPECT_EQ(deletePhantomContainerPartitions(handle, leg), 1U);
+    EXPECT_THAT(members(), testing::ElementsAre(std::pair(0, 2)));
 }
 
 TEST_F(DeleteTest, ThePartitionsOfAForgottenDriveAreFoundUnderAnotherNumber) {
@@ -334,9 +344,5 @@ TEST_F(DeleteTest, ThePartitionsOfAForgottenDriveAreFoundUnderAnotherNumber) {
         if (segment.inUse && segment.number == 1) segment.number = 5;
     }
     EXPECT_EQ(RirContainer(handle, &id, deleteUnused, nullptr), 1U);
-    std::set<std::uint32_t> left;
-    for (const auto& segment : c.seg) {
-        if (segment.inUse) left.insert(segment.number);
-    }
-    EXPECT_THAT(left, testing::ElementsAre(0, 2, 62, 63));
+    EXPECT_THAT(members(), testing::ElementsAre(std::pair(0, 2), std::pair(2, 2), std::pair(62, 2), std::pair(63, 2)));
 }

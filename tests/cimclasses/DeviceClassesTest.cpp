@@ -168,6 +168,9 @@ TEST_F(DeviceClassesTest, SparedPoolsAreRedundant) {
     ASSERT_EQ(library.createAssignedHotSpare(drive(14), protectedDrives), Ret());
     refresh();
     EXPECT_EQ(column("QOR_DedicatedStorageRedundancySet", "RedundancyStatus"), "4 2 4");
+    does({"fail", "14"});
+    refresh();
+    EXPECT_EQ(column("QOR_DedicatedStorageRedundancySet", "RedundancyStatus"), "4 4 4");
 }
 
 TEST_F(DeviceClassesTest, ExtentsOfRedundancySets) {

@@ -20,6 +20,9 @@ protected:
 
     const Steps first = {"DELETE 1 LOGICALDRIVE 2", "pull 18", "pull 19", "CREATE 1 LOGICALDRIVE 1000 5 0 10 0 11 0 12", "time 1000000"};
 
+    const CIMObjectPath pools = path("QOR_StorageConfigurationService", {{"Name", "StorageConfigurationService_0"}});
+    const Inputs pool = {in<CIMObjectPath>("Pool", path("QOR_ConcreteStoragePool", {{"InstanceID", "0_1"}}))};
+
     Outcome deleteByItself() {
         auto* drive = static_cast<LogicalDrive*>(library.getSystem()->getObject(logical(1)));
         return drive ? call(drive->deleteLogicalDrive()) : refused;
@@ -32,8 +35,6 @@ protected:
         };
         const Inputs clear = {in<std::uint16_t>("InitFlag", initClear), in<std::uint16_t>("TaskPriority", priorityHigh)};
         const std::string document = saved();
-        const CIMObjectPath pools = path("QOR_StorageConfigurationService", {{"Name", "StorageConfigurationService_0"}});
-        const Inputs pool = {in<CIMObjectPath>("Pool", path("QOR_ConcreteStoragePool", {{"InstanceID", "0_1"}}))};
         LogicalDriveSpec both(raidLevelRaidVolume, stripeSizeDefault, "both");
         for (const std::uint32_t member : {1, 2}) both.chunks.emplace_back().setLogicalID(member);
         // clang-format off
@@ -123,16 +124,25 @@ TEST_F(TakenLogicalDrives, AsMembersOfAVolume) {
     expectRefusalsInSpiteOfFaults(kinds, rows);
 }
 
-TEST_F(TakenLogicalDrives, ByForcingThemOnline) {
-    kinds = {{"failed", {"fail 10", "fail 11"}}, {"failed, beside a preserved cache", {"fail 10", "fail 11", "preserve 5 70"}}};
+TEST_F(TakenLogicalDrives, OpenOnesThatHaveFailedOrLookSo) {
+    kinds = {{"failed", {"open 1 on", "fail 10", "fail 11"}},
+             {"failed, beside a preserved cache", {"open 1 on", "fail 10", "fail 11", "preserve 5 70"}},
+             {"served by the controller", {"open 1 on"}}};
     const Inputs optimal = {in<std::uint16_t>("ForceOnlineState", logicalOptimal)};
     const std::vector<Row> rows = {
-        {"Q-", console, "SETSTATE", [&] { return command("SETSTATE 1 LOGICALDRIVE 1 OPTIMAL"); }},
-        {"T-", station, "forceOnline", [&] { return method("forceOnline", poolView(1), optimal); }},
-        {"T-", program, "setLogicalDriveState",
+        {"Q--", console, "SETSTATE", [&] { return command("SETSTATE 1 LOGICALDRIVE 1 OPTIMAL"); }},
+        {"T--", station, "forceOnline", [&] { return method("forceOnline", poolView(1), optimal); }},
+        {"T--", program, "setLogicalDriveState",
          [&] { return call(library.setLogicalDriveState(logical(1), logicalOptimal, EnumLogicalDeviceFOCmd{}, 0)); }},
+        {"QQ-", console, "DELETE", [&] { return command("DELETE 1 LOGICALDRIVE 1"); }},
+        {"TT-", station, "DeleteStoragePool", [&] { return method("DeleteStoragePool", pools, pool); }},
+        {"TT-", program, "deleteLogicalDrive", [&] { return call(library.deleteLogicalDrive(logical(1))); }},
     };
     prepare(kinds);
+    constexpr std::uint32_t notConfigured = 4; // all that tells the last from a sound one
+    backTo(*kinds[2].controller);
+    uvosim::controller().ld[1].info.flags1 |= notConfigured;
+    kinds[2].controller = keep();
     expectOutcomes(kinds, rows);
     expectRefusalsInSpiteOfFaults(kinds, rows);
 }

@@ -394,6 +394,36 @@ TEST_F(ReplayOnEmptyController, AnOlderDocumentMakesNothingSmaller) {
     }
 }
 
+TEST_F(ReplayOnEmptyController, ASharedSpareComesBackAsTheMemberThatItHasBecome) {
+    constexpr std::uint64_t blocks = 1048576;
+    ASSERT_EQ(controller().setAutoFailoverEnabled(true), Ret());
+    for (const auto& spec : {specOf(raidLevel1, {8, 9}, blocks), specOf(raidLevel5, {8, 9, 10, 11}, blocks)}) {
+        for (const auto& made : {spec, specOf(raidLevel1, {12, 13}, blocks)})
+            ASSERT_EQ(library.createLogicalDrive(Addr(0), made, true).getReturn(), retSuccess);
+        renew();
+        ASSERT_EQ(library.createAssignedHotSpare(drive(14), {logical(0), logical(1)}), Ret());
+        does({"fail", "8"});
+        does({"time", "100000"});
+        renew();
+        ASSERT_EQ(driveAt(14).getSpareType(), spareDedicated);
+        const std::string whole = save(), givenBack = with(whole, "assignedTo=\"1\"", "assignedTo=\"0,1\"");
+        ASSERT_NE(whole, givenBack);
+        for (const std::string& document : {whole, givenBack}) {
+            deleteEverything();
+            EXPECT_EQ(replay(document).getReturn(), retFailure) << "it cannot be a spare as well";
+            EXPECT_THAT(read(replayLog), HasSubstr("Physical Drive 14   No hot spare has been created, as the drive is a member.\n"));
+            renew();
+            ASSERT_EQ(controller().logicalDrives.size(), 2U);
+            EXPECT_EQ(logicalDrive(0).getNumHardDrives(), spec.chunks.size());
+            EXPECT_EQ(logicalDrive(1).getNumHardDrives(), 2U);
+        }
+        deleteEverything();
+        does({"pull", "8"});
+        does({"insert", "8"});
+        renew();
+    }
+}
+
 TEST_F(ReplayOnEmptyController, TheHostsOwnDrivesAreTakenOnlyByForce) {
     ASSERT_EQ(library.createLogicalDrive(Addr(0), specOf(raidLevel1, {14, 15}, 1048576), true), Ret());
     const std::string hidingRaw = save(), exposingRaw = with(hidingRaw, "functionalMode=\"[0-9]\"", "functionalMode=\"0\"");

@@ -273,12 +273,16 @@ TEST_F(LogicalDriveDelete, DrivesInUseAreKeptOnRequest) {
         logicalDrive(number).unixMountPoint = mountPoint;
         logicalDrive(number).state = state;
     };
-    use(0, partitionNo, "/data");
-    use(1, partitionYes, "none");
-    use(2, partitionNo, "none", logicalReconfiguring);
-    std::vector<std::uint32_t> ids{0, 1, 2};
-    EXPECT_EQ(remove(ids, deletePreservePartitions).getAPIReturn(), 711);
+    std::vector<std::uint32_t> ids;
+    for (const EnumLogicalDeviceState look : {logicalOptimal, logicalFailed}) { // the controller serves them
+        use(0, partitionNo, "/data", look);
+        use(1, partitionYes, "none", look);
+        use(2, partitionNo, "none", logicalReconfiguring);
+        ids = {0, 1, 2};
+        EXPECT_EQ(remove(ids, deletePreservePartitions).getAPIReturn(), 711) << look;
+    }
     use(0, partitionYes, "none", logicalFailed);
+    logicalDrive(0).givenUp = true;
     use(1, partitionUnknown, "empty");
     use(2, partitionNo, "unknown");
     ids = {0, 1, 2};

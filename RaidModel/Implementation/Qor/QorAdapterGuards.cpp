@@ -31,9 +31,7 @@ void QorAdapter::needsCleanTessel() const {
     if (status != RIR_STS_TESSEL_CLEAN && !cachesNoWrites) throw apiResult("RirHasDirtyData()", status);
 }
 
-bool QorAdapter::hasFailed(const LogicalDrive& drive) const {
-    return drive.getState() == logicalFailed && readResult.getReturn() == retSuccess;
-}
+bool QorAdapter::hasFailed(const LogicalDrive& drive) const { return drive.hasFailed() && readResult.getReturn() == retSuccess; }
 
 void QorAdapter::needsIdleTessel(const LogicalDrive& cache) const {
     needsAllLogicalDrives();

@@ -38,10 +38,13 @@ HardDrive* driveOf(QorAdapter& adapter, RIR_PARTITION& member, std::uint32_t sec
     return drive ? drive : addDeadHardDrive(adapter, member.device);
 }
 
-// Two logical drives that are the halves of a reconfiguration show the same members.
+// All parts of a reconfiguration show the same members, which may name any of them. Without a second level its number is 0, which is also
+// a logical drive's.
 bool owns(const Record& record, const RIR_PARTITION_INFO& partition) {
-    const std::uint32_t owner = partition.rirPrimaryContainerNum;
-    return owner == record.getContainer()->number || owner == record.getContainerInfo()->morphPartner.number;
+    const RIR_CONTAINER_INFO_EXTND& info = *record.getContainerInfo();
+    const std::uint32_t parts[] = {info.id.number, info.morphPartner.number, info.morphSource.number, info.morphDestination.number};
+    const auto isPart = [&](std::uint32_t number) { return std::ranges::count(parts, number) != 0; };
+    return isPart(partition.rirPrimaryContainerNum) || (partition.rirSecondaryContainerType && isPart(partition.rirSecondaryContainerNum));
 }
 
 // The controller counts bad stripes of whole logical drives, else bad blocks of partitions.

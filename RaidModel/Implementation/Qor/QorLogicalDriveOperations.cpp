@@ -110,7 +110,7 @@ Ret QorBasicLogicalDrive::setState(EnumLogicalDeviceState wanted, EnumLogicalDev
                              [&](void* handle) { return RirContainerForceOnline(handle, getContainer(), command, argument); });
         // This takes lost members back as they are. While the others serve, those hold old data and need a rebuild.
         const bool mayOnlyLookFailed = stateUnread || qorAdapter->lacksDrives(); // members on drives that were not read look lost
-        if (getState() != logicalFailed || mayOnlyLookFailed) refused("logical drive that may serve", RIR_STS_ALREADY_ONLINE);
+        if (!hasFailed() || mayOnlyLookFailed) refused("logical drive that may serve", RIR_STS_ALREADY_ONLINE);
         const WriteHandle handle(*this);
         const std::vector<QorLogicalDriveInfo*> containers = memberRecords.empty() ? std::vector{containerRecord} : memberRecords;
         Ret first;

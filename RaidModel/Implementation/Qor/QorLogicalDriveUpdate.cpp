@@ -116,14 +116,14 @@ bool savesPower(const Info& info, const LogicalDrive& drive) {
 }
 
 void setHostView(const Info& info, const QorAdapter& adapter, LogicalDrive& drive) {
-    constexpr std::uint32_t usageFailed = 3, highestOnHost = 63;
+    constexpr std::uint32_t highestOnHost = 63;
     const bool asleep = savesPower(info, drive);
     const auto has = [&](QorLogicalDriveInfo::StateBit bit) { return (info.stateBits & bit) != 0; };
     if (has(QorLogicalDriveInfo::partitionsKnown))
         drive.setHasPartitionProperty(has(QorLogicalDriveInfo::partitioned)         ? partitionYes
                                       : has(QorLogicalDriveInfo::partitionsUnclear) ? partitionUnknown
                                                                                     : partitionNo);
-    else if (info.usage == usageFailed || asleep || info.id.number > highestOnHost)
+    else if (drive.givenUp || asleep || info.id.number > highestOnHost)
         drive.setHasPartitionProperty(partitionUnknown);
     else
         drive.setHasPartitionProperty(partitionsOn(info.deviceFile));
@@ -257,6 +257,7 @@ void QorLogicalDriveInfo::UpdateLogicalDrive() {
                                                : raid5EEExpanded;
 
     setPower(info, drive);
+    drive.givenUp = info.usage == RIR_CU_NOT_AVAILABLE;
     setHostView(info, *drive.getQorAdapter(), drive);
     setCaches(cacheParameters, cacheModes, *drive.getQorAdapter(), drive);
     setSsdCache(info, *drive.getQorAdapter(), drive);

@@ -435,8 +435,9 @@ void Replay::applyRoles(const HardDrive& saved, HardDrive& drive, Adapter& contr
 void Replay::assignSpare(const HardDrive& saved, HardDrive& drive, const Adapter& controller) {
     const bool forced = force == forceAll;
     const std::string place = placeOf(controller, "Physical Drive", drive.getDeviceID());
-    if (saved.getSpareType() != spareNone && drive.getState() == driveFailed) { // it keeps no other spare from its role
-        const std::string text = "No hot spare has been created, as the drive has failed";
+    const bool hasFailed = drive.getState() == driveFailed;
+    if (saved.getSpareType() != spareNone && (hasFailed || !drive.getChunks().empty())) { // it keeps no other spare from its role
+        const std::string text = std::string("No hot spare has been created, as the drive ") + (hasFailed ? "has failed" : "is a member");
         tell(text, place + text + ".\n");
         retFlag = true;
         return;

@@ -5,6 +5,7 @@
 #include <set>
 #include <string_view>
 
+#include "RaidModel/Implementation/Qor/QorChunk.h"
 #include "RaidModel/Implementation/Qor/QorHelpers.h"
 #include "RaidModel/Implementation/Qor/QorLayout.h"
 #include "RaidModel/Implementation/Qor/QorReplay.h"
@@ -17,7 +18,9 @@ std::vector<const Chunk*> dataMembers(const LogicalDrive& saved) {
     std::vector<const Chunk*> members;
     for (const Chunk* chunk : saved.hardDriveChunks) {
         const HardDrive* drive = chunk->getProviderHardDrive();
-        if (chunk->getChunkType() != chunkSpare && !(drive && drive->getSpareType() == spareDedicated)) members.push_back(chunk);
+        const bool isOnSpare = drive && drive->getSpareType() == spareDedicated; // it may have taken the place of a member
+        const bool isMember = !isOnSpare || chunk->attributes.GetValue("typeName") == std::string_view(QorChunk::kClass.name);
+        if (chunk->getChunkType() != chunkSpare && isMember) members.push_back(chunk);
     }
     return members;
 }

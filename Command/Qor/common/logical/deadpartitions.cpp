@@ -1,6 +1,7 @@
 // Fails members of logical drives, and clears away what failed members and deleted drives left in the partition table.
 #include "Command/Qor/common/logical/deadpartitions.h"
 
+#include <algorithm>
 #include <vector>
 
 #include "Command/Qor/common/link/commands.h"
@@ -39,9 +40,25 @@ void waitForFailure() { faos_Sleep(5000); } // the controller takes its time to 
 
 } // namespace
 
+void clearEntries(FSAAPI_CONTEXT& c, std::span<const Element> entries, bool inTable) {
+    constexpr std::size_t mostSegments = 20; // of one command
+    std::vector<QORIO_SEGMENT64_S> segments;
+    for (const Element& element : entries) {
+        const Partition& p = element.partition;
+        if (c.supported(SUPP_NEWER_COMMANDS) && (!inTable || element.kind == kindDSK)) {
+            segments.push_back({p.drive, 0, p.start, p.count});
+        } else {
+            CT_PartitionEntryZero(c, p.number);
+        }
+    }
+    for (std::size_t i = 0; i < segments.size(); i += mostSegments) {
+        CT_DeletePartitions(c, {segments.begin() + i, segments.begin() + std::min(i + mostSegments, segments.size())});
+    }
+}
+
 void CT_ClearDeadPartition(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, std::uint64_t start, std::uint64_t count) {
     const RirApiEntryExit trace("CT_ClearDeadPartition");
-    for (const Element& element : partitionsAt(c, deviceHandle, start, count)) CT_PartitionEntryZero(c, element.partition.number);
+    clearEntries(c, partitionsAt(c, deviceHandle, start, count));
     CT_ReConfig(c, 0);
 }
 
@@ -49,7 +66,7 @@ void CT_RemoveDeadPartitions(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, cons
     const RirApiEntryExit trace("CT_RemoveDeadPartitions");
     const auto cache = CT_UpdateCache(c);
     const std::uint32_t blockSize = blockSizeOf(c, deviceHandle);
-    std::vector<std::uint32_t> entries;
+    std::vector<Element> entries;
     bool locked = false;
     for (const Element& element : cache->onDrive(deviceHandle)) {
         const Partition& p = element.partition;
@@ -60,9 +77,9 @@ void CT_RemoveDeadPartitions(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, cons
         }
         if (element.kind == kindDED) throw RIR_STS_INVALID_DEVICE;
         if (!only || (only->start == blocksToBytes(p.start, blockSize) && only->size == blocksToBytes(p.count, blockSize)))
-            entries.push_back(p.number);
+            entries.push_back(element);
     }
-    for (const std::uint32_t entry : entries) CT_PartitionEntryZero(c, entry);
+    clearEntries(c, entries);
     CT_ReConfig(c, 0);
     if (locked) throw RIR_STS_DEAD_PARTITION_LOCKED;
 }

@@ -2,11 +2,15 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "Command/Qor/common/rir_types.h"
 
 struct FSAAPI_CONTEXT;
 
+// Takes entries out of the controller's table by their numbers, or off their drives by their places. Those that stand only on a drive
+// always go by place: another controller may have numbered them. Controllers without the newer commands know only numbers.
+void clearEntries(FSAAPI_CONTEXT& c, std::span<const RIR_PARTITION_CACHE_ELEMENT> entries, bool inTable = true);
 // Start and count in blocks of the drive. RIR_STS_PARTITION_LOCKED when a partition is locked, RIR_STS_PARTITION_NOT_FOUND when none is
 // there.
 void CT_ClearDeadPartition(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, std::uint64_t start, std::uint64_t count);

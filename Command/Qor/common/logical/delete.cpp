@@ -10,6 +10,7 @@
 #include "Command/Qor/common/link/lists.h"
 #include "Command/Qor/common/logical/container.h"
 #include "Command/Qor/common/logical/create.h"
+#include "Command/Qor/common/logical/deadpartitions.h"
 #include "Command/Qor/common/physical/checks.h"
 #include "Command/Qor/common/physical/partitions.h"
 #include "Command/Qor/common/physical/partitiontable.h"
@@ -67,28 +68,17 @@ void EndAllApiTasksOnContainer(FSAAPI_CONTEXT& c, std::uint32_t number) {
 
 // A drive that the controller no longer reports, though partitions of it are left, goes with these.
 void removePhantom(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id) {
-    constexpr std::size_t mostSegments = 20; // of one command
     CT_InvalidateCache(c);
     const auto cache = CT_UpdateCache(c);
-    bool inTable = !c.supported(SUPP_NEWER_COMMANDS);
-    std::vector<std::uint32_t> entries;
-    std::vector<QORIO_SEGMENT64_S> segments;
+    bool inTable = false;
+    std::vector<RIR_PARTITION_CACHE_ELEMENT> entries;
     for (const RIR_PARTITION_CACHE_ELEMENT& element : cache->elements) {
-        const Partition& p = element.partition;
-        if (!belongsTo(c, p, id.uid)) continue;
-        inTable = inTable || (p.flags & 1) != 0;
-        if (element.kind == kindVIR || element.kind == kindDED) continue;
-        entries.push_back(p.number);
-        segments.push_back({p.drive, 0, p.start, p.count});
+        if (!belongsTo(c, element.partition, id.uid)) continue;
+        inTable = inTable || (element.kind != kindDSK && (element.partition.flags & 1) != 0);
+        if (element.kind != kindVIR && element.kind != kindDED) entries.push_back(element);
     }
     if (entries.empty()) throw RIR_STS_CONTAINER_NOT_FOUND;
-    if (inTable) {
-        for (const std::uint32_t entry : entries) CT_PartitionEntryZero(c, entry);
-    } else {
-        for (std::size_t i = 0; i < segments.size(); i += mostSegments) {
-            CT_DeletePartitions(c, {segments.begin() + i, segments.begin() + std::min(i + mostSegments, segments.size())});
-        }
-    }
+    clearEntries(c, entries, inTable);
     CT_ReConfig(c, 1);
 }
 
