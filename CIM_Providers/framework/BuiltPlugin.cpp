@@ -69,7 +69,8 @@ void BuiltPlugin::getCIMInstance(const CIMObjectPath& path, Instances& out) {
         Instances all;
         build("getCIMInstance", path, all);
         for (CIMInstance& instance : all)
-            if (m_row.whole ? instance.getPath() == path : isInSystemOf(path, instance)) out.push_back(std::move(instance));
+            if (m_row.whole ? instance.getPath() == path : m_row.entries == oneEntry || isInSystemOf(path, instance))
+                out.push_back(std::move(instance));
     });
 }
 

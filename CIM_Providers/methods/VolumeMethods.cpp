@@ -199,11 +199,13 @@ _FSAIF_Return FsaifExDeleteMultipleVD(Call& call) {
             if (!all) current.needSame(_vdiskIdf{controller, drive});
         std::vector<u32> kept = drives;
         const Ret result = library().deleteMultipleLogicalDrives(Addr(controller), kept, force, all);
-        if (result.getAPIReturn() == RIR_STS_NOTHING_TO_DELETE) kept = drives; // the list is empty then
+        const bool keptAll = result.getAPIReturn() == RIR_STS_NOTHING_TO_DELETE; // the list is empty then
+        const bool leftSome = result.getReturn() == retSuccess || keptAll || result.getAPIReturn() == RIR_STS_NOT_ALL_DELETED;
+        if (keptAll) kept = drives;
         for (const u32 drive : drives) {
             if (std::ranges::count(kept, drive) == 0)
                 deleted.push_back(drive);
-            else if (force == deleteForceAll && objectAt<LogicalDrive>(_vdiskIdf{controller, drive}))
+            else if (leftSome && force == deleteForceAll && objectAt<LogicalDrive>(_vdiskIdf{controller, drive}))
                 inUse = true; // who asks for partitions to be preserved wants some to be left
         }
         return result;

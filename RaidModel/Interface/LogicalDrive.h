@@ -153,6 +153,7 @@ public:
     bool isCreatedWithNoBuild() const { return createdWithNoBuild; }
     bool isCreatedWithNoInit() const { return createdWithNoInit; }
     std::uint32_t getForceOnlineFlags() const { return forceOnlineFlags; }
+    bool canBeForcedOnline() const { return (forceOnlineFlags & 3) == 3; } // the controller says so
     std::uint32_t getBlockSize() const { return blockSize; }
     std::uint64_t getUserSize() const { return userSize; }
     std::int32_t getUserSizeUnit() const { return userSizeUnit; }

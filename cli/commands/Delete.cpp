@@ -193,6 +193,7 @@ private:
             print("WARNING: The Tessel has failed. Data that it has not written to the logical devices yet will be lost.\n");
             print("If its drives were only away, SETSTATE %u LOGICALDRIVE %u OPTIMAL may bring it back.\n", controllerNumber,
                   tessel.getLogicalDriveID());
+            if (tessel.canBeForcedOnline()) refuse("To give up the data instead, pull the drives of the Tessel first.\n");
         }
         confirm("Are you sure to continue and delete the Tessel?\n");
         return done(run.library->deleteLogicalDrive(tessel.getAddr()));

@@ -210,7 +210,7 @@ private:
         print("\n");
         if (adapter.IsDDRCachePreservationEnabled())
             notPreserved(adapter, "The controller's cache is in preserved state, force online is not allowed.\n");
-        if (!advanced) explainRefusal(target.getForceOnlineFlags());
+        if (!advanced && !target.canBeForcedOnline()) explainRefusal(target.getForceOnlineFlags());
         warnOfForcing(advanced);
         confirm();
         const Ret ret =
@@ -255,8 +255,7 @@ private:
         }
     }
 
-    // Does nothing when the controller says that the logical device can be forced online.
-    void explainRefusal(std::uint32_t flags) {
+    [[noreturn]] void explainRefusal(std::uint32_t flags) {
         static constexpr struct {
             std::uint32_t flags;
             const char* reason;
@@ -283,7 +282,6 @@ private:
              "Expert users may rerun SETSTATE with advanced options.\n"},
         };
         const auto set = [&](std::uint32_t bits) { return (flags & bits) == bits; };
-        if (set(0x3)) return;
         for (const auto& row : reasons)
             if (set(row.flags)) refuse("%s", row.reason);
         refuse(

@@ -192,7 +192,8 @@ private:
         const Addr place = drive.getAddr();
         const auto liesThere = [&](const Chunk* chunk) { // also when it counts as lost
             const Addr own = chunk->addressInConfig();
-            return own.getChannelID() == place.getChannelID() && own.getDeviceID() == place.getDeviceID();
+            const bool isHere = own.getChannelID() == place.getChannelID() && own.getDeviceID() == place.getDeviceID();
+            return isHere && chunk->getChunkType() != chunkSpare;
         };
         for (const LogicalDrive* user : adapter.logicalDrives)
             if (!adapter.isHidden(*user) && std::ranges::any_of(user->hardDriveChunks, liesThere))
@@ -201,7 +202,7 @@ private:
 
     int startOn(const Adapter& adapter, const HardDrive& drive, DeviceId id, const DriveTask& task, const std::string* password) {
         const bool ready = drive.getState() == driveReady;
-        if (task.type == taskClear || task.type == taskSecureErase) nameLogicalDevicesOn(adapter, drive);
+        if (!ready && (task.type == taskClear || task.type == taskSecureErase)) nameLogicalDevicesOn(adapter, drive);
         if (task.type == taskClear && drive.getOSPartitionInfo()) {
             print("WARNING: All data on this logical device will be lost during the clear process.\n");
             confirm();

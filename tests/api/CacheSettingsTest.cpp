@@ -128,6 +128,8 @@ TEST_F(CacheSettings, EachPoolHasItsOwnCommands) {
     EXPECT_EQ(RirStorageDeviceSetCachePool(handle, &ssds[2], &one, 1), 637U);
     EXPECT_EQ(RirStorageDeviceSetCachePool(handle, ssds, &count, 0), 638U);
     EXPECT_EQ(RirClearTesselPool(handle), 639U);
+    constexpr std::uint32_t forceDown = 10;
+    EXPECT_EQ(RirStorageDevice2(handle, &ssds[0], forceDown, nullptr, 0), 659U);
     does({"time", "60"});
     count = 1;
     EXPECT_EQ(RirStorageDeviceSetCachePool(handle, ssds, &count, 0), 1U);

@@ -238,6 +238,16 @@ TEST_F(PartitionsTest, ASecondLossIsJudgedByTheFirstWhereTheTableLags) {
     }
 }
 
+TEST_F(PartitionsTest, AnEntryThatIsLeftOverIsNoSecondLoss) {
+    constexpr std::uint32_t forceDown = 10;
+    const RIR_STORAGE_DEVICE member = spaceAt(8, 0, 0).device;
+    does({"open", "0", "on"});
+    does({"set", "inline", "on"});
+    does({"override", "500/2/212", "w228=0", "w246=0"}); // the other half of the mirror: on this drive, and not configured
+    EXPECT_EQ(RirStorageDevice2(handle, &member, forceDown, nullptr, 0), 1U);
+    EXPECT_EQ(sent(500, CT_GET_PARTITION_TABLE_500).size(), 2U) << "it is not waited for either";
+}
+
 TEST_F(PartitionsTest, OnlyLogicalDrivesThatExistKeepADiskFromBeingErased) {
     constexpr std::uint32_t clear = 5, secureErase = 104, onlyUnused = 1;
     RIR_STORAGE_DEVICE disk = spaceAt(10, 0, 0).device;

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "Command/Qor/common/link/lists.h"
 #include "Command/Qor/common/logical/container.h"
 #include "tests/api/NewDrive.h"
 #include "tests/cimcache/FailingDriver.h"
@@ -87,6 +88,13 @@ TEST_F(ReshapeTest, ANewMemberIsTakenAtOnce) {
     const auto added = devices({14});
     ASSERT_EQ(morph(1, {.type = 45, .list = added, .add = 1}), 1U);
     EXPECT_EQ(RirInitStorageDeviceForRir(handle, 1, added.data(), 0), 137U);
+}
+
+TEST_F(ReshapeTest, ANewNumberIsShownAtOnce) {
+    SimulatedHost::does({"set", "late", "on"});
+    const auto id = idOf(2);
+    ASSERT_EQ(RirContainerSwapDrives(handle, &id), 1U);
+    EXPECT_EQ(uidAt(context(), 0), id.uid);
 }
 
 TEST_F(ReshapeTest, ADriveGrowsAndChangesItsLevel) {

@@ -54,6 +54,12 @@ TEST_F(HostClassesTest, TenClassesAndTheirInstances) {
     EXPECT_TRUE(PluginsManager::getInstance().getAssociationPluginKeys().empty());
 }
 
+TEST_F(HostClassesTest, TheClientServiceIsFoundByAnOlderNameOfTheHost) {
+    Instances found;
+    facade.getCIMInstance({"h", smi, "QOR_ClientService", {key("SystemName", "older"), key("Name", "QOR_ClientService")}}, found);
+    EXPECT_EQ(found.size(), 1u);
+}
+
 TEST_F(HostClassesTest, Profiles) {
     const Instances subProfiles = all("QOR_RegisteredSubProfile");
     EXPECT_EQ(text(subProfiles[1]).substr(0, 78), "InstanceID=DMTF+SoftwareInventory+1.0.0 RegisteredName=Software Inventory Regi");

@@ -186,6 +186,9 @@ TEST_F(VolumeMethods, SeveralAtOnce) {
         EXPECT_EQ(answer("PoolIDList"), gone);
     }
     does({"open", "1", "off"});
+    answers("500/2/264", "errno=5");
+    EXPECT_EQ(run("DeleteMultipleVD", view, {in<bool>("bAllFlag", true)}), FSAIF_FW_FAILURE);
+    answersAgain();
     ASSERT_EQ(run("DeleteMultipleVD", view, {in<std::vector<uint32_t>>("PoolIDList", {1, 7})}), FSAIF_SUCCESS); // 7 is not there
     EXPECT_THAT(pools(), IsEmpty());
 }

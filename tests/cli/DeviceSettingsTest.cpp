@@ -87,11 +87,16 @@ TEST_F(DeviceSettingsTest, ForcesALogicalDeviceOnline) {
     EXPECT_TRUE(forced.text.starts_with("The logical device has been forced online.\n")) << forced.text;
     EXPECT_EQ(stateOfLogical(0), "Degraded");
 
-    for (const char* member : {"10", "11"}) does({"fail", member}); // all members are still there
-    EXPECT_EQ(stateOfLogical(1), "Failed");
+    for (const char* before : {"DELETE 1 LOGICALDRIVE 2", "CREATE 1 TESSEL METHOD quick 20000 1 0 16 0 17"})
+        ASSERT_EQ(line(before).value, 0) << before;
+    for (const char* member : {"10", "11", "16", "17"}) does({"fail", member}); // all members are still there
+    const auto states = [&] { return stateOfLogical(1) + ", " + stateOfDrive(10) + "; " + stateOfDrive(16); };
+    EXPECT_EQ(states(), "Failed, Failed; Failed");
     EXPECT_EQ(line("SETSTATE 1 LOGICALDRIVE 1 OPTIMAL").value, 0);
     EXPECT_EQ(sentCommand(), forceOnlineNormal);
-    EXPECT_EQ(stateOfLogical(1) + ", " + stateOfDrive(10), "Optimal, Online");
+    EXPECT_EQ(states(), "Optimal, Online; Failed");
+    EXPECT_EQ(line("SETSTATE 1 LOGICALDRIVE 32 OPTIMAL").value, 0) << "the SSD cache";
+    EXPECT_EQ(states(), "Optimal, Online; Online");
 }
 
 TEST_F(DeviceSettingsTest, ChangesCaches) {

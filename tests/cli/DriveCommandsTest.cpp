@@ -36,6 +36,14 @@ TEST_F(DriveCommands, TasksRunOnADrive) {
         EXPECT_NE(line(start).text.find("is already running on this device.  Aborting \n"), std::string::npos) << task;
         EXPECT_EQ(line("TASK STOP 1 DEVICE 0 14").value, 0) << task;
     }
+    EXPECT_EQ(line("SETSTATE 1 DEVICE 0 14 HSP LOGICALDRIVE 0").value, 0);
+    does({"fail", "8"});
+    does({"pull", "8"});
+    does({"insert", "8", "sas"});
+    for (const char* unused : {"14", "8"}) { // a spare, and a new drive in the place of a member
+        const Answer question = line("TASK START 1 DEVICE 0 " + std::string(unused) + " clear", true);
+        EXPECT_EQ(question.text.find("will be lost"), std::string::npos) << question.text;
+    }
 }
 
 TEST_F(DriveCommands, AWipedDriveLeavesItsLogicalDeviceAndIsFreeAgain) {

@@ -29,7 +29,7 @@ const Row rows[] = {
     {"InitialiseMember", "TASK START 1 DEVICE 0 10 initialize", all, {}, 1, 2},
     {"CreateOnFullDrives", "CREATE 1 LOGICALDRIVE 100 0 0 14 0 15", all, {"CREATE 1 LOGICALDRIVE MAX 0 0 14 0 15"}, 1, 2},
     {"RemoveSpare", "SETSTATE 1 DEVICE 0 14 RDY", all, {"SETSTATE 1 DEVICE 0 14 HSP LOGICALDRIVE 0 1"}},
-    {"Reset", "SETCONFIG 1 DEFAULT", afterSnapshot, {"DELETE 1 LOGICALDRIVE 0 2"}},
+    {"Reset", "SETCONFIG 1 DEFAULT", afterSnapshot, {"DELETE 1 LOGICALDRIVE 0 2", "SETSTATE 1 DEVICE 0 14 DDD"}},
     {"Renumber", "BOOTDEVICE 1 LOGICALDRIVE 1", lastTen},
     {"Combine",
      "CREATE 1 LOGICALDRIVE RVOLUME 0 1",
@@ -72,7 +72,7 @@ protected:
             const uvosim::Controller& c = uvosim::controller(i);
             list.push_back(c.pausedUntil > uvosim::now(c) ? "paused" : "running");
             for (const uvosim::PhyDev& drive : c.drive)
-                list.push_back("drive " + std::to_string(drive.kind) + (drive.spare() ? " spare" : ""));
+                list.push_back("drive " + std::to_string(drive.kind) + (drive.spare() ? " spare" : "") + (drive.failed() ? " failed" : ""));
             for (const uvosim::LogDev& ld : c.ld) {
                 list.push_back(ld.use ? "logical drive " + std::to_string(ld.info.uid) + " of " + std::to_string(ld.info.numBlocks) : "");
                 list.push_back(std::to_string(ld.use ? std::ranges::count(ld.spare, 1) : 0) + " spares");
@@ -277,6 +277,12 @@ TEST_F(ClassicController, CannotTellItsDrivesAndIsNotTakenForEmpty) {
         EXPECT_EQ(line(one).value, 1) << one;
     for (const char* one : {"GETVERSION", "GETSMARTSTATS 1", "PRESERVECACHE 1 LD", "TASK START 1 DEVICE ALL initialize force"})
         EXPECT_EQ(line(one).value, 0) << one;
+}
+
+TEST_F(ClassicController, HasFailedADriveWhateverItDoesNotTellAfterwards) {
+    does({"override", "500/2/154", "skip=1", "times=1", "errno=5"}); // the drive's slice
+    EXPECT_EQ(line("SETSTATE 1 DEVICE 0 14 DDD").value, 0);
+    EXPECT_EQ(sent(500, CT_GET_SLICE_FROM_DEVT).size(), 2U);
 }
 
 // The drives of one that was not read look free.

@@ -92,14 +92,15 @@ TEST_F(TakenLogicalDrives, WhateverFails) {
 
 TEST_F(TakenLogicalDrives, TheSsdCacheWithUnwrittenData) {
     const char* const off = "SETTESSEL 1 LOGICALDRIVE 1 WRITECACHE DISABLE";
-    kinds = {{"failed", {"fail 16", "fail 17", off}},
-             {"failed, and writes are still to be cached", {"fail 16", "fail 17"}},
+    kinds = {{"away", {"pull 16", "pull 17", off}},
+             {"away, and writes are still to be cached", {"pull 16", "pull 17"}},
+             {"failed, but may come back", {"fail 16", "fail 17", off}},
              {"with one drive left", {"fail 16", off}},
              {"being written back", {off}}};
     const std::vector<Row> rows = {
-        {"Q---", console, "DELETE TESSEL", [&] { return command("DELETE 1 TESSEL"); }},
-        {"T---", station, "DeleteVD", [&] { return method("DeleteVD", view, {in<std::uint32_t>("PoolID", 32)}); }},
-        {"T---", program, "deleteLogicalDrive", [&] { return call(library.deleteLogicalDrive(logical(32))); }},
+        {"Q----", console, "DELETE TESSEL", [&] { return command("DELETE 1 TESSEL"); }},
+        {"T----", station, "DeleteVD", [&] { return method("DeleteVD", view, {in<std::uint32_t>("PoolID", 32)}); }},
+        {"T----", program, "deleteLogicalDrive", [&] { return call(library.deleteLogicalDrive(logical(32))); }},
     };
     prepare(kinds, {"CREATE 1 TESSEL METHOD quick 20000 1 0 16 0 17", "SETTESSEL 1 LOGICALDRIVE 1 WRITECACHE ENABLE", "write 1 100000"});
     expectOutcomes(kinds, rows);

@@ -193,6 +193,17 @@ TEST_F(ConfigReplay, ASpareOfTwoLogicalDrivesIsPreparedOnce) {
     EXPECT_THAT(driveAt(14).spareList, ElementsAre(1));
 }
 
+TEST_F(ConfigReplay, AFailedSpareKeepsNoOtherFromItsRole) {
+    ASSERT_EQ(driveAt(14).createAssignedHotSpare(&logicalDrive(0)), Ret());
+    const std::string whole = save();
+    deleteEverything();
+    does({"fail", "13"});
+    EXPECT_EQ(replay(whole).getReturn(), retFailure);
+    EXPECT_THAT(read(replayLog), HasSubstr("Physical Drive 13   No hot spare has been created, as the drive has failed.\n"));
+    renew();
+    EXPECT_THAT(driveAt(14).spareList, ElementsAre(0));
+}
+
 TEST_F(ConfigReplay, ASpareDoesNotGoToWhatTookTheNumberOfItsLogicalDrive) {
     ASSERT_EQ(driveAt(14).createAssignedHotSpare(&logicalDrive(0)), Ret());
     const std::string whole = with(save(), "\"BOOT\"", "\"DATA\""); // nor by its name

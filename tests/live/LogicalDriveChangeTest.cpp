@@ -119,6 +119,12 @@ TEST_F(LogicalDriveChange, StripeSizeLevelAndMembers) {
     EXPECT_EQ(logicalDrive(0).getNumHardDrives(), 3u);
     EXPECT_EQ(logicalDrive(0).getStripeSize(), 128);
 
+    does({"insert", "20", "sas", "0", "4096"});
+    renew();
+    spec.addChunk(0, 20, driveAt(20).freeSpace.BigFreeStartSector(), segment, 0, chunkSegment);
+    EXPECT_EQ(library.modifyLogicalDrive(logical(0), spec).getReturn(), retBadParam) << "its blocks are larger";
+    EXPECT_EQ(library.increaseLogicalDriveSize(logical(0), spec.chunks, priorityLow).getReturn(), retBadParam);
+
     spec.chunks.clear();
     EXPECT_EQ(library.modifyLogicalDrive(logical(0), spec).getReturn(), retBadParam);
     EXPECT_EQ(library.increaseLogicalDriveSize(logical(0), {}, priorityLow).getReturn(), retBadParam);

@@ -46,6 +46,13 @@ TEST_F(LogicalDriveCreate, AnOldSnapshotDoesNotWipeWhatWasMadeSince) {
     EXPECT_EQ(logicalDrive(0).getState(), logicalOptimal);
 }
 
+TEST_F(LogicalDriveCreate, NewDrivesAreTakenAtOnceWhereTheListsLag) {
+    for (const char* target : {"8", "9"}) does({"kind", target, "0"});
+    does({"set", "late", "on"});
+    renew();
+    EXPECT_EQ(library.createLogicalDrive(controllerAddress, specOf(raidLevel1, {8, 9}), true), Ret());
+}
+
 TEST_F(LogicalDriveCreate, EachLevelIsMadeRenamedAndDeleted) {
     struct Case {
         const char* name;
@@ -95,6 +102,8 @@ TEST_F(LogicalDriveCreate, EachLevelIsMadeRenamedAndDeleted) {
         EXPECT_THAT(numbers(), IsEmpty());
         EXPECT_EQ(driveAt(8).getState(), driveReady);
     }
+    const auto& kept = UtilGetContextFromHandle(controller().getAdapterHandle())->containers.records;
+    EXPECT_LT(kept.size(), std::size(cases)) << "of the last one and its legs only";
 }
 
 TEST_F(LogicalDriveCreate, SettingsReachTheController) {
@@ -214,6 +223,10 @@ TEST_F(LogicalDriveCreate, ARaidVolumeLiesOnLogicalDrives) {
         member.setLogicalID(number);
         spec.addChunk(member);
     }
+    does({"override", "500/2/247", "times=1", "errno=5"});
+    QorLib unread;
+    unread.getSystemConfig();
+    EXPECT_EQ(unread.createLogicalDrive(controllerAddress, spec, true).getAPIReturn(), RIR_STS_WRONG_STATE) << "they may have failed";
     const Ret made = library.createLogicalDrive(controllerAddress, spec, true);
     ASSERT_EQ(made.getReturn(), retSuccess) << made.getAPIReturn();
     renew();

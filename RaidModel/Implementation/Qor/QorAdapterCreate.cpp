@@ -56,7 +56,8 @@ Members membersOf(const QorAdapter& adapter, const LogicalDriveSpec& spec) {
             auto* drive = static_cast<QorBasicLogicalDrive*>(member);
             if (drive->getIsTessel()) badParam("the SSD cache as a member", 0);
             adapter.needsErasable(*drive);
-            if (drive->getState() == logicalFailed) refused("failed logical drive as a member", RIR_STS_WRONG_STATE);
+            const bool mayHaveFailed = drive->getState() == logicalFailed || drive->stateUnread || adapter.lacksDrives();
+            if (mayHaveFailed) refused("failed logical drive as a member", RIR_STS_WRONG_STATE);
             if (!members.logicalDrives.empty() && drive->getRaidLevel() != members.logicalDrives.front()->getRaidLevel())
                 badParam("dissimilar member RAID levels", 0);
             if (!members.logicalDrives.empty() && drive->getBlockSize() != members.logicalDrives.front()->getBlockSize())

@@ -39,7 +39,7 @@ void QorAdapter::needsIdleTessel(const LogicalDrive& cache) const {
         return !drive->getIsTessel() && drive->getTesselWriteCachePreferredSetting() == tesselWriteCacheEnabled;
     };
     if (std::ranges::any_of(logicalDrives, writes)) refused("SSD write caching is on", RIR_STS_TESSEL_DIRTY);
-    if (!hasFailed(cache)) needsCleanTessel();
+    if (!hasFailed(cache) || cache.canBeForcedOnline()) needsCleanTessel();
 }
 
 void QorAdapter::needsUnmounted(const LogicalDrive& drive) const {

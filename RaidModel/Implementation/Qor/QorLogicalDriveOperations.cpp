@@ -157,9 +157,10 @@ bool isMember(const QorBasicLogicalDrive& logicalDrive, const ChunkSpec& chunk) 
     });
 }
 
-void needNewMember(const QorAdapter& controller, const HardDrive& drive) {
+void needNewMember(const QorBasicLogicalDrive& logicalDrive, const HardDrive& drive) {
+    if (drive.getBlockSize() != logicalDrive.getBlockSize()) badParam("dissimilar member block sizes", 0);
     if (drive.isJBOD()) refused("JBOD as a new member", RIR_STS_DEVICE_CONFIGURED); // it may only become a volume of its own
-    controller.needsTakeable(drive, QorAdapter::Fate::member);
+    logicalDrive.getQorAdapter()->needsTakeable(drive, QorAdapter::Fate::member);
 }
 
 // The controller puts the segment of a new member at the start of its largest free area; a plan that says otherwise is out of date.
@@ -198,7 +199,7 @@ Ret QorBasicLogicalDrive::increaseSize(const std::vector<ChunkSpec>& chunks, Enu
         RirStorageDeviceArrayGrabber devices(qorAdapter, chunks, &result);
         if (result.getReturn() != retSuccess) return result;
         for (const ChunkSpec& chunk : chunks)
-            if (!isMember(*this, chunk)) needNewMember(*qorAdapter, *hardDriveAt(*qorAdapter, chunk.getChannelID(), chunk.getDeviceID()));
+            if (!isMember(*this, chunk)) needNewMember(*this, *hardDriveAt(*qorAdapter, chunk.getChannelID(), chunk.getDeviceID()));
         const RIR_CONTAINER_INFO_EXTND& info = *containerRecord->getContainerInfo();
         const WriteHandle handle(*this);
         mustSucceed("RirMorphContainer()",
@@ -232,7 +233,7 @@ Ret QorBasicLogicalDrive::modify(const LogicalDriveSpec& spec) {
             if (!drive) refused("RirMorphContainer()", RIR_STS_GENERAL_FAILURE);
             members.push_back(needAttachment(*drive, "HardDrive had no RIR attachment").getRirInfo());
             if (isMember(*this, chunk)) continue;
-            needNewMember(*qorAdapter, *drive);
+            needNewMember(*this, *drive);
             needPlace(*drive, chunk);
             added.push_back({members.back()->device, blocksToBytes(chunk.getStartBlock(), spec.blockSize),
                              blocksToBytes(chunk.getNumBlocks(), spec.blockSize)});

@@ -225,3 +225,13 @@ void CT_InvalidateCache(FSAAPI_CONTEXT& c) {
     c.partitions.list = nullptr;
     ++c.partitions.changes;
 }
+
+void awaitShown(FSAAPI_CONTEXT& c, const std::function<bool()>& isShown) {
+    attempt([&] {
+        pollUntil(5000, 1000, [&] {
+            if (isShown()) return true;
+            CT_InvalidateCache(c);
+            return false;
+        });
+    });
+}

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -353,3 +354,6 @@ void ownCommand(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint32_t subject, 
 
 // Makes the next look at what lies on the drives read the controller again.
 void CT_InvalidateCache(FSAAPI_CONTEXT& c);
+// The controller's lists may follow a change late, and until then the next request would go by the old ones: waits up to five seconds until
+// they show it. A look that fails ends the wait.
+void awaitShown(FSAAPI_CONTEXT& c, const std::function<bool()>& isShown);

@@ -156,13 +156,11 @@ void finish(std::initializer_list<std::function<void()>> steps) {
 }
 
 tag_RIR_CONTAINER idOfNew(FSAAPI_CONTEXT& c, std::uint32_t number) {
-    constexpr int longest = 5; // seconds until the controller's lists show it
     tag_RIR_CONTAINER id{number, 0, c.serial()};
-    const auto ask = [&] { id = CT_GetStandardID(c, number); };
-    for (int i = 0; attempt(ask) == RIR_STS_SUCCESS && id.uid == 0 && i < longest && !CT_CheckConflicts(c, number); ++i) {
-        faos_Sleep(1000);
-        CT_InvalidateCache(c);
-    }
+    awaitShown(c, [&] {
+        id = CT_GetStandardID(c, number);
+        return id.uid != 0 || CT_CheckConflicts(c, number);
+    });
     return id;
 }
 

@@ -49,6 +49,7 @@ RIR_STATUS containerInfo(FSAAPI_CONTEXT& c, bool next, const tag_RIR_CONTAINER* 
         }
         copyText(info.deviceFile, faos_ContainerSpecialFile(c, info.id.number, listFor(config, c.hostDisks, faux_HostDisks)->entries));
         const std::lock_guard lock(c.containers.mutex);
+        std::erase_if(c.containers.records, [&](const auto& known) { return !logDevOfHandle(*config, known.first); });
         c.containers.records.insert_or_assign(device->record.hLogDev, info);
     });
     if (status == RIR_STS_SUCCESS) return status;

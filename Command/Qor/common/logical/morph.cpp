@@ -77,7 +77,8 @@ void CT_GenerateMorphContainer(FSAAPI_CONTEXT& c, const MorphRequest& request, c
     run(c, wide ? ctMorph64 : ctMorph, {}, record);
 
     if (slices.empty()) return;
-    awaitPartitions(c, slices, [&](std::span<const Partition> named) {
+    awaitShown(c, [&] {
+        const auto named = partitionsOn(c, slices);
         return std::ranges::all_of(slices, [&](std::uint32_t slice) { return std::ranges::count(named, slice, &Partition::drive) != 0; });
     });
 }

@@ -69,7 +69,7 @@ RIR_STATUS RirContainerSwapDrives(void* handle, const tag_RIR_CONTAINER* contain
             move(container->number, 0);
             if (free != 0) move(free, container->number);
         });
-        if (status == RIR_STS_SUCCESS) return;
+        if (status == RIR_STS_SUCCESS) return awaitShown(c, [&] { return uidAt(c, 0) == container->uid; });
         attempt([&] {
             for (; !moved.empty(); moved.pop_back()) CT_MoveContainer(c, moved.back().second, moved.back().first);
         });

@@ -294,6 +294,11 @@ void checkPartitionLimit(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE> 
 void PCK_ValidateFreeSpace(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE_SPACE> spaces, bool noMinimumSize,
                            std::uint32_t blockSize) {
     const RirApiEntryExit trace("PCK_ValidateFreeSpace");
+    awaitShown(c, [&] { // drives that were only just prepared
+        const auto listed = CT_UpdateCache(c);
+        return std::ranges::none_of(
+            spaces, [&](const RIR_STORAGE_DEVICE_SPACE& space) { return listed->onDrive(SCSI_GetInternalID(c, space.device)).empty(); });
+    });
     const auto cache = CT_UpdateCache(c);
     std::vector<RIR_STORAGE_DEVICE> devices;
     for (const RIR_STORAGE_DEVICE_SPACE& space : spaces) devices.push_back(space.device);

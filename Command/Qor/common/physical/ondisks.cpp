@@ -45,6 +45,15 @@ bool olderPoolHoldsData(FSAAPI_CONTEXT& c) {
     return data != RIR_STS_TESSEL_CLEAN && data != RIR_STS_NOT_SUPPORTED;
 }
 
+// What belongs to the logical drives that the controller has. Beside it the table may still list members that they had before.
+std::vector<Partition> membersOn(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE> disks) {
+    std::vector<std::uint32_t> slices;
+    for (const RIR_STORAGE_DEVICE& disk : disks) slices.push_back(sliceOfDevice(c, disk));
+    auto partitions = partitionsOn(c, slices);
+    std::erase_if(partitions, [](const Partition& partition) { return (partition.flags & 1) == 0; });
+    return partitions;
+}
+
 // Whether the host works with the logical drive. One that has failed serves nobody.
 bool isServing(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& drive) {
     RIR_CONTAINER_INFO_EXTND info{};
@@ -57,13 +66,9 @@ bool isServing(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& drive) {
 
 DrivesOnDisks CT_FindContainersToDeleteByDisk(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE> disks) {
     const RirApiEntryExit trace("CT_FindContainersToDeleteByDisk");
-    std::vector<std::uint32_t> slices;
-    for (const RIR_STORAGE_DEVICE& disk : disks) slices.push_back(sliceOfDevice(c, disk));
-    const auto partitions = partitionsOn(c, slices);
+    const auto partitions = membersOn(c, disks);
     DrivesOnDisks found;
     for (const Partition& partition : partitions) {
-        const bool configured = (partition.flags & 1) != 0;
-        if (!configured) continue;
         const tag_RIR_CONTAINER top = topOf(c, partition);
         const auto members = std::ranges::count(partitions, partition.primaryNumber, &Partition::primaryNumber);
         const bool goesOn = !isReconfigured(c, top) && outlivesLoss(partition, std::uint32_t(members));
@@ -85,9 +90,9 @@ void PCK_ThrowIfServing(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device) {
 }
 
 void PCK_AwaitLoss(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device) {
-    const std::uint32_t slice = sliceOfDevice(c, device);
-    awaitPartitions(c, {&slice, 1}, [](std::span<const Partition> members) {
-        return std::ranges::all_of(members, [](const Partition& member) { return isDead(member) || !isRedundant(member.primaryType); });
+    awaitShown(c, [&] {
+        return std::ranges::all_of(membersOn(c, {&device, 1}),
+                                   [](const Partition& member) { return isDead(member) || !isRedundant(member.primaryType); });
     });
 }
 

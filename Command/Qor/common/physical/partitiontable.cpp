@@ -130,14 +130,6 @@ std::vector<Partition> partitionsOn(FSAAPI_CONTEXT& c, std::span<const std::uint
     return table;
 }
 
-void awaitPartitions(FSAAPI_CONTEXT& c, std::span<const std::uint32_t> slices,
-                     const std::function<bool(std::span<const Partition>)>& areShown) {
-    constexpr int longest = 5; // seconds
-    attempt([&] {
-        for (int i = 0; i < longest && !areShown(partitionsOn(c, slices)); ++i) faos_Sleep(1000);
-    });
-}
-
 std::vector<Partition> CT_GetDiskPartitions(FSAAPI_CONTEXT& c, std::uint32_t slice, std::uint32_t count) {
     const RirApiEntryExit trace("CT_GetDiskPartitions");
     count = std::min(count, mostOnDisk);

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <span>
 #include <vector>
 
@@ -29,10 +28,6 @@ Partition CT_GetPartitionInMemory(FSAAPI_CONTEXT& c, std::uint32_t entry);
 std::vector<Partition> CT_GetPartitionsInMemory(FSAAPI_CONTEXT& c);
 // Those that lie on the slices, as the controller has them now.
 std::vector<Partition> partitionsOn(FSAAPI_CONTEXT& c, std::span<const std::uint32_t> slices);
-// The table may follow a change late, and until then the next request would go by the old one: waits up to five seconds until it is as
-// told.
-void awaitPartitions(FSAAPI_CONTEXT& c, std::span<const std::uint32_t> slices,
-                     const std::function<bool(std::span<const Partition>)>& areShown);
 // Throws RIR_STS_PARTITION_TABLE_FULL where the controller has no room for so many partitions more.
 void CT_CheckMaxNumberOfPartitions(FSAAPI_CONTEXT& c, std::uint32_t count);
 
