@@ -10,7 +10,11 @@ LogDev* logDev(Controller& c, u32 numberOrUid) {
     return nullptr;
 }
 
-LogDev* logDevOfNumber(Controller& c, u32 number) { return number < logDevCount ? logDev(c, number) : nullptr; }
+// Other families know drives that are offline by their list only.
+LogDev* logDevOfNumber(Controller& c, u32 number) {
+    auto* ld = number < logDevCount ? logDev(c, number) : nullptr;
+    return ld && ld->offline() && !c.announced ? nullptr : ld;
+}
 
 u32 numberOf(const Controller& c, const LogDev& ld) { return u32(&ld - c.ld); }
 

@@ -67,6 +67,8 @@ QORIO_LOGDEV_INFO_S recordOf(Controller& c, u32 number) {
 }
 
 u32 logDevInfo(Call& call) {
+    const bool byNumber = call.p(1) == 0 && call.p(0) < logDevCount;
+    if (byNumber && !call.c.announced) return CT_RES_BAD_ARGUMENT; // other families want the handle
     if (call.ld->offline() != (call.p(1) == 1)) return CT_RES_BAD_ARGUMENT;
     call.output(recordOf(call.c, numberOf(call.c, *call.ld)));
     return call.good;

@@ -41,8 +41,9 @@ Partition partitionOf(Controller& c, const Segment& s) {
     p.readOnly = ld.info.flags1 & 1;
     p.writeCache = u8(ld.info.writeCacheSetting);
     p.readCache = u8(ld.info.readCacheSetting);
-    p.start = s.start;
-    p.count = s.blocks;
+    const u32 unit = c.announced || s.leg ? 1 : ld.info.blockSize / smallBlock; // other families count in small blocks here
+    p.start = s.start * unit;
+    p.count = s.blocks * unit;
     return p;
 }
 

@@ -49,9 +49,12 @@ TEST_F(ConfigurationTest, MembersAreFoundOnDrivesWithLargeBlocks) {
     auto& c = uvosim::controller();
     c.ld[1].info.blockSize = 4096;
     for (const int slice : {2, 3, 4}) c.drive[slice].info.blockSize = 4096;
-    reopen();
-    const auto raid5 = info(1);
-    for (std::uint32_t i = 0; i < raid5.memberCount; ++i) EXPECT_EQ(partitionType(raid5.members[i]), 1U);
+    for (const char* own : {"on", "off"}) { // other families count in small blocks there
+        does({"own", own});
+        reopen();
+        const auto raid5 = info(1);
+        for (std::uint32_t i = 0; i < raid5.memberCount; ++i) EXPECT_EQ(partitionType(raid5.members[i]), 1U);
+    }
 }
 
 TEST_F(ConfigurationTest, DriveThatCannotBeReadLeavesTheOthers) {
@@ -130,11 +133,20 @@ TEST_F(ConfigurationTest, FailedMembersAndDrivesShowAfterTheNextRead) {
     EXPECT_EQ(CT_FindCtrNumFromHandle(context(), 0x10001), 1U);
 }
 
+TEST_F(ConfigurationTest, AnEmptyListMayBeNone) {
+    does({"override", "500/2/229", "skip=1", "times=1", "w4=219", "w9=7"}); // of the offline ones
+    EXPECT_EQ(CT_UpdateContainerLists(context()), 1U);
+    EXPECT_EQ(ctLists(context())->online.size(), 5U);
+    EXPECT_TRUE(ctLists(context())->offline.empty());
+}
+
 TEST_F(ConfigurationTest, OfflineDriveGivesWayToAnOnlineDriveWithItsNumber) {
     does({"fail", "10"});
     does({"fail", "11"});
-    // The offline record of drive 1 says that it is drive 0.
-    answers("500/2/234", "w13=0");
+    does({"override", "500/2/234", "times=1", "w13=0xFFFFFFFF"}); // the offline record of drive 1 has no number
+    ASSERT_EQ(CT_UpdateContainerLists(context()), 1U);
+    EXPECT_EQ(ctLists(context())->offlineRecords.at(0).containerNum, 1U);
+    answers("500/2/234", "w13=0"); // it says that it is drive 0
     ASSERT_EQ(CT_UpdateContainerLists(context()), 1U);
     const auto lists = ctLists(context());
     ASSERT_EQ(lists->offlineRecords.size(), 1U);

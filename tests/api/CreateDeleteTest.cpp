@@ -220,6 +220,15 @@ TEST_F(DeleteTest, ADriveInUseIsDeletedByForceOnly) {
     EXPECT_FALSE(exists(63));
 }
 
+TEST_F(DeleteTest, AFailedDriveGoesAlsoWhenOnlyAListHasIt) {
+    does({"own", "off"});
+    for (const char* member : {"10", "11", "16", "17"}) does({"fail", member});
+    reopen();
+    EXPECT_EQ(remove(1, deleteByForce), 1U);
+    EXPECT_EQ(remove(2, deleteUnused), 1U);
+    EXPECT_FALSE(exists(1) || exists(2));
+}
+
 TEST_F(DeleteTest, AQuestionWithoutAnAnswerDoesNotLetAnOpenDriveGo) {
     does({"open", "0", "on"});
     does({"override", "700", "skip=1", "errno=5"}); // whether the drive is being cleared

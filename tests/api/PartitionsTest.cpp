@@ -49,6 +49,7 @@ protected:
 } // namespace
 
 TEST_F(PartitionsTest, TheListShowsEachDriveInTheOrderOfItsBlocks) {
+    uvosim::controller().ld[0].age = 99; // another controller made it, which had been changed more often
     const auto elements = CT_GetSortedPartitionList(context()).elements;
     const auto count = [&](std::uint32_t kind) { return std::ranges::count(elements, kind, &RIR_PARTITION_CACHE_ELEMENT::kind); };
     EXPECT_EQ(elements.size(), 22U);
@@ -92,6 +93,14 @@ TEST_F(PartitionsTest, ADriveWhoseSliceIsNotToldHasNoFreeSpaceButWhatLiesOnIt) {
     does({"override", "500/2/63", "times=1", "w2=0"}); // the first slice
     EXPECT_THAT(on(8), ElementsAre(Piece{kindBTH, 8, 128, 209715328}));
     EXPECT_THAT(on(14), ElementsAre(Piece{kindSPC, 14, 128, driveEnd}));
+    does({"pull", "8"});
+    does({"override", "500/2/63", "times=1", "w2=219"}); // nobody has its number now
+    EXPECT_THAT(on(14), ElementsAre(Piece{kindSPC, 14, 128, driveEnd}));
+}
+
+TEST_F(PartitionsTest, AnAnswerInPiecesMayEndAsMostOthersDo) {
+    answers("500/2/212", "w4=218");
+    EXPECT_THAT(on(8), ElementsAre(Piece{kindBTH, 8, 128, 209715328}, Piece{kindSPC, 8, 209715328, driveEnd}));
 }
 
 TEST_F(PartitionsTest, TheCacheIsReadAgainAfterAChangeOnly) {
@@ -248,6 +257,16 @@ TEST_F(PartitionsTest, AnEntryThatIsLeftOverIsNoSecondLoss) {
     EXPECT_EQ(sent(500, CT_GET_PARTITION_TABLE_500).size(), 2U) << "it is not waited for either";
 }
 
+TEST_F(PartitionsTest, TheFirstHiddenNumberIsThatOfAnSsdCacheOnlyWhereThereIsOne) {
+    constexpr std::uint32_t forceDown = 10;
+    does({"set", "olderpool", "on"});
+    reopen();
+    tag_RIR_CONTAINER id{1, 0, 0}, hidden{32, 0, 0}; // as the old form of one that is reconfigured
+    ASSERT_EQ(RirContainer(handle, &id, RIR_CO_MOVE, &hidden), 1U);
+    const RIR_STORAGE_DEVICE member = spaceAt(10, 0, 0).device;
+    EXPECT_EQ(RirStorageDevice2(handle, &member, forceDown, nullptr, 0), 137U);
+}
+
 TEST_F(PartitionsTest, OnlyLogicalDrivesThatExistKeepADiskFromBeingErased) {
     constexpr std::uint32_t clear = 5, secureErase = 104, onlyUnused = 1;
     RIR_STORAGE_DEVICE disk = spaceAt(10, 0, 0).device;
@@ -259,6 +278,9 @@ TEST_F(PartitionsTest, OnlyLogicalDrivesThatExistKeepADiskFromBeingErased) {
     drive.use = uvosim::LogDev::used; // but is only offline
     drive.info.faultState = 3;
     EXPECT_EQ(RirInitStorageDeviceForRir(handle, 1, &disk, 0), 137U);
+    answers("500/2/15", "w9=0"); // the number of its partitions
+    EXPECT_EQ(RirInitStorageDeviceForRir(handle, 1, &disk, 0), 137U);
+    answersAgain();
     for (const char* list : {"500/2/229", "500/2/234"}) {
         answers(list, "w4=226");
         reopen(); // nothing is known from before

@@ -287,6 +287,7 @@ TEST_F(ReshapeTest, AFailedDriveIsForcedOnlineAndNumbersAreSwapped) {
     SimulatedHost::does({"fail", "10"});
     SimulatedHost::does({"fail", "11"});
     EXPECT_EQ(RirContainerForceOnline(handle, &id, 1, 0), 613U) << "the handle is older than the change";
+    uvosim::controller().age = 0; // the age may begin there
     reopen();
     EXPECT_EQ(RirContainerForceOnline(handle, &id, 1, 0), 1U);
     EXPECT_EQ(drive(1).info.onlineState, 0U);

@@ -161,6 +161,18 @@ TEST_F(Spares, ThatCannotBeListedAreNotTakenForThoseOfADeletedDrive) {
     EXPECT_EQ(RirFailoverSpace(handle, &raid5, listDedicated, &count, nullptr), 11U);
 }
 
+TEST_F(Spares, NeedNotBeListedForALogicalDriveThatTheyCannotHelp) {
+    std::uint32_t count = 1;
+    uvosim::controller().ld[1].info.raidType = QORIO_RAID0;
+    reopen();
+    answers("500/2/43", "w2=219");
+    EXPECT_EQ(RirFailoverSpace(handle, &raid5, listDedicated, &count, nullptr), 1U);
+    EXPECT_EQ(count, 0U);
+    answersAgain();
+    answers("500/2/43", "errno=5");
+    EXPECT_EQ(RirFailoverSpace(handle, &raid5, listDedicated, &count, nullptr), 479U);
+}
+
 TEST_F(Spares, AutomaticFailoverIsASwitch) {
     std::uint32_t on = 9;
     EXPECT_EQ(RirSetAutomaticFailover(handle, 1), 1U);

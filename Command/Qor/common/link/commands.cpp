@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "Command/Qor/common/link/entry.h"
+#include "Command/Qor/common/link/snapshot.h"
 #include "storlib/util/Blocks.h"
 
 namespace {
@@ -21,6 +22,13 @@ struct FailoverTarget {
 FailoverTarget failoverTarget(const FSAAPI_CONTEXT& c, std::uint32_t target) {
     if (target != globalSpares) return {target, 2};
     return {c.feature(FEAT_EXTENDED_COMMANDS) ? globalSpares : 99, 0};
+}
+
+// The firmware may refuse to list the spares of a logical drive that no spare can help.
+bool hasNoUseForSpares(FSAAPI_CONTEXT& c, std::uint32_t uid) {
+    const auto config = qorIoConfig(c);
+    const RirQorIoLogDevInfo* const drive = config ? logDevOfHandle(*config, uid) : nullptr;
+    return drive && (drive->offline() || drive->record.raidType <= QORIO_RAID0);
 }
 
 } // namespace
@@ -114,7 +122,9 @@ void CT_ClearFailover(FSAAPI_CONTEXT& c, std::uint32_t target, std::uint32_t sli
 FailoverData CT_GetFailover(FSAAPI_CONTEXT& c, std::uint32_t target) {
     const auto [number, kind] = failoverTarget(c, target);
     FailoverData spares{};
-    run(c, ctGetFailover, {number, kind}, {}, bytesOf(spares));
+    const RIR_STATUS status = attempt([&] { run(c, ctGetFailover, {number, kind}, {}, bytesOf(spares)); });
+    if (status == RIR_STS_GET_FAILOVER_FAILED && hasNoUseForSpares(c, target)) return {};
+    must(status);
     spares.count = std::min<std::uint32_t>(spares.count, std::size(spares.slice));
     return spares;
 }

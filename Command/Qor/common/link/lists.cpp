@@ -31,7 +31,11 @@ NumberedList readList(FSAAPI_CONTEXT& c, QORIO_COMMANDS_T kind, std::optional<st
     std::vector<std::uint32_t> reply(most + 2);
     const RIR_STATUS status = attempt([&] { run(c, ctContainerList, {kind, 0, CT_RES_OK}, {}, listBytes(reply)); });
     trace.logToFileV("CT_GET_CONTAINER_LIST  rirStatus:%d  status:%d", status, status == RIR_STS_SUCCESS ? CT_RES_OK : CT_RES_ZERO);
-    must(status);
+    if (status == RIR_STS_DEVICE_NOT_FOUND) {
+        std::ranges::fill(reply, 0u); // one way to say that there are none
+    } else {
+        must(status);
+    }
     const std::size_t count = std::min<std::size_t>(reply[1], most);
     NumberedList list{reply[0], {reply.begin() + 2, reply.begin() + 2 + count}};
 
@@ -86,7 +90,7 @@ void traceRecord(const RirApiEntryExit& trace, std::size_t index, const QORIO_LO
     trace.logToFileV("name:%.16s", r.name);
 }
 
-// An offline drive may carry the number of an online one, which is then given to nobody else: it gets the lowest that is free.
+// An offline drive may have no number, or that of an online one, which is then given to nobody else: it gets the lowest that is free.
 void renumberOffline(CtLists& lists) {
     std::bitset<256> online, offline;
     const auto mark = [](std::bitset<256>& map, std::uint32_t number) {
@@ -95,14 +99,14 @@ void renumberOffline(CtLists& lists) {
     for (const std::uint32_t number : lists.online) mark(online, number);
     for (const auto& record : lists.offlineRecords) mark(offline, record.containerNum);
     for (auto& record : lists.offlineRecords) {
-        if (record.containerNum >= online.size() || record.flags1 & isSsdCache) continue;
-        if (online[record.containerNum]) {
+        if (record.flags1 & isSsdCache) continue; // nor has one that could not be read
+        if (record.containerNum >= online.size() || online[record.containerNum]) {
             const auto taken = online | offline;
             std::uint32_t free = 0;
             while (free < taken.size() && taken[free]) ++free;
             if (free < taken.size()) record.containerNum = free;
         }
-        online.set(record.containerNum);
+        mark(online, record.containerNum);
     }
 }
 
@@ -110,7 +114,15 @@ void renumberOffline(CtLists& lists) {
 
 QORIO_LOGDEV_INFO_S readLogDev(FSAAPI_CONTEXT& c, std::uint32_t handleOrNumber, QORIO_COMMANDS_T kind) {
     QORIO_LOGDEV_INFO_S record{};
-    run(c, ctLogDevInfo, {handleOrNumber, kind, CT_RES_OK}, {}, bytesOf(record));
+    const auto ask = [&](std::uint32_t name) {
+        return attempt([&] { run(c, ctLogDevInfo, {name, kind, CT_RES_OK}, {}, bytesOf(record)); });
+    };
+    RIR_STATUS status = ask(handleOrNumber);
+    if (status == RIR_STS_DEVICE_NOT_FOUND && kind == QORIO_CMD_GET_LOGDEV_LIST) {
+        // That list has numbers, but the firmware may want the handle, which is the UID.
+        if (const std::uint32_t handle = uidAt(c, handleOrNumber)) status = ask(handle);
+    }
+    must(status);
     return record;
 }
 

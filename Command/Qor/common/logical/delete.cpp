@@ -89,10 +89,12 @@ void destroy(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id, std::uint32_t type,
     CT_DestroyContainer(c, byUid ? id.uid : id.number, force, byUid);
 }
 
+// Whether the controller lists the drive as offline. The classic commands may not know it then.
 bool isOffline(FSAAPI_CONTEXT& c, std::uint32_t number) {
-    return c.feature(FEAT_LOGDEV_LISTS) && std::ranges::any_of(ctLists(c)->offlineRecords, [&](const QORIO_LOGDEV_INFO_S& record) {
-               return record.containerNum == number;
-           });
+    if (CT_UpdateContainerLists(c) != RIR_STS_SUCCESS) return false;
+    return std::ranges::any_of(ctLists(c)->offlineRecords, [&](const QORIO_LOGDEV_INFO_S& record) {
+        return record.containerNum == number && record.hParentLogDev == none;
+    });
 }
 
 struct Removal {
@@ -103,9 +105,9 @@ struct Removal {
 
 // Takes the target from host and controller; `info` is that of the drive which the caller named.
 void removeDrive(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& target, const RIR_CONTAINER_INFO_EXTND& info, Removal how) {
-    const bool exists = PCK_ContainerIs(c, target.number, refuse::existing);
+    const bool exists = PCK_ContainerIs(c, target.number, refuse::existing) || isOffline(c, target.number);
     const bool phantom = !exists && (how.redirected || CT_PhantomOrRealExists(c, target.number, true, target.uid));
-    if (!exists && !phantom && !isOffline(c, target.number)) throw RIR_STS_CONTAINER_NOT_FOUND;
+    if (!exists && !phantom) throw RIR_STS_CONTAINER_NOT_FOUND;
     const auto remove = [&] {
         if (!phantom) return destroy(c, target, info.type, how.force);
         removePhantom(c, target);
@@ -126,8 +128,9 @@ void deleteDrive(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id, Deletion how) {
     bool force = how == Deletion::byForce;
     if ((info.usage == RIR_CU_NOT_AVAILABLE || info.usage == RIR_CU_NONE) && unconfigured) {
         force = true;
-    } else {
-        PCK_ThrowIfContainerIs(c, id.number, refuse::partOfMultilevel);
+    } else if (const RIR_STATUS status = PCK_ContainerIsRet(c, id.number, refuse::partOfMultilevel); status != RIR_STS_SUCCESS) {
+        if (status != RIR_STS_CONTAINER_NOT_FOUND || !isOffline(c, id.number)) throw status;
+        force = true; // nothing is left to check
     }
     const bool morphing = info.morphPartner.number != none;
     if (!force) {

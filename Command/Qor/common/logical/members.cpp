@@ -99,10 +99,13 @@ RIR_STATUS RirGetRirPartitionInfo(void* handle, int, const RIR_PARTITION* member
         const auto table = listFor(qorIoConfig(c), c.partitionTable, [&] { return CT_GetPartitionsInMemory(c); });
         const std::uint32_t deviceHandle = SCSI_GetInternalID(c, member->device);
         const std::uint32_t slice = CT_GetSliceFromDriveHandle(c, deviceHandle);
-        const std::uint64_t start = bytesToBlocks(member->start, blockSizeOf(c, deviceHandle));
-        const auto found = std::ranges::find_if(table->entries, [&](const Partition& entry) {
-            return entry.serial[0] != 0 && entry.drive == slice && start != 0 && entry.start == start;
-        });
+        const auto findAt = [&](std::uint64_t start) {
+            return std::ranges::find_if(table->entries, [&](const Partition& entry) {
+                return entry.serial[0] != 0 && entry.drive == slice && start != 0 && entry.start == start;
+            });
+        };
+        auto found = findAt(bytesToBlocks(member->start, blockSizeOf(c, deviceHandle)));
+        if (found == table->entries.end()) found = findAt(bytesToBlocks(member->start, smallBlock)); // whatever the drive has
         if (found == table->entries.end()) throw RIR_STS_PARTITION_NOT_FOUND;
 
         *info = {};

@@ -23,9 +23,9 @@ RIR_STATUS RirContainerForceOnline(void* handle, const tag_RIR_CONTAINER* contai
     return entry<Gate::Write>("RirContainerForceOnline", handle, [&](FSAAPI_CONTEXT& c) {
         if (!container || command == 0) throw RIR_STS_BAD_PARAMETER;
         checkIdentity(c, *container);
+        if (!c.feature(FEAT_LOGDEV_LISTS)) throw RIR_STS_GENERAL_FAILURE; // no list tells the age
         if (ctLists(c)->onlineAge == 0) CT_GetContainerList(c, QORIO_CMD_GET_LOGDEV_LIST);
         const std::uint32_t age = ctLists(c)->onlineAge;
-        if (age == 0) throw RIR_STS_GENERAL_FAILURE;
 
         _FIB fib(FIB_CONTAINER, 480);
         const std::array<std::uint32_t, 7> request{

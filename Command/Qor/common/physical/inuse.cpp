@@ -31,10 +31,11 @@ std::shared_ptr<const CtLists> listsNow(FSAAPI_CONTEXT& c) {
 bool holdsOffline(FSAAPI_CONTEXT& c, std::uint32_t slice) {
     SliceMBR mbr{};
     if (!CT_ReadMBR(c, slice, mbr)) throw RIR_STS_DEVICE_NOT_FOUND;
-    if (mbr.cookie != SliceMBR::rirCookie || mbr.partitions == 0) return false;
+    const bool isEmpty = mbr.partitions == 0 && ctLists(c)->offlineRecords.empty(); // else the number alone is not enough
+    if (mbr.cookie != SliceMBR::rirCookie || isEmpty) return false;
     const auto lists = listsNow(c);
     if (lists->offlineRecords.empty()) return false;
-    return std::ranges::any_of(CT_GetDiskPartitions(c, slice, mbr.partitions), [&](const Partition& partition) {
+    return std::ranges::any_of(CT_GetDiskPartitions(c, slice, mostOnDisk), [&](const Partition& partition) {
         return std::ranges::any_of(lists->offlineRecords, [&](const auto& drive) { return belongsTo(c, partition, drive.uid); });
     });
 }
@@ -93,7 +94,10 @@ bool holdsCachedData(FSAAPI_CONTEXT& c, std::span<const Partition> partitions) {
 bool mayHoldRemains(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device) {
     const auto cache = CT_UpdateCache(c);
     auto listed = cache->onDrive(SCSI_GetInternalID(c, device));
-    if (listed.empty()) return CT_GetSliceInfo(c, sliceOfDevice(c, device)).kind == sliceInitialised;
+    if (listed.empty()) {
+        const SliceDetails slice = CT_GetSliceInfo(c, sliceOfDevice(c, device));
+        return slice.kind == sliceInitialised || slice.handle == none;
+    }
     return !std::ranges::all_of(listed, [](const RIR_PARTITION_CACHE_ELEMENT& element) {
         return element.kind == kindMEM || element.kind == kindBTH || element.kind == kindSPC;
     });

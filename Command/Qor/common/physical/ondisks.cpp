@@ -35,7 +35,9 @@ bool isAmong(const std::vector<tag_RIR_CONTAINER>& drives, const tag_RIR_CONTAIN
 
 // The SSD cache is hidden from the host, and so is the old form of a logical drive that is reconfigured. New members belong to that, and
 // have data which is nowhere else any more.
-bool isCache(const FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& drive) { return drive.number == c.info.hostVisibleDrives; }
+bool isCache(const FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& drive) {
+    return c.supported(SUPP_NEWER_POOL) && drive.number == c.info.hostVisibleDrives;
+}
 bool isReconfigured(const FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& drive) { return drive.number >= hostLimit(c) && !isCache(c, drive); }
 
 // Some that are not written back.

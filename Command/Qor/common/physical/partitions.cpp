@@ -48,12 +48,11 @@ public:
 
     // Nothing when two partitions are at the same place, as while a mirror is made.
     std::optional<RIR_PARTITION_CACHE> build() {
-        const std::uint32_t age = CT_GetConfigAge(c_);
         readTable();
         const std::uint32_t slices = CT_GetSliceCount(c_);
         trace_.logToFileV("CT_GetSliceCount:%d", int(slices));
         std::vector<bool> dead;
-        for (std::uint32_t slice = 0; slice < slices; ++slice) dead.push_back(!readSlice(slice, age));
+        for (std::uint32_t slice = 0; slice < slices; ++slice) dead.push_back(!readSlice(slice));
         for (std::uint32_t slice = 0; slice < slices; ++slice) {
             if (!listSlice(slice, dead[slice])) return std::nullopt;
         }
@@ -78,7 +77,7 @@ private:
     }
 
     // False for a slice without a table of its own.
-    bool readSlice(std::uint32_t slice, std::uint32_t age) {
+    bool readSlice(std::uint32_t slice) {
         SliceMBR mbr{};
         if (!CT_ReadMBR(c_, slice, mbr)) return false;
         trace_.logToFileV("CT_ReadMBR: CurrentSlice:%d [PartitionCount:%d RIRCookie:%#x]", int(slice), int(mbr.partitions), mbr.cookie);
@@ -87,7 +86,7 @@ private:
         const auto table = CT_GetDiskPartitions(c_, slice, mbr.partitions);
         logPartitions(trace_, form(), table);
         for (const Partition& partition : table) {
-            if (partition.serial[0] == 0 || partition.age > age || partition.count == 0) continue;
+            if (partition.serial[0] == 0 || partition.count == 0) continue;
             found_.push_back(elementOf(partition, kindDSK));
             found_.back().partition.drive = found_.back().partition.slice = slice;
         }

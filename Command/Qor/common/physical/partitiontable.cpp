@@ -25,7 +25,7 @@ constexpr PartitionCommands oneEntry{{{CT_GET_PARTITION_INFO_500, 420}, {CT_GET_
 constexpr PartitionCommands wholeTable{{{CT_GET_PARTITION_TABLE_500, 420}, {CT_GET_PARTITION_TABLE_2, 196}, {CT_GET_PARTITION_TABLE, 160}}};
 constexpr PartitionCommands diskTable{{{CT_GET_DISK_PARTITIONS_500, 420}, {CT_GET_DISK_PARTITIONS_2, 196}, {CT_GET_DISK_PARTITIONS, 160}}};
 
-constexpr std::uint32_t mostEntries = 4096, mostOnDisk = 30; // in the controller's table, and in that of a drive
+constexpr std::uint32_t mostEntries = 4096;
 
 std::vector<Partition> readPartitions(FSAAPI_CONTEXT& c, const PartitionCommands& commands, std::uint32_t success, std::uint32_t subject,
                                       std::uint32_t count) {
@@ -40,7 +40,7 @@ std::vector<Partition> readPartitions(FSAAPI_CONTEXT& c, const PartitionCommands
         status = attempt([&] { result = CT_SendReceiveFIB(c, command.number, {subject}, input, data).result; });
     }
     must(status);
-    if (result != success) throw RIR_STS_GET_PARTITION_FAILED;
+    if (result != success && result != CT_RES_OK) throw RIR_STS_GET_PARTITION_FAILED; // the latter ends most answers in pieces
 
     std::vector<Partition> partitions(count);
     for (std::size_t i = 0; i < count; ++i) {
@@ -147,15 +147,14 @@ const RirQorIoPhyDevInfo* driveOfSlice(const RirQorIoAdapterConfig& config, std:
 SliceDetails CT_GetSliceInfo(FSAAPI_CONTEXT& c, std::uint32_t slice) {
     const RirApiEntryExit trace("CT_GetSliceInfo");
     const auto config = c.supported(SUPP_64BIT_SLICES) ? qorIoConfig(c) : nullptr;
+    const RirQorIoPhyDevInfo* const drive = config ? driveOfSlice(*config, slice) : nullptr;
+    const bool isMissing = !drive && (!config || config->unreadPhyDevs == RIR_STS_SUCCESS);
     SliceInfo record{};
     const RIR_STATUS status = attempt([&] { run(c, ctSliceInfo, {slice}, {}, bytesOf(record)); });
-    const bool isWhole = config && config->unreadPhyDevs == RIR_STS_SUCCESS;
-    if (status == RIR_STS_DEVICE_NOT_FOUND && isWhole && !driveOfSlice(*config, slice)) return {}; // its drive is gone
+    if (status == RIR_STS_DEVICE_NOT_FOUND && isMissing) return {};
     must(status);
     SliceDetails details{record.size, record.largest, record.handle, record.method, record.kind};
     if (config) { // the record's sizes have 32 bits
-        const RirQorIoPhyDevInfo* drive = config->RirGetPhyDevFromHandle(record.handle);
-        if (drive && drive->record.slice != slice) drive = nullptr; // without a drive the handle is 0, which may be that of another
         details.size = drive ? wholeSize(c, record.size, drive->record.sliceSize) : 0;
         details.largest = drive ? wholeSize(c, record.largest, drive->record.largestPiece) : 0;
         trace.logToFileV("for Slice:%u, handle:%#x SliceSize:%llu MaxSliceSize:%llu", slice, record.handle,

@@ -31,14 +31,17 @@ std::vector<Partition> partitionsOn(FSAAPI_CONTEXT& c, std::span<const std::uint
 // Throws RIR_STS_PARTITION_TABLE_FULL where the controller has no room for so many partitions more.
 void CT_CheckMaxNumberOfPartitions(FSAAPI_CONTEXT& c, std::uint32_t count);
 
-// The partitions that a slice's own table lists. RIR_STS_GET_PARTITION_FAILED when they cannot be read.
+inline constexpr std::uint32_t mostOnDisk = 30; // partitions in a slice's own table
+// Those that it lists, `count` at most. RIR_STS_GET_PARTITION_FAILED when they cannot be read.
 std::vector<Partition> CT_GetDiskPartitions(FSAAPI_CONTEXT& c, std::uint32_t slice, std::uint32_t count);
 
 // The drive that names the slice in its record, or null.
 const RirQorIoPhyDevInfo* driveOfSlice(const RirQorIoAdapterConfig& config, std::uint32_t slice);
+
+// As it stands: that of a drive which is gone.
 struct SliceDetails {
     std::uint64_t size = 0, largest = 0; // blocks
-    std::uint32_t handle = 0, method = 0, kind = 0;
+    std::uint32_t handle = 0xFFFFFFFF, method = 0, kind = 0;
 };
 inline constexpr std::uint32_t sliceInitialised = 6; // a kind
 SliceDetails CT_GetSliceInfo(FSAAPI_CONTEXT& c, std::uint32_t slice);
