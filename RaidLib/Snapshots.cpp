@@ -108,7 +108,13 @@ Ret logicalDrivesReadResult(const Adapter& controller) {
     return live ? live->getReadResult(QorAdapter::Unread::logicalDrives) : Ret();
 }
 
-bool isReadWhole(const Adapter& controller) { return answers(controller) && readResult(controller).getReturn() == retSuccess; }
+bool isReadWhole(const Adapter& controller) {
+    const auto* live = dynamic_cast<const QorAdapter*>(&controller);
+    const Ret enclosures = live ? live->getReadResult(QorAdapter::Unread::enclosures) : Ret();
+    return hasAllButEnclosures(controller) && enclosures.getReturn() == retSuccess;
+}
+
+bool hasAllButEnclosures(const Adapter& controller) { return answers(controller) && readResult(controller).getReturn() == retSuccess; }
 
 bool showsAllDrives(const Adapter& controller) {
     const auto* live = dynamic_cast<const QorAdapter*>(&controller);

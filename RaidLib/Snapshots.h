@@ -20,6 +20,7 @@ Ret logicalDrivesReadResult(const Adapter& controller);
 
 bool answers(const Adapter& controller);             // else its state is all that is known of it
 bool isReadWhole(const Adapter& controller);         // it answers, and the snapshot has all of it
+bool hasAllButEnclosures(const Adapter& controller); // it answers, and at most some enclosure does not
 bool showsAllDrives(const Adapter& controller);      // it answers, and what the snapshot does not have is gone
 bool hasAllLogicalDrives(const Adapter& controller); // it answers, and no space is in use that looks free
 bool showsUse(const HardDrive& drive);               // what looks free on it is free
@@ -45,7 +46,7 @@ public:
     SnapshotTrial& operator=(const SnapshotTrial&) = delete;
 
     // Takes one by this call of the library, of all controllers or of one. False: there is none, or what was read does not suffice.
-    bool take(const std::function<Ret()>& call, bool (*suffices)(const Adapter&) = isReadWhole);
+    bool take(const std::function<Ret()>& call, bool (*suffices)(const Adapter&) = hasAllButEnclosures);
 
     System* earlier() const { return m_earlier; } // null: there was none
 

@@ -200,6 +200,9 @@ Ret StorLib::playConfig(char** pXmlIN, std::int32_t buffersize, EnumForceOption 
             live->buildChildren(curSystem, result);
             parsedSystem = saved;
             curSystem = live;
+            if (slotIDFlag) // which the enclosures tell
+                for (const QorAdapter* controller : each<QorAdapter>(live.GetSystem(), false))
+                    result.keepFirst(controller->getReadResult(QorAdapter::Unread::enclosures));
             // What was not read would count as not there: logical drives and spares would be made on drives that are in use.
             if (result.getReturn() != retSuccess && live->getNumAdapters()) {
                 tell("Could not read the current configuration");

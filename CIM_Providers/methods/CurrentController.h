@@ -15,7 +15,7 @@ void needAsShown(const Addr& target); // throws 10
 // enclosure, say, may stay unread.
 class CurrentController {
 public:
-    explicit CurrentController(std::uint32_t controller, bool (*suffices)(const Adapter&) = isReadWhole);
+    explicit CurrentController(std::uint32_t controller, bool (*suffices)(const Adapter&) = hasAllButEnclosures);
     explicit CurrentController(const _vdiskIdf& target) : CurrentController(target.controller, hasAllLogicalDrives) { needSame(target); }
     explicit CurrentController(const _pdiskIdf& target) : CurrentController(target.controller, hasAllLogicalDrives) { needSame(target); }
 

@@ -21,7 +21,7 @@ AddrCollection addressesOf(const PdiskList& disks, std::uint32_t controller) {
 
 void refuseInUse(const _vdiskIdf& id, bool failedIsFree) {
     const auto* drive = objectAt<LogicalDrive>(id);
-    if (!drive || (failedIsFree && drive->hasFailed() && isReadWhole(*drive->getAdapter()))) return;
+    if (!drive || (failedIsFree && drive->hasFailed() && hasAllButEnclosures(*drive->getAdapter()))) return;
     if (drive->isMounted()) throw FSAIF_IN_USE;
     if (drive->getHasPartition() == partitionYes) throw FSAIF_HAS_PARTITION;
 }

@@ -55,6 +55,12 @@ private:
     bool readable;
 };
 
+// The additional element status page describes expanders and ports among the slots, too.
+bool isSASPort(const Buffer& page, std::uint32_t at) {
+    const bool eip = page.getByte(at) & 0x10;
+    return (page.getByte(at) & 0xf) == sesProtocolSAS && page.getByte(at + (eip ? 5 : 3)) >> 6;
+}
+
 // One descriptor of the additional element status page, for a SAS slot.
 template <class Slot>
 void addSASSlot(SES2EnclosureDevice& enclosure, std::uint32_t status, std::string text, const Buffer& page, std::uint32_t at) {
@@ -252,6 +258,7 @@ void SES2EnclosureDevice::initSESData() {
             const std::uint32_t status = le32(statusPage, statusAt);
             std::string text = descriptors.next();
             const bool slot = type == sesDeviceSlot || type == sesArrayDeviceSlot;
+            while (slot && isSASPort(additional, additionalAt)) additionalAt += additional.getByte(additionalAt + 1) + 2;
             const bool sas = slot && (additional.getByte(additionalAt) & 0xf) == sesProtocolSAS;
             if (sas && type == sesDeviceSlot)
                 addSASSlot<SESDeviceSAS>(*this, status, std::move(text), additional, additionalAt);

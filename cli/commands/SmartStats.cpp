@@ -110,7 +110,9 @@ private:
 
     int sataSmartsStats() {
         constexpr std::uint32_t first = 2, size = 12, most = 30;
-        line("SMARTHealthStatus", smart(0xDA) && !drive->getPfaError() ? "Passed" : "Failed/Unknown");
+        constexpr unsigned char returnStatus[] = {0xA1, 0x06, 0, 0xDA, 0, 0, 0x4F, 0xC2, 0, 0xB0, 0, 0}; // it moves no data
+        SCSICommand status(Buffer(sizeof returnStatus, returnStatus), directionNone);
+        line("SMARTHealthStatus", ask(status) && !drive->getPfaError() ? "Passed" : "Failed/Unknown");
         print("\n");
         const auto data = smart(0xD0);
         if (!data) {

@@ -183,6 +183,7 @@ void pullDrive(Controller& c, PhyDev& drive) {
 void insertDrive(Controller& c, PhyDev& drive) {
     drive.presence = PhyDev::present;
     drive.quiesced = 0;
+    drive.isNew = 1;
     drive.info.flags[0] &= u8(~QORIO_PHYDEV_INFO_S::failed);
     configurationChanged(c);
     notify(c, event::driveChanged, {drive.info.handle});

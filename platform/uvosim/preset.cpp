@@ -32,7 +32,7 @@ void setPlace(PhyDev& d, u32 target) {
     copyText(info.vendor, "SIMULATE");
     copyText(info.revision, "0102");
     copyText(info.serial, serial);
-    const u8 address[8] = {0x50, 0x00, 0xC0, 0xFF, 0xEE, d.predecessors, 0x02, u8(target)};
+    const u8 address[8] = {0x50, 0x00, 0xC0, 0xFF, 0xEE, d.predecessors, 0x03, u8(target)}; // of its port
     std::ranges::copy(address, info.sasAddress[0]);
     info.fingerprint = 0x5000C0FFEE000200 + (d.predecessors << 16) + target;
     d.presence = PhyDev::present;

@@ -54,6 +54,7 @@ struct PhyDev {
     u8 lane;
     u8 blinks;
     u8 quiesced; // the controller holds back all requests but those of an update
+    u8 isNew;    // its next command ends with the news that it was switched on
     Update update;
     u8 predecessors; // drives that had its bay before
     u8 metadata[384];

@@ -1,5 +1,6 @@
 // SCSI commands that a program sends to a drive itself, answered from the drive's record.
 #include <cerrno>
+#include <utility>
 
 #include "platform/uvosim/state.h"
 
@@ -11,7 +12,8 @@ using Data = std::vector<u8>;
 struct Sense {
     u8 key, code; // 0, 0: good
 };
-constexpr Sense notReady{2, 0x04}, hardwareError{4, 0x44}, unknownCommand{5, 0x20}, invalidField{5, 0x24};
+constexpr Sense notReady{2, 0x04}, hardwareError{4, 0x44}, unknownCommand{5, 0x20}, invalidField{5, 0x24}, poweredOn{6, 0x29},
+    aborted{11, 0};
 
 struct Command {
     Controller& controller;
@@ -19,9 +21,15 @@ struct Command {
     PhyDev& drive;
     i64 now;
     Data reply{};
+    u32 taken = 0; // bytes of what came with it
     Sense sense{};
 
     u8 cdb(u32 i) const { return request.cdb[i]; }
+    u32 field(u32 at, u32 width) const {
+        u32 value = 0;
+        for (u32 i = at; i < at + width; ++i) value = value << 8 | cdb(i);
+        return value;
+    }
     void refuse(Sense why = unknownCommand) { sense = why; }
 };
 
@@ -123,7 +131,8 @@ void receiveDiagnostic(Command& c) {
 }
 
 void requestSense(Command& c) {
-    c.reply = {0x70, 0, 0, 0, 0, 0, 0, 10};
+    const Sense news = std::exchange(c.drive.isNew, 0) ? poweredOn : Sense{};
+    c.reply = {0x70, 0, news.key, 0, 0, 0, 0, 10, 0, 0, 0, 0, news.code};
     if (testing(c)) { // not ready, self-test in progress, and how far it is
         c.reply = {0x70, 0, 2, 0, 0, 0, 0, 10, 0, 0, 0, 0, 0x04, 0x09, 0, 0x80};
         big(c.reply, u64(0xFFFF - (c.drive.selfTestEnd - c.now) * 0xFFFF / selfTestLength), 2);
@@ -180,14 +189,14 @@ void logSense(Command& c) {
 
 void takePiece(Command& c, u64 offset, u64 length) {
     const bool sent = c.request.flags & UvoRawSrb::toDrive && length <= c.request.dataLength;
-    if (!sent || !c.drive.update.takes(offset, length)) c.refuse(invalidField);
+    if (!sent || !c.drive.update.takes(offset, length)) return c.refuse(invalidField);
+    c.taken = u32(length);
 }
 
 void writeBuffer(Command& c) {
-    const auto field = [&](u32 at) { return u32{c.cdb(at)} << 16 | u32{c.cdb(at + 1)} << 8 | c.cdb(at + 2); };
     const u8 buffer = c.cdb(2);
     const bool known = c.drive.enclosure() ? buffer == manufacturingBuffer || buffer == firmwareBuffer : buffer == 0;
-    known ? takePiece(c, field(3), field(6)) : c.refuse(invalidField);
+    known ? takePiece(c, c.field(3, 3), c.field(6, 3)) : c.refuse(invalidField);
 }
 
 // ---- ATA pass-through ----
@@ -223,6 +232,9 @@ void ataPassThrough(Command& c) {
     bool sixteen = c.cdb(0) == 0x85;
     u8 features = sixteen ? c.cdb(4) : c.cdb(3), count = sixteen ? c.cdb(6) : c.cdb(4), command = sixteen ? c.cdb(14) : c.cdb(9);
     if (c.drive.info.kind != 2) return c.refuse();
+    enum Protocol : u8 { withoutData = 3, dataIn = 4, dataOut = 5 };
+    const Protocol own = command == 0x92 ? dataOut : command == 0xB0 && features == 0xDA ? withoutData : dataIn;
+    if ((c.cdb(1) >> 1 & 0xF) != own) return c.refuse(aborted);
     if (command == 0xEC) return identify(c);
     if (command == 0x92) { // DOWNLOAD MICROCODE: counts blocks, in fields that lie side by side in the short form only
         const u32 at = sixteen ? 6 : 4, step = sixteen ? 2 : 1;
@@ -238,6 +250,18 @@ void ataPassThrough(Command& c) {
     if (features != 0xDA) c.reply.assign(std::begin(c.drive.smart[features - 0xD0]), std::end(c.drive.smart[features - 0xD0]));
 }
 
+// How much a drive may answer to a command.
+std::size_t allocated(const Command& c) {
+    constexpr struct {
+        u8 command, at, width;
+    } fields[] = {{0x03, 4, 1}, {0x12, 3, 2},  {0x1A, 4, 1}, {0x37, 7, 2}, {0x4D, 7, 2},
+                  {0x5A, 7, 2}, {0x9E, 10, 4}, {0x85, 6, 1}, {0xA1, 4, 1}};
+    const auto field = std::ranges::find(fields, c.cdb(0), [](const auto& row) { return row.command; });
+    if (field == std::end(fields)) return c.reply.size(); // it is always as long
+    const bool countsBlocks = (c.cdb(0) == 0x85 || c.cdb(0) == 0xA1) && c.cdb(2) & 0x04;
+    return std::size_t{c.field(field->at, field->width)} * (countsBlocks ? smallBlock : 1);
+}
+
 // A failed drive only tells who it is. One that is quiesced takes new firmware too.
 void answer(Command& c) {
     switch (c.cdb(0)) {
@@ -246,6 +270,7 @@ void answer(Command& c) {
         case 0x12:
             return inquiry(c);
     }
+    if (std::exchange(c.drive.isNew, 0)) return c.refuse(poweredOn);
     if (c.drive.failed()) return c.refuse(hardwareError);
     switch (c.cdb(0)) {
         case 0x3B:
@@ -295,11 +320,13 @@ int rawScsi(Controller& c, void* argument) {
         Command command{c, request, *drive, now(c)};
         answer(command);
         if (!command.sense.key) {
-            reply.srbStatus = 1;
-            if (request.size == sizeof request && request.data && request.flags & UvoRawSrb::fromDrive) {
-                reply.transferred = u32(std::min<std::size_t>(command.reply.size(), request.dataLength));
-                if (reply.transferred) std::memcpy(request.data, command.reply.data(), reply.transferred);
-            }
+            constexpr u32 completed = 0x01, lessThanRoom = 0x12;
+            const bool reads = request.flags & UvoRawSrb::fromDrive;
+            reply.transferred =
+                reads ? u32(std::min<std::size_t>({command.reply.size(), allocated(command), request.dataLength})) : command.taken;
+            if (reads && reply.transferred)
+                std::memcpy(reinterpret_cast<void*>(std::uintptr_t{request.data}), command.reply.data(), reply.transferred);
+            reply.srbStatus = reply.transferred < request.dataLength ? lessThanRoom : completed;
         } else {
             const u8 sense[18] = {0x70, 0, command.sense.key, 0, 0, 0, 0, 10, 0, 0, 0, 0, command.sense.code};
             reply.srbStatus = 4;

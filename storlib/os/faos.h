@@ -226,6 +226,7 @@ struct FAOS_SCSI_COMMAND {
     std::uint32_t senseLength = 0;
     std::uint32_t scsiStatus = 0;
     std::uint32_t srbStatus = 0;
+    bool isOnlyNews = false; // the drive had something else to report first, and has not begun the command
 };
 RIR_STATUS faos_SendScsiCommand(FAUX_COMM_CONTEXT& channel, const RIR_STORAGE_DEVICE& device, FAOS_SCSI_COMMAND& command);
 

@@ -2,13 +2,17 @@
 #include <fcntl.h>
 #include <scsi/sg.h>
 #include <sys/ioctl.h>
+#include <sys/mman.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
 #include <fstream>
+#include <memory_resource>
+#include <new>
 #include <string>
 #include <vector>
 
@@ -70,6 +74,17 @@ std::uint32_t srbStatus(const sg_io_hdr_t& header) {
     }
 }
 
+// What the drive reported, as far as the caller wants it.
+void takeSense(FAOS_SCSI_COMMAND& command, std::span<const std::uint8_t> sense) {
+    constexpr std::uint32_t checkCondition = 2;
+    constexpr std::uint8_t unitAttention = 6, inDescriptors = 2;
+    command.senseLength = static_cast<std::uint32_t>(command.wantSense ? std::min(sense.size(), command.sense.size()) : 0);
+    if (command.wantSense) std::ranges::fill(command.sense, std::uint8_t{0});
+    std::copy_n(sense.begin(), command.senseLength, command.sense.begin());
+    command.isOnlyNews =
+        command.scsiStatus == checkCondition && sense.size() > 2 && (sense[sense[0] & inDescriptors ? 1 : 2] & 0xF) == unitAttention;
+}
+
 // False when the host's own SCSI layer has no way to the drive.
 bool sendThroughHost(const std::string& node, FAOS_SCSI_COMMAND& command) {
     constexpr int directions[] = {SG_DXFER_NONE, SG_DXFER_TO_FROM_DEV, SG_DXFER_TO_DEV};
@@ -78,13 +93,14 @@ bool sendThroughHost(const std::string& node, FAOS_SCSI_COMMAND& command) {
     const int descriptor = open(hostPath(node).c_str(), flags | O_CLOEXEC);
     if (descriptor < 0) return false;
     std::vector<std::uint8_t> cdb(command.cdb.begin(), command.cdb.end());
+    std::array<std::uint8_t, 255> sense{};
     sg_io_hdr_t header{};
     header.interface_id = 'S';
     header.dxfer_direction = directions[command.direction];
     header.cmd_len = static_cast<unsigned char>(cdb.size());
     header.cmdp = cdb.data();
-    header.mx_sb_len = static_cast<unsigned char>(std::min<std::size_t>(command.sense.size(), 255));
-    header.sbp = command.sense.data();
+    header.mx_sb_len = sense.size();
+    header.sbp = sense.data();
     header.dxfer_len = static_cast<unsigned>(command.data.size());
     header.dxferp = command.data.data();
     header.timeout = scsiTimeout;
@@ -94,9 +110,27 @@ bool sendThroughHost(const std::string& node, FAOS_SCSI_COMMAND& command) {
     command.transferred = header.dxfer_len - static_cast<unsigned>(header.resid);
     command.scsiStatus = header.status;
     command.srbStatus = srbStatus(header);
-    command.senseLength = command.wantSense ? header.sb_len_wr : 0;
+    takeSense(command, std::span(sense).first(header.sb_len_wr));
     return true;
 }
+
+#ifndef MAP_32BIT
+#define MAP_32BIT 0 // then the address that is asked for has to do
+#endif
+
+// Memory below 4 GiB, where the raw request can name it.
+struct LowMemory : std::pmr::memory_resource {
+    void* do_allocate(std::size_t size, std::size_t) override {
+        void* const low = reinterpret_cast<void*>(0x40000000);
+        void* const start = mmap(low, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_32BIT, -1, 0);
+        if (start == MAP_FAILED) throw std::bad_alloc();
+        if (reinterpret_cast<std::uintptr_t>(start) + size <= UINT32_MAX) return start;
+        munmap(start, size);
+        throw std::bad_alloc();
+    }
+    void do_deallocate(void* start, std::size_t size, std::size_t) override { munmap(start, size); }
+    bool do_is_equal(const memory_resource& other) const noexcept override { return this == &other; }
+};
 
 RIR_STATUS sendThroughDriver(FAUX_COMM_CONTEXT& channel, const Address& address, FAOS_SCSI_COMMAND& command) {
     const bool withData = command.direction != RIR_SCSI_NO_DATA;
@@ -108,11 +142,14 @@ RIR_STATUS sendThroughDriver(FAUX_COMM_CONTEXT& channel, const Address& address,
     request.size = withData ? sizeof request : UvoRawSrb::sizeWithoutData;
     request.cdbLength = static_cast<std::uint32_t>(command.cdb.size());
     std::ranges::copy(command.cdb, request.cdb);
+    static LowMemory low;
+    static std::pmr::synchronized_pool_resource lowBlocks(&low); // the next request takes them again
+    std::pmr::vector<std::uint8_t> data(command.data.begin(), command.data.end(), &lowBlocks);
     if (withData) {
         request.flags = command.direction == RIR_SCSI_DATA_IN ? UvoRawSrb::fromDrive : UvoRawSrb::toDrive;
         request.segments = 1;
-        request.data = command.data.data();
-        request.dataLength = static_cast<std::uint32_t>(command.data.size());
+        request.data = static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(data.data()));
+        request.dataLength = static_cast<std::uint32_t>(data.size());
     }
     std::vector<std::uint8_t> buffer(request.size + sizeof(UvoRawSrbReply));
     std::memcpy(buffer.data(), &request, request.size);
@@ -127,15 +164,11 @@ RIR_STATUS sendThroughDriver(FAUX_COMM_CONTEXT& channel, const Address& address,
                            reply.firmwareStatus);
         return RIR_STS_GENERAL_FAILURE;
     }
+    if (command.direction == RIR_SCSI_DATA_IN) std::ranges::copy(data, command.data.begin());
     command.transferred = reply.transferred;
     command.scsiStatus = reply.scsiStatus;
     command.srbStatus = reply.srbStatus;
-    command.senseLength = 0;
-    if (command.wantSense) {
-        const std::size_t length = std::min({std::size_t{reply.senseLength}, command.sense.size(), sizeof reply.sense});
-        std::copy_n(reply.sense, length, command.sense.begin());
-        command.senseLength = static_cast<std::uint32_t>(length);
-    }
+    takeSense(command, std::span(reply.sense).first(std::min<std::size_t>(reply.senseLength, sizeof reply.sense)));
     return RIR_STS_SUCCESS;
 }
 } // namespace
@@ -146,8 +179,10 @@ RIR_STATUS faos_SendScsiCommand(FAUX_COMM_CONTEXT& channel, const RIR_STORAGE_DE
     const Address kernel{address.channel + (device.byLocation ? 0 : 1), address.target, address.lun};
     // A secure erase takes longer than the host's SCSI layer waits.
     const bool secureErase = command.cdb.size() > 9 && command.cdb[0] == 0xA1 && command.cdb[9] == 0xF4;
-    if (!secureErase && sendThroughHost(genericNode(channel.scsiHost, kernel), command)) return RIR_STS_SUCCESS;
-    return sendThroughDriver(channel, address, command);
+    const std::string node = secureErase ? "" : genericNode(channel.scsiHost, kernel);
+    const auto send = [&] { return sendThroughHost(node, command) ? RIR_STS_SUCCESS : sendThroughDriver(channel, address, command); };
+    const RIR_STATUS status = send();
+    return status == RIR_STS_SUCCESS && command.isOnlyNews ? send() : status;
 }
 
 RIR_STATUS faos_GetVersionStatus(FAUX_COMM_CONTEXT& channel, RIR_CODE_VERSION_STATUS* version) {

@@ -76,14 +76,14 @@ struct UvoRawSrb {
     std::uint32_t cdbLength;
     std::uint8_t cdb[16];
     std::uint32_t segments; // 1 with data
-    void* data;
+    std::uint32_t data;     // its address
     std::uint32_t dataLength;
 
     static constexpr std::uint32_t fromDrive = 0x40;
     static constexpr std::uint32_t toDrive = 0x80;
     static constexpr std::uint32_t sizeWithoutData = 56;
 };
-static_assert(offsetof(UvoRawSrb, cdb) == 36 && offsetof(UvoRawSrb, data) == UvoRawSrb::sizeWithoutData);
+static_assert(sizeof(UvoRawSrb) == 64 && offsetof(UvoRawSrb, cdb) == 36 && offsetof(UvoRawSrb, data) == UvoRawSrb::sizeWithoutData);
 
 struct UvoRawSrbReply {
     std::uint32_t firmwareStatus; // not 0: the command was not sent

@@ -76,7 +76,7 @@ void SCSICommand::initLogSenseCommand(unsigned char page) {
     set({0x4d, 0, 0x40u | (page & 0x3f), 0, 0, 0, 0, 2, 0, 0}, directionReadSense, 512, 512); // cumulative values
 }
 
-void SCSICommand::initATAReadLogExt() { set({0xa1, 0x08, 0x0a, 0, 1, 0x11, 0, 0, 0, 0x2f, 0, 0}, directionReadSense, 512, 255); }
+void SCSICommand::initATAReadLogExt() { set({0xa1, 0x08, 0x0e, 0, 1, 0x11, 0, 0, 0, 0x2f, 0, 0}, directionReadSense, 512, 255); }
 
 // The header of the grown defect list, which tells its length.
 void SCSICommand::initReadDefectData10() { set({0x37, 0, 0x0c, 0, 0, 0, 0, 0, 4, 0}, directionReadSense, 4, 512); }

@@ -72,7 +72,7 @@ TEST_F(DeviceClassesTest, BuiltInstances) {
         {"QOR_DiskDriveSASPort", 0,
          "SystemCreationClassName*=QOR_ControllerComputerSystem SystemName*=qorController_0 "
          "CreationClassName*=QOR_DiskDrive DeviceID*=0_0_8 PortType=94 UsageRestriction=2 Speed=403 "
-         "PermanentAddress=5000C0FFEE000208"},
+         "PermanentAddress=5000C0FFEE000308"},
         {"QOR_DiskDriveATAPort", 0,
          "SystemCreationClassName*=QOR_ControllerComputerSystem SystemName*=qorController_0 "
          "CreationClassName*=QOR_DiskDrive DeviceID*=0_0_16 PortType=92 UsageRestriction=2 Speed=302"},
@@ -89,8 +89,8 @@ TEST_F(DeviceClassesTest, BuiltInstances) {
          "InstanceID=0_0_8 Manufacturer=SIMULATE Model=SAS disk SerialNumber=SN08 PackageType=15 Caption=TODO Version=TODO"},
         {"QOR_SASInitiatorPort", 1,
          "SystemCreationClassName*=QOR_ControllerComputerSystem CreationClassName*=QOR_SASInitiatorPort "
-         "SystemName*=qorController_0 DeviceID*=0_5000C0FFEE000209_9 EnabledDefault=2 EnabledState=5 "
-         "PermanentAddress=5000C0FFEE000209 PortType=95 OperationalStatus={2} UsageRestriction=3 RequestedState=12 "
+         "SystemName*=qorController_0 DeviceID*=0_5000C0FFEE000309_9 EnabledDefault=2 EnabledState=5 "
+         "PermanentAddress=5000C0FFEE000309 PortType=95 OperationalStatus={2} UsageRestriction=3 RequestedState=12 "
          "Name=CN0 ConnectorType=1 PhyID=1 LaneId=1 ConnectorID=0 DevID=9 ElementName=Port 1"},
         {"QOR_InitiatorSASPhy", 0,
          "SystemCreationClassName*=QOR_ControllerComputerSystem CreationClassName*=QOR_InitiatorSASPhy "

@@ -196,6 +196,10 @@ TEST_F(SickController, DoesWhatNeedsNothingOfWhatIsUnread) {
     ASSERT_EQ(line("SETSTATE 1 DEVICE 0 14 HSP LOGICALDRIVE 0").value, 0);
     answers("500/12", "errno=5"); // the enclosures
     for (const char* wanted : {"SETPRIORITY 1 low current", "SETSTATE 1 DEVICE 0 14 RDY"}) EXPECT_EQ(line(wanted).value, 0) << wanted;
+    answersAgain();
+    answers("500/12", "w0=21"); // the controller answers, but they do not
+    for (const char* wanted : {"GETSTATUS 1", "GETCONFIG 1", "SAVECONFIG /tmp/saved.xml /tmp/saved.log", "SETCONFIG 1 DEFAULT"})
+        EXPECT_EQ(line(wanted).value, 0) << wanted;
 }
 
 TEST_F(SickController, IsToldApartFromAFailedCreationByTheWaitForItsTask) {

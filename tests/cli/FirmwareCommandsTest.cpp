@@ -100,7 +100,7 @@ TEST_F(FirmwareCommands, ExpandersTakeThreeKindsOfImages) {
         EXPECT_THAT(answer.text, HasSubstr(row.text));
     }
     does({"override", "500/12/0x642002", "skip=6", "times=1", "w0=20"}); // the last of its pages
-    expectRefusals({{"EXPANDERUPGRADE 1 ENCLOSURE 0 30 expander /tmp/expander.bin", 1,
+    expectRefusals({{"EXPANDERUPGRADE 1 ENCLOSURE 0 30 expander /tmp/expander.bin", 2,
                      "\nCould not find download microcode status page for the SES enclosure\n"}});
 }
 

@@ -195,6 +195,7 @@ TEST_F(LogCommands, ShowTheAttributesOfASataDrive) {
                                "  7 Unknown_SSD_Attribute         3     4 4294967295\n\n"),
               std::string::npos)
         << text;
+    EXPECT_NE(text.find(getFormattedString(0, "SMARTHealthStatus", 65) + ": Passed\n"), std::string::npos) << text;
     drive.info.powerState = 3;
     EXPECT_EQ(line("SMARTSTATS 1 0 16").value, 2);
     EXPECT_EQ(line("SMARTSTATS 1 0 30").value, 2);

@@ -262,6 +262,9 @@ TEST_F(ConfigReplay, DrivesAreFoundBySlot) {
     for (const char* target : {"10", "11", "12", "13"})
         moved = with(moved, std::string("deviceID=\"") + target, std::string("deviceID=\"5") + target);
     EXPECT_EQ(replay(moved).getReturn(), -1);
+    answers("500/12", "w0=21"); // the enclosures tell no slots
+    EXPECT_EQ(replay(moved, forceAll, true).getReturn(), retApiError);
+    answersAgain();
     EXPECT_EQ(replay(moved, forceNone, true), Ret()) << read(replayLog);
     renew();
     std::vector<std::uint32_t> members;

@@ -141,7 +141,8 @@ TEST_F(FirmwareDownload, TheNamedFileIsTheOneThatIsSent) {
 TEST_F(FirmwareDownload, BusyDriveIsTriedTwiceMore) {
     Ret controllerBusy(retPassThruFailed);
     controllerBusy.setAPIReturn(10);
-    const Answer notReady{{}, 2, 4, 2}, again{{}, 0, 10, 0}, illegal{{}, 2, 4, 5}, recovered{{}, 2, 1, 1}, busy{controllerBusy, 0, 0, 0};
+    const Answer notReady{{}, 2, 4, 2}, again{{}, 0, 10, 0}, illegal{{}, 2, 4, 5}, recovered{{}, 2, 1, 1}, busy{controllerBusy, 0, 0, 0},
+        tookLess{{}, 0, 0x12, 0};
     const struct {
         std::int32_t type;
         std::vector<Answer> answers;
@@ -154,6 +155,7 @@ TEST_F(FirmwareDownload, BusyDriveIsTriedTwiceMore) {
         {sas, {illegal}, 6, 1},
         {sas, {recovered}, 0, 2},
         {sas, {busy}, 6, 1},
+        {sas, {tookLess}, 6, 1}, // of a whole piece
         {sata, {busy, busy, notReady}, 0, 5},
         {sata, {busy, busy, busy}, 6, 3},
     };

@@ -59,6 +59,30 @@ TEST_F(OlderController, GivesNoMemberToTheHost) {
     EXPECT_EQ(library.setFunctionalMode(Addr(0), modeHBA).getAPIReturn(), RIR_STS_NOT_SUPPORTED);
 }
 
+// It tells no more of its drives than their places: they are asked themselves.
+struct ForeignController : LiveController {
+    ForeignController() : LiveController("foreign") {}
+};
+
+TEST_F(ForeignController, KnowsItsDrivesByWhatTheyAnswer) {
+    does({"insert", "20", "sas"}); // it first has to report that it was switched on
+    renew();
+    const HardDrive& added = driveAt(20);
+    EXPECT_STREQ(added.getVendor(), "SIMULATE");
+    EXPECT_STREQ(added.getSerialNumber(), "SN20");
+    EXPECT_NE(added.getSize(), 0U);
+    EXPECT_EQ(added.getEnclosureID(), 1U);
+    EXPECT_EQ(added.getSlotID(), 4U);
+    EXPECT_EQ(controller().ses2EnclosureDevices.size(), 2U);
+}
+
+TEST_F(ForeignController, HasItsLogicalDrivesWhereDrivesTellNoBlockSize) {
+    answers("0x4204C", "errno=" + std::to_string(ENOTTY));
+    renew();
+    EXPECT_EQ(driveAt(10).getBlockSize(), 0U);
+    for (const LogicalDrive* drive : controller().logicalDrives) EXPECT_EQ(drive->getState(), logicalOptimal);
+}
+
 TEST_F(HardDriveOperations, DedicatedSpareLeavesLogicalDrivesOneByOne) {
     ASSERT_EQ(library.createAssignedHotSpare(drive(14), logicals({0, 1})), Ret());
     expectSpare(14, spareDedicated, {0, 1});

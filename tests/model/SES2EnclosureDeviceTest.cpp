@@ -125,6 +125,7 @@ TEST_F(Shelf, MakesElementsOfThePages) {
     enclosure->setElementDescriptorPage(descriptors({{"Fan"}, {"Front", "Back"}, {"Slot 00"}}));
     Bytes additional(8);
     additional[0] = 10;
+    additional += {0x16, 14, 0, 0, 0, 0x40, 0, 0, 0x50, 0, 0, 0, 0, 0, 0, 9}; // of an expander
     additional += sasSlot(11, 2);
     additional += sasSlot(12, 1);
     enclosure->setDeviceElementStatusPage(pageOf(additional));

@@ -1,5 +1,7 @@
 // Operations on a controller with logical drives: each with its own result, refusals that follow from the state, and what
 // they change.
+#include <sys/mman.h>
+
 #include "Command/Qor/common/rir_types.h"
 #include "platform/uvosim/state.h"
 #include "tests/sim/Driver.h"
@@ -207,7 +209,9 @@ TEST_F(Commands, FlashKeepsWhatWasWritten) {
 }
 
 TEST_F(Commands, RawScsi) {
-    Bytes data(1024);
+    constexpr u32 room = 1024;
+    void* const low = mmap(nullptr, room, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_32BIT, -1, 0); // below 4 GiB
+    const auto* const data = static_cast<const char*>(low);
     // The sense key, 0 when the command went well.
     const auto scsi = [&](u32 target, const Bytes& cdb, u32 direction = UvoRawSrb::fromDrive) {
         struct {
@@ -219,10 +223,10 @@ TEST_F(Commands, RawScsi) {
         srb.request.size = sizeof srb.request;
         srb.request.cdbLength = u32(cdb.size());
         std::ranges::copy(cdb, srb.request.cdb);
-        srb.request.data = data.data();
-        srb.request.dataLength = u32(data.size());
+        srb.request.data = u32(reinterpret_cast<std::uintptr_t>(low));
+        srb.request.dataLength = room;
         EXPECT_EQ(ioctl(file, FSACTL_SEND_RAW_SRB, &srb), 0);
-        EXPECT_EQ(srb.reply.srbStatus == 1, srb.reply.scsiStatus == 0);
+        EXPECT_EQ(srb.reply.srbStatus, srb.reply.scsiStatus ? 4U : srb.reply.transferred < room ? 0x12U : 1U);
         return srb.reply.sense[2];
     };
     const auto writeBuffer = [&](u32 target, std::uint8_t buffer, u32 offset, u32 length) {
@@ -232,7 +236,7 @@ TEST_F(Commands, RawScsi) {
     };
     const Bytes inquiry{0x12, 0, 0, 0, 96, 0}, ready(6), read{0x08, 0, 0, 0, 1, 0};
     EXPECT_EQ(scsi(16, inquiry), 0);
-    EXPECT_EQ(std::string(data.begin() + 8, data.begin() + 24), "SIMULATESATA SSD");
+    EXPECT_EQ(std::string(data + 8, data + 24), "SIMULATESATA SSD");
     EXPECT_EQ(scsi(16, read), 5);
 
     const auto quiesce = [&](bool on) { EXPECT_EQ(ct(251, {}, 1032, bytesFrom(std::array{on ? 0x101U : 0x201U, 1U, 6U})).result(), 218U); };

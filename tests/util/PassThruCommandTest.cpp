@@ -32,7 +32,7 @@ TEST(SCSICommand, Builders) {
         {[](auto& c) { c.initSESDownloadMicrocode(0x010203, 5); }, "3B050000000001020300", directionWriteSense, kKept, 255},
         {[](auto& c) { c.initLogSenseCommand(0x7f); }, "4D007F00000000020000", directionReadSense, 512, 512},
         {[](auto& c) { c.initLogSenseCommand(0x2f); }, "4D006F00000000020000", directionReadSense, 512, 512},
-        {[](auto& c) { c.initATAReadLogExt(); }, "A1080A0001110000002F0000", directionReadSense, 512, 255},
+        {[](auto& c) { c.initATAReadLogExt(); }, "A1080E0001110000002F0000", directionReadSense, 512, 255},
         {[](auto& c) { c.initReadDefectData10(); }, "37000C00000000000400", directionReadSense, 4, 512},
         {[](auto& c) { c.initReadDefectData12(); }, "B70C00000000000000080000", directionReadSense, 8, 512},
         {[](auto& c) { c.initReadCapacity10(); }, "25000000000000000000", directionReadSense, 8, 512},

@@ -45,7 +45,7 @@ public:
     void updatePhysicalDeviceProperties();
 
     // What could not be read is missing from the tree, or has its default. Where something rests on that, `needsRead` asks for it.
-    enum class Unread { other, logicalDrives, spares, preserved, mode, count };
+    enum class Unread { other, logicalDrives, spares, preserved, mode, enclosures, count };
     void noteUnread(Unread what, const Ret& failure);
     // Every request of a snapshot passes through here. True: it succeeded. Else it is noted as unread, unless its status is one of the
     // harmless ones: those of a controller that has nothing to tell.
@@ -53,7 +53,7 @@ public:
              std::source_location where = std::source_location::current());
     // As a harmless status: all that say that the controller answered. Not every one knows every query.
     static constexpr RIR_STATUS anyRefusal{0};
-    Ret getReadResult() const { return readResult; } // the first failure
+    Ret getReadResult() const { return readResult; } // the first failure; not of enclosures, as little rests on what they tell
     Ret getReadResult(Unread what) const { return readResults[std::size_t(what)]; }
     bool lacksDrives() const { return isIncomplete; }     // else a drive or logical drive that is not in the tree is gone
     bool isUnread(const RIR_STORAGE_DEVICE& drive) const; // the controller has it, but did not tell of it

@@ -140,7 +140,7 @@ void QorAdapter::buildChildren(Ret& result) {
 }
 
 void QorAdapter::noteUnread(Unread what, const Ret& failure) {
-    readResult.keepFirst(failure);
+    if (what != Unread::enclosures) readResult.keepFirst(failure);
     readResults[std::size_t(what)].keepFirst(failure);
     if (what == Unread::spares) noteUnread(Unread::logicalDrives, failure); // a spare looks as unused as a member
 }
@@ -279,13 +279,15 @@ void QorAdapter::buildPhysAndConnectors() {
     }
 }
 
-// Devices that show the same key are one enclosure. Its drives learn their slot and the element by which they blink.
+// Devices that show the same key are one enclosure; one that shows none stands for itself. Its drives learn their slot and the element by
+// which they blink.
 void QorAdapter::numberEnclosures() {
     std::map<std::string, std::uint32_t> numbers;
     for (SES2EnclosureDevice* enclosure : ses2EnclosureDevices) {
         enclosure->determineSlotIDMethod();
         enclosure->makeEnclosureKey();
-        const std::uint32_t number = numbers.emplace(enclosure->getEnclosureKey(), numbers.size()).first->second;
+        const std::string key = enclosure->getEnclosureKey();
+        const std::uint32_t number = numbers.emplace(key.empty() ? std::to_string(numbers.size()) : key, numbers.size()).first->second;
         enclosure->setEnclosureID(number);
         enclosure->setHardDriveLocationMap(number);
         for (HardDrive* drive : hardDrives) {

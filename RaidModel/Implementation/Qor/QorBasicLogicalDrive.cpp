@@ -31,7 +31,8 @@ HardDrive* driveOf(QorAdapter& adapter, RIR_PARTITION& member, std::uint32_t sec
     constexpr std::uint32_t orphaned = 1;
     HardDrive* drive = hardDriveAt(adapter, member.device);
     const bool isPresent = drive && drive->getAttachment();
-    if (isPresent && (member.device.kind == orphaned || drive->getBlockSize() != sectorSize)) {
+    const std::uint32_t told = isPresent ? drive->getBlockSize() : 0; // not every drive tells it, and none while it is updated
+    if (isPresent && (member.device.kind == orphaned || (told && told != sectorSize))) {
         markMissing(member);
         drive = hardDriveAt(adapter, member.device);
     }

@@ -73,6 +73,13 @@ void setField24(SCSICommand& command, std::uint32_t at, std::uint32_t value) {
     for (int shift = 16; shift >= 0; shift -= 8) setField(command, at++, value >> shift);
 }
 
+// Every command transfers a whole chunk. Of a shorter piece the device takes only its length, and the controller may tell that.
+bool isTaken(SCSICommand& command, std::uint32_t length) {
+    constexpr std::uint32_t completed = 1, lessThanSent = 0x12;
+    const bool isShort = length < command.getWriteData().Size() && command.getScsiStatus() == 0;
+    return command.getSrbStatus() == completed || (isShort && command.getSrbStatus() == lessThanSent);
+}
+
 // Sends a drive its pieces. The retries count for the whole download.
 struct DriveSender {
     QorHardDrive& drive;
@@ -81,9 +88,9 @@ struct DriveSender {
     int waits;         // left for a controller that is busy
     int retries = 2;   // left for a drive that is
 
-    void send() {
+    void send(std::uint32_t length) {
         constexpr std::int32_t controllerBusy = 10;
-        constexpr std::uint32_t completed = 1, again = 10, checkCondition = 2;
+        constexpr std::uint32_t again = 10, checkCondition = 2;
         constexpr int recovered = 1, notReady = 2;
         for (;;) {
             Ret result;
@@ -103,7 +110,7 @@ struct DriveSender {
                 dump(result, "qualifier  = ");
                 throw result;
             }
-            if (srbStatus == completed) return QorTracePrintf(" scsiPassThruCommand- successful");
+            if (isTaken(command, length)) return QorTracePrintf(" scsiPassThruCommand- successful");
             const int senseKey = command.getSenseData().getByte(2) & 0x0F;
             const bool refusal = scsiStatus == checkCondition && senseKey > recovered;
             const bool mayRetry = refusal ? senseKey == notReady : srbStatus == again;
@@ -229,7 +236,7 @@ Ret QorHardDrive::flashSataHarddrive(const char* file, std::uint32_t chunkSize, 
             setField(command, 6, offset / block);
             setField(command, 7, offset / block >> 8);
             std::copy_n(image.CPtr() + offset, length, command.getWriteData().Ptr());
-            sender.send();
+            sender.send(length);
         });
     });
 }
@@ -267,7 +274,7 @@ Ret QorHardDrive::flashSasHarddrive(const char* file, std::uint32_t chunkSize, u
                 command.setWriteData(Buffer(chunkSize));
             }
             fillWriteBuffer(command, image, offset, length);
-            sender.send();
+            sender.send(length);
         });
     });
 }
@@ -288,7 +295,6 @@ Buffer QorSES2EnclosureDevice::takeImage(const char* file) {
 Ret QorSES2EnclosureDevice::upgradeSASExpanderFirmware(const char* file, std::uint32_t chunkSize, unsigned char mode,
                                                        unsigned char bufferID) {
     return outcomeOf([&] {
-        constexpr std::uint32_t completed = 1;
         const Buffer image = takeImage(file);
         SCSICommand command;
         sendInPieces(image, chunkSize, writeBufferFields, [&](std::uint32_t offset, std::uint32_t length) {
@@ -299,8 +305,7 @@ Ret QorSES2EnclosureDevice::upgradeSASExpanderFirmware(const char* file, std::ui
             }
             fillWriteBuffer(command, image, offset, length);
             const Ret result = scsiPassThruCommand(command);
-            if (result.getReturn() == retSuccess && command.getSrbStatus() == completed)
-                return QorTracePrintf(" SES Firmware Upgrade - SUCCESSFUL");
+            if (result.getReturn() == retSuccess && isTaken(command, length)) return QorTracePrintf(" SES Firmware Upgrade - SUCCESSFUL");
             if (result.getReturn() != retSuccess && length < chunkSize) {
                 QorTracePrintf("SES Firmware Upgrade Remaining Data - FAILED");
             } else if (result.getReturn() != retSuccess) {

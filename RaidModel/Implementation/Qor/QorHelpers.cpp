@@ -61,7 +61,8 @@ bool askEnclosure(QorAdapter& adapter, RIR_STATUS status) {
     return adapter.ask(
         "RirEnclosureMgt()", status,
         {RIR_STS_NOT_SUPPORTED, RIR_STS_ENCLOSURE_NOT_SUPPORTED, RIR_STS_ENCLOSURE_INVALID_COMMAND, RIR_STS_ENCLOSURE_INVALID_SUBCOMMAND,
-         RIR_STS_ENCLOSURE_PROCESSOR_NOT_FOUND, RIR_STS_ENCLOSURE_NOT_FOUND, RIR_STS_ENCLOSURE_OFFLINE});
+         RIR_STS_ENCLOSURE_PROCESSOR_NOT_FOUND, RIR_STS_ENCLOSURE_NOT_FOUND, RIR_STS_ENCLOSURE_OFFLINE},
+        status == RIR_STS_UX_IOCTL_FAILED ? QorAdapter::Unread::other : QorAdapter::Unread::enclosures);
 }
 
 bool isUnprepared(const RIR_STORAGE_DEVICE_INFO& info) {

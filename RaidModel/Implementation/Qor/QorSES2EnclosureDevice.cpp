@@ -21,6 +21,8 @@ RIR_ENCLOSURE_MGT pageRequest(std::int32_t subCommand, std::uint32_t enclosureID
     return request;
 }
 
+constexpr unsigned char stringIn = 4, downloadStatus = 14; // pages
+
 SESElement* copyOf(const SESElement& element) {
     const std::uint32_t status = element.getStatus();
     const std::string& text = element.getDescriptor();
@@ -57,7 +59,7 @@ QorSES2EnclosureDevice::~QorSES2EnclosureDevice() {
 
 void QorSES2EnclosureDevice::readPages() {
     constexpr std::uint32_t pageSize = 8192;
-    constexpr unsigned char supportedPages = 0, downloadStatus = 14;
+    constexpr unsigned char supportedPages = 0;
     using Store = void (SES2EnclosureDevice::*)(const Buffer&);
     static constexpr struct {
         unsigned char code;
@@ -66,7 +68,7 @@ void QorSES2EnclosureDevice::readPages() {
         {supportedPages, &SES2EnclosureDevice::setSupportedDiagnosticPages},
         {1, &SES2EnclosureDevice::setConfigurationPage},
         {2, &SES2EnclosureDevice::setStatusPage},
-        {4, &SES2EnclosureDevice::setStatusPage2},
+        {stringIn, &SES2EnclosureDevice::setStatusPage2},
         {7, &SES2EnclosureDevice::setElementDescriptorPage},
         {10, &SES2EnclosureDevice::setDeviceElementStatusPage},
         {downloadStatus, &SES2EnclosureDevice::setDeviceDownloadMicrocodeStatus},
@@ -91,7 +93,10 @@ bool QorSES2EnclosureDevice::GetSesPage(RIR_ENCLOSURE_MGT* request, unsigned cha
         status = RirEnclosureMgt(qorAdapter->getAdapterHandle(), request);
         if (status == RIR_STS_SUCCESS && buffer[0] == tryAgain) status = RIR_STS_ENCLOSURE_FAILED;
     }
-    return askEnclosure(*qorAdapter, status) && buffer[0] == pageCode;
+    const bool mayBeRefused = pageCode == stringIn || pageCode == downloadStatus; // without them nothing looks as if it had changed
+    const bool isTold =
+        mayBeRefused ? qorAdapter->ask("RirEnclosureMgt()", status, {QorAdapter::anyRefusal}) : askEnclosure(*qorAdapter, status);
+    return isTold && buffer[0] == pageCode;
 }
 
 Ret QorSES2EnclosureDevice::scsiPassThruCommand(SCSICommand& command) {

@@ -25,14 +25,9 @@ std::uint64_t bigEndian(std::span<const std::uint8_t> bytes) {
 
 // Sends a SCSI command that reads; false when the device refuses it.
 bool read(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device, std::span<const std::uint8_t> cdb, std::span<std::uint8_t> data) {
-    constexpr std::uint32_t completed = 1, flagBits = 0xC0;
-    FAOS_SCSI_COMMAND command;
-    command.cdb = cdb;
-    command.direction = RIR_SCSI_DATA_IN;
-    command.data = data;
-    const RIR_STATUS status = attempt([&] { must(faos_SendScsiCommand(c.channel, device, command)); });
+    const RIR_STATUS status = attempt([&] { SCSI_ask(c, device, cdb, data); });
     if (status == RIR_STS_UX_IOCTL_FAILED) throw status; // no answer is not the answer that the drive does not know the command
-    return status == RIR_STS_SUCCESS && command.scsiStatus == 0 && (command.srbStatus & ~flagBits) == completed;
+    return status == RIR_STS_SUCCESS;
 }
 
 constexpr std::uint8_t roomForPages = 252;
@@ -43,16 +38,17 @@ bool inquiry(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device, std::uint8_t p
     return read(c, device, std::array<std::uint8_t, 6>{0x12, std::uint8_t(page != 0), page, 0, roomForPages, 0}, data);
 }
 
-// The 8-byte name that page 83h gives for the logical unit or its port; 0 when there is none.
-std::uint64_t nameOf(const Page& identification) {
+// The first 8-byte name that page 83h gives, or that of the port, if there is one: by it enclosures know a drive. 0: there is none.
+std::uint64_t nameOf(const Page& identification, bool preferPort = false) {
+    std::uint64_t name = 0;
     const std::size_t end = std::min<std::size_t>(4 + bigEndian(std::span(identification).subspan(2, 2)), identification.size());
     for (std::size_t at = 4; at + 4 <= end; at += 4 + identification[at + 3]) {
-        constexpr std::uint8_t naa = 3;
-        if ((identification[at + 1] & 0xF) == naa && identification[at + 3] == 8 && at + 12 <= end) {
-            return bigEndian(std::span(identification).subspan(at + 4, 8));
-        }
+        constexpr std::uint8_t naa = 3, port = 1;
+        const bool isName = (identification[at + 1] & 0xF) == naa && identification[at + 3] == 8 && at + 12 <= end;
+        const bool isWanted = name == 0 || (preferPort && (identification[at + 1] >> 4 & 3) == port);
+        if (isName && isWanted) name = bigEndian(std::span(identification).subspan(at + 4, 8));
     }
-    return 0;
+    return name;
 }
 
 void askDevice(FSAAPI_CONTEXT& c, const Record& record, RIR_STORAGE_DEVICE_INFO& info) {
@@ -261,7 +257,7 @@ RIR_STATUS RirGetDiskSasPhyInfo(void* handle, const RIR_STORAGE_DEVICE_INFO* dev
             return;
         }
         Page page;
-        const std::uint64_t name = inquiry(c, device->device, 0x83, page) ? nameOf(page) : 0;
+        const std::uint64_t name = inquiry(c, device->device, 0x83, page) ? nameOf(page, true) : 0;
         if (name == 0) throw RIR_STS_NOT_SUPPORTED;
         const auto address = std::bit_cast<std::array<std::uint8_t, 8>>(__builtin_bswap64(name));
         *first = diskPhy(0, address.data(), 0);

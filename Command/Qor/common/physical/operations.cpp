@@ -55,25 +55,8 @@ struct Sense {
 };
 constexpr std::uint8_t illegalRequest = 5;
 
-void testCommand(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device, std::span<const std::uint8_t> cdb,
-                 std::span<std::uint8_t> data = {}) {
-    std::array<std::uint8_t, 32> sense{};
-    FAOS_SCSI_COMMAND command;
-    command.cdb = cdb;
-    command.direction = data.empty() ? RIR_SCSI_NO_DATA : RIR_SCSI_DATA_IN;
-    command.data = data;
-    command.wantSense = true;
-    command.sense = sense;
-    must(faos_SendScsiCommand(c.channel, device, command));
-    if (command.scsiStatus != 0) throw(sense[2] & 0xF) == illegalRequest ? RIR_STS_NOT_SUPPORTED : RIR_STS_GENERAL_FAILURE;
-    // A command that never reached the drive has no SCSI status.
-    constexpr std::uint32_t outcomeBits = 0x3F, done = 0x01, otherLength = 0x12;
-    const std::uint32_t outcome = command.srbStatus & outcomeBits;
-    if (outcome != done && outcome != otherLength) throw RIR_STS_GENERAL_FAILURE;
-}
-
 void startTest(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device, std::uint8_t kind) {
-    testCommand(c, device, std::array<std::uint8_t, 6>{0x1D, kind});
+    SCSI_ask(c, device, std::array<std::uint8_t, 6>{0x1D, kind});
 }
 
 void setSense(DISK_DIAGNOSTIC_STATE& state, const Sense& sense) {
@@ -84,7 +67,7 @@ void setSense(DISK_DIAGNOSTIC_STATE& state, const Sense& sense) {
 
 void readProgress(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device, DISK_DIAGNOSTIC_STATE& state) {
     std::array<std::uint8_t, 252> data{};
-    testCommand(c, device, std::array<std::uint8_t, 6>{0x03, 0, 0, 0, data.size(), 0}, data);
+    SCSI_ask(c, device, std::array<std::uint8_t, 6>{0x03, 0, 0, 0, data.size(), 0}, data);
     const Sense sense{std::uint8_t(data[2] & 0xF), data[12], data[13]};
     if (sense.key == illegalRequest) throw RIR_STS_NOT_SUPPORTED;
     setSense(state, sense);
@@ -100,7 +83,7 @@ void readProgress(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device, DISK_DIAG
 void readResults(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device, DISK_DIAGNOSTIC_STATE& state) {
     constexpr std::size_t newest = 4; // behind the head of the page
     std::array<std::uint8_t, 252> data{};
-    testCommand(c, device, std::array<std::uint8_t, 10>{0x4D, 0, 0x50, 0, 0, 0, 0, 0, data.size(), 0}, data);
+    SCSI_ask(c, device, std::array<std::uint8_t, 10>{0x4D, 0, 0x50, 0, 0, 0, 0, 0, data.size(), 0}, data);
     state.state = data[newest + 4] & 0xF;
     setSense(state, {std::uint8_t(data[newest + 16] & 0xF), data[newest + 17], data[newest + 18]});
 }

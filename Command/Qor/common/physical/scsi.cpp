@@ -2,6 +2,7 @@
 #include "Command/Qor/common/physical/scsi.h"
 
 #include <algorithm>
+#include <array>
 
 #include "Command/Qor/common/link/address.h"
 #include "Command/Qor/common/link/entry.h"
@@ -83,6 +84,23 @@ void SCSI_GetBusInfo(FSAAPI_CONTEXT& c, EnhancedGetBusInfo_CSS& info) {
 bool SCSI_hasDosPartition(FSAAPI_CONTEXT& c, std::int32_t slice) {
     constexpr std::uint32_t foreignTable = 3;
     return slice >= 0 && CT_GetSliceInfo(c, std::uint32_t(slice)).kind == foreignTable;
+}
+
+void SCSI_ask(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device, std::span<const std::uint8_t> cdb, std::span<std::uint8_t> data) {
+    constexpr std::uint8_t illegalRequest = 5;
+    std::array<std::uint8_t, 32> sense{};
+    FAOS_SCSI_COMMAND command;
+    command.cdb = cdb;
+    command.direction = data.empty() ? RIR_SCSI_NO_DATA : RIR_SCSI_DATA_IN;
+    command.data = data;
+    command.wantSense = true;
+    command.sense = sense;
+    must(faos_SendScsiCommand(c.channel, device, command));
+    if (command.scsiStatus != 0) throw(sense[2] & 0xF) == illegalRequest ? RIR_STS_NOT_SUPPORTED : RIR_STS_GENERAL_FAILURE;
+    // A command that never reached the drive has no SCSI status.
+    constexpr std::uint32_t outcomeBits = 0x3F, done = 0x01, otherLength = 0x12;
+    const std::uint32_t outcome = command.srbStatus & outcomeBits;
+    if (outcome != done && outcome != otherLength) throw RIR_STS_GENERAL_FAILURE;
 }
 
 RIR_STATUS RirSendScsiCommand(void* handle, const RIR_STORAGE_DEVICE* device, std::uint32_t cdbLength, const std::uint8_t* cdb,
