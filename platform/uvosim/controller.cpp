@@ -84,11 +84,14 @@ void connectorMap(Call& call) {
     for (u8 i = 0; i < connectors; ++i) call.output(ConnectorMapConnector{i, 1, {}, {'C', 'N', char('0' + i)}});
 }
 
-void busInfo(Call& call) {
+u32 busInfo(Call& call) {
+    constexpr u32 unknownCommand = 10004;
+    if ((call.c.features & 0x10) == 0) return unknownCommand; // older models have the short form only
     EnhancedGetBusInfo_CSS record{};
     record.buses = 2;
     record.highestTarget = 255;
     call.output(record);
+    return call.good;
 }
 
 constexpr Row fib(u32 command, const char* name, Answer answer) { return {command, 0, anyCommand, name, reads, nothing, 0, answer}; }

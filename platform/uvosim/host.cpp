@@ -75,6 +75,7 @@ int queryDisk(Controller& c, UvoQueryDisk& disk) {
         disk.valid = ld.use == LogDev::used;
         disk.locked = ld.open;
         disk.deleted = ld.deleted;
+        if (ld.deleted) disk.target = 0; // the driver has forgotten its place
     }
     return 0;
 }
@@ -130,7 +131,8 @@ int controllerRequest(Controller& c, unsigned long request, void* argument) {
             return with<u32>(c, number, argument, [&](auto& r) { return openChannel(c, r); });
         case FSACTL_GET_NEXT_ADAPTER_FIB:
             return with<UvoNextFib>(c, number, argument, [&](auto& r) {
-                if (!r.fib) return EFAULT;
+                const auto address = reinterpret_cast<std::uintptr_t>(r.fib);
+                if (!address || (!c.announced && address > UINT32_MAX)) return EFAULT; // older drivers take an address of 32 bits
                 _FIB fib;
                 int error = nextEvent(c, r.channel, fib);
                 if (!error) std::memcpy(r.fib, &fib, fibSize);

@@ -257,6 +257,7 @@ enum RIR_CONTAINER_USAGE : std::uint32_t {
 struct FAUX_DISK {
     int instance = 0, bus = 0, target = 0, lun = 0;
     std::string name; // sdb; empty when the kernel has none
+    bool valid = false; // the driver knows the drive
 };
 RIR_CONTAINER_USAGE faos_CtrGetUsage(FAUX_COMM_CONTEXT& channel, int container); // throws RIR_STS_UX_IOCTL_FAILED, as do the next two
 struct HostDisk {
@@ -268,7 +269,7 @@ FAUX_DISK faux_CtrGetInstanceBusTargetLunAndDiskDeviceName(FAUX_COMM_CONTEXT& ch
                                                            const std::vector<HostDisk>& disks = faux_HostDisks());
 void faux_DeleteDisk(FAUX_COMM_CONTEXT& channel, int container); // tells the driver that the drive is gone
 void faux_ExposeCtrToOs(FAUX_COMM_CONTEXT& channel, int container);
-void faux_UnExposeCtrToOs(FAUX_COMM_CONTEXT& channel, int container);
+void faux_UnExposeCtrToOs(const FAUX_DISK& disk);
 std::string faos_ContainerSpecialFile(FAUX_COMM_CONTEXT& channel, int container, // "/dev/sdb" or empty
                                       const std::vector<HostDisk>& disks = faux_HostDisks());
 void faux_ReReadPartitionTable(FAUX_COMM_CONTEXT& channel, int container);

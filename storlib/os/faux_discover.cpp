@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <charconv>
+#include <climits>
 #include <cstdio>
 #include <cstdlib>
 #include <optional>
@@ -18,7 +19,6 @@
 #include "storlib/util/HostPath.h"
 
 namespace {
-constexpr int scsiHosts = 128;
 constexpr const char* driverName = "uvoraid";
 
 // The first entry of a folder whose name contains the driver's; empty when there is none.
@@ -44,7 +44,7 @@ std::set<int> numbersIn(const char* folder, std::string_view prefix, int limit) 
 
 ScsiHosts hostsInSysfs(const std::string& driver) {
     ScsiHosts hosts;
-    for (const int host : numbersIn("/sys/class/scsi_host", "host", scsiHosts)) {
+    for (const int host : numbersIn("/sys/class/scsi_host", "host", INT_MAX)) {
         const std::string path = "/sys/class/scsi_host/host" + std::to_string(host) + "/proc_name";
         const auto text = faux_TextOf(path);
         if (!text && !exists(path)) continue;

@@ -6,8 +6,10 @@
 #include <cerrno>
 #include <cstring>
 #include <string>
+#include <vector>
 
 #include "storlib/os/faos.h"
+#include "storlib/os/faux_memory.h"
 #include "storlib/os/uvo_driver.h"
 #include "storlib/util/HostFile.h"
 #include "storlib/util/HostPath.h"
@@ -126,7 +128,8 @@ FAUX_AIF_CONTEXT* faos_OpenAIFReceiveChannel(FAUX_COMM_CONTEXT& channel) {
 }
 
 AifRead faos_GetAIF(FAUX_COMM_CONTEXT& channel, FAUX_AIF_CONTEXT* slot, bool wait, _FIB& fib) {
-    UvoNextFib next{0, 0, &fib};
+    std::pmr::vector<std::uint8_t> buffer(fibSize, &faux_LowMemory()); // the driver may take only 32 bits of the address
+    UvoNextFib next{0, 0, buffer.data()};
     {
         std::lock_guard lock(channel.eventMutex);
         if (!slot || !slot->inUse) return AifRead::noChannel;
@@ -141,6 +144,7 @@ AifRead faos_GetAIF(FAUX_COMM_CONTEXT& channel, FAUX_AIF_CONTEXT* slot, bool wai
     AifRead result = AifRead::nothing;
     const auto readOnce = [&] {
         if (channel.request(FSACTL_GET_NEXT_ADAPTER_FIB, &next) == 0) {
+            std::memcpy(static_cast<void*>(&fib), buffer.data(), buffer.size());
             result = AifRead::fib;
         } else if (errno == EINVAL || errno == EBADF) {
             result = AifRead::closed;

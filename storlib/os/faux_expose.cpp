@@ -34,6 +34,7 @@ UvoQueryDisk query(FAUX_COMM_CONTEXT& channel, int container, const char* caller
 int openDisk(const std::string& name) { return open(hostPath("/dev/" + name).c_str(), O_RDONLY | O_CLOEXEC); }
 
 std::string diskByAddress(const UvoQueryDisk& disk, const std::vector<HostDisk>& disks) {
+    if (disk.host > 0xFF) return {}; // a disk tells no more of it
     const auto byte = [](int value) { return static_cast<std::uint32_t>(value) & 0xFF; };
     const std::uint32_t address = byte(disk.host) << 24 | byte(disk.bus) << 16 | byte(disk.lun) << 8 | byte(disk.target);
     const auto found = std::ranges::find(disks, address, &HostDisk::address);
@@ -112,7 +113,7 @@ FAUX_DISK faux_CtrGetInstanceBusTargetLunAndDiskDeviceName(FAUX_COMM_CONTEXT& ch
         }
     }
     constexpr int unknownInstance = 99;
-    return {disk.host == -1 ? unknownInstance : disk.host, disk.bus, disk.target, disk.lun, name.substr(0, 9)};
+    return {disk.host == -1 ? unknownInstance : disk.host, disk.bus, disk.target, disk.lun, name.substr(0, 9), disk.valid != 0};
 }
 
 void faux_DeleteDisk(FAUX_COMM_CONTEXT& channel, int container) {
@@ -133,8 +134,7 @@ void faux_ExposeCtrToOs(FAUX_COMM_CONTEXT& channel, int container) {
     scan(faux_CtrGetInstanceBusTargetLunAndDiskDeviceName(channel, container), "add-single-device");
 }
 
-void faux_UnExposeCtrToOs(FAUX_COMM_CONTEXT& channel, int container) {
-    const FAUX_DISK disk = faux_CtrGetInstanceBusTargetLunAndDiskDeviceName(channel, container);
+void faux_UnExposeCtrToOs(const FAUX_DISK& disk) {
     char address[64];
     std::snprintf(address, sizeof address, "%d:%d:%d:%d", disk.instance, disk.bus, disk.target, disk.lun);
     // The scan behind it brings back a drive that was only cleared; a deleted one stays away.

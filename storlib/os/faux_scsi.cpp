@@ -2,7 +2,6 @@
 #include <fcntl.h>
 #include <scsi/sg.h>
 #include <sys/ioctl.h>
-#include <sys/mman.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -11,12 +10,12 @@
 #include <cstdio>
 #include <cstring>
 #include <fstream>
-#include <memory_resource>
 #include <new>
 #include <string>
 #include <vector>
 
 #include "storlib/os/faos.h"
+#include "storlib/os/faux_memory.h"
 #include "storlib/os/uvo_driver.h"
 #include "storlib/util/HostPath.h"
 
@@ -114,24 +113,6 @@ bool sendThroughHost(const std::string& node, FAOS_SCSI_COMMAND& command) {
     return true;
 }
 
-#ifndef MAP_32BIT
-#define MAP_32BIT 0 // then the address that is asked for has to do
-#endif
-
-// Memory below 4 GiB, where the raw request can name it.
-struct LowMemory : std::pmr::memory_resource {
-    void* do_allocate(std::size_t size, std::size_t) override {
-        void* const low = reinterpret_cast<void*>(0x40000000);
-        void* const start = mmap(low, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_32BIT, -1, 0);
-        if (start == MAP_FAILED) throw std::bad_alloc();
-        if (reinterpret_cast<std::uintptr_t>(start) + size <= UINT32_MAX) return start;
-        munmap(start, size);
-        throw std::bad_alloc();
-    }
-    void do_deallocate(void* start, std::size_t size, std::size_t) override { munmap(start, size); }
-    bool do_is_equal(const memory_resource& other) const noexcept override { return this == &other; }
-};
-
 RIR_STATUS sendThroughDriver(FAUX_COMM_CONTEXT& channel, const Address& address, FAOS_SCSI_COMMAND& command) {
     const bool withData = command.direction != RIR_SCSI_NO_DATA;
     if (command.cdb.size() > sizeof UvoRawSrb::cdb || (withData && command.data.empty())) return RIR_STS_BAD_PARAMETER;
@@ -142,13 +123,13 @@ RIR_STATUS sendThroughDriver(FAUX_COMM_CONTEXT& channel, const Address& address,
     request.size = withData ? sizeof request : UvoRawSrb::sizeWithoutData;
     request.cdbLength = static_cast<std::uint32_t>(command.cdb.size());
     std::ranges::copy(command.cdb, request.cdb);
-    static LowMemory low;
-    static std::pmr::synchronized_pool_resource lowBlocks(&low); // the next request takes them again
-    std::pmr::vector<std::uint8_t> data(command.data.begin(), command.data.end(), &lowBlocks);
+    std::pmr::vector<std::uint8_t> data(command.data.begin(), command.data.end(), &faux_LowMemory());
+    const auto address32 = static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(data.data()));
+    if (reinterpret_cast<std::uintptr_t>(data.data()) != address32) throw std::bad_alloc(); // the driver would use other memory
     if (withData) {
         request.flags = command.direction == RIR_SCSI_DATA_IN ? UvoRawSrb::fromDrive : UvoRawSrb::toDrive;
         request.segments = 1;
-        request.data = static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(data.data()));
+        request.data = address32;
         request.dataLength = static_cast<std::uint32_t>(data.size());
     }
     std::vector<std::uint8_t> buffer(request.size + sizeof(UvoRawSrbReply));

@@ -295,6 +295,19 @@ TEST_F(DeleteTest, AClearingThatHasBegunIsASuccess) {
     EXPECT_EQ(remove(1, zero), 1U);
 }
 
+TEST_F(DeleteTest, SeveralDrivesAreDeletedOneByOneWhereThereIsNoCommandForThem) {
+    answers("500/2/264", "w0=10004");
+    std::vector<tag_RIR_CONTAINER> list{idOf(0), idOf(1), idOf(2)};
+    const std::uint32_t locked = idOf(1).uid;
+    uvosim::controller().ld[1].info.flags1 |= 2;
+    std::uint32_t count = 3;
+    EXPECT_EQ(RirDeleteMultipleContainer(handle, list.data(), &count), 710U);
+    EXPECT_EQ(count, 1U);
+    EXPECT_EQ(list[0].uid, locked);
+    EXPECT_TRUE(exists(1));
+    EXPECT_FALSE(exists(0) || exists(2));
+}
+
 TEST_F(DeleteTest, SeveralDrivesAreDeletedInOneCommand) {
     std::vector<tag_RIR_CONTAINER> list{idOf(0), idOf(1)};
     uvosim::controller().ld[1].info.flags1 |= 2; // locked

@@ -35,6 +35,9 @@ TEST_F(HostDisksTest, AnOpenDriveIsOnlyRemovedByForce) {
     forget();
     EXPECT_EQ(CT_GetContainerUsage(context(), hostLimit(context())), RIR_CU_NONE);
     EXPECT_TRUE(log().empty());
+    answers("500/2/4", "w3=0"); // how many the host sees
+    reopen();
+    EXPECT_EQ(CT_GetContainerUsage(context(), 0), RIR_CU_UX_OPEN);
 }
 
 TEST_F(HostDisksTest, ARefusedRemovalLeavesTheDiskAlone) {

@@ -186,9 +186,10 @@ ContainerCount CT_GetContainerCount(FSAAPI_CONTEXT& c) {
     ContainerCount count;
     const CtReply reply = CT_SendReceiveFIB(c, CT_GET_CONTAINER_COUNT, {}, {}, bytesOf(count.data));
     count.count = reply.result;
-    count.hostVisible = reply.w3;
+    const auto orAll = [&](std::uint32_t told) { return told != 0 ? told : reply.result; }; // without a limit the host may use any
+    count.hostVisible = orAll(reply.w3);
     count.partitions = reply.w4;
-    count.extended = reply.w5;
+    count.extended = orAll(reply.w5);
     if (count.count == 0 || count.count > mostContainers) throw RIR_STS_FIRMWARE_TOO_NEW;
     return count;
 }

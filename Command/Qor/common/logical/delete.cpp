@@ -119,6 +119,17 @@ void removeDrive(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& target, const RIR_C
     withoutHost(c, target.number, force, remove);
 }
 
+// For firmware that has no command for several. Those that are left come back in the record, as from that.
+std::uint32_t deleteEach(FSAAPI_CONTEXT& c, std::span<tag_RIR_CONTAINER> drives, MultipleDelete& record) {
+    record.count = 0;
+    for (std::size_t i = 0; i < drives.size(); ++i) {
+        const bool isLocked = PCK_ContainerIs(c, drives[i].number, refuse::locked);
+        if (isLocked || RirContainer(c.asHandle(), &drives[i], RIR_CO_DELETE_UNCONDITIONAL, nullptr) != RIR_STS_SUCCESS)
+            record.uid[record.count++] = record.uid[i];
+    }
+    return record.count == 0 ? CT_RES_DESTROYED : CT_RES_ZERO;
+}
+
 } // namespace
 
 void deleteDrive(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id, Deletion how) {
@@ -158,10 +169,17 @@ RIR_STATUS RirDeleteMultipleContainer(void* handle, tag_RIR_CONTAINER* list, std
             if (record.uid[i] == 0) throw RIR_STS_CONTAINER_NOT_FOUND; // the controller would take it for another drive
             record.status[i] = asked;
         }
-        const CtReply reply = CT_SendReceiveFIB(c, CT_DELETE_CONTAINERS, {}, bytesOf(std::as_const(record)), bytesOf(record));
+        std::uint32_t result = CT_RES_ZERO;
+        const RIR_STATUS sent = attempt(
+            [&] { result = CT_SendReceiveFIB(c, CT_DELETE_CONTAINERS, {}, bytesOf(std::as_const(record)), bytesOf(record)).result; });
+        if (sent == RIR_STS_BAD_PACKET) {
+            result = deleteEach(c, drives, record);
+        } else {
+            must(sent);
+        }
         CT_InvalidateCache(c);
         std::ranges::fill(drives, tag_RIR_CONTAINER{});
-        if (reply.result == CT_RES_DESTROYED) {
+        if (result == CT_RES_DESTROYED) {
             *count = 0;
             return RIR_STS_ALL_DELETED;
         }

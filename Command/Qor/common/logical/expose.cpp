@@ -59,7 +59,10 @@ void faos_ReReadPartitionTable(FSAAPI_CONTEXT& c, std::uint32_t container) {
 
 std::unique_ptr<FAOS_CTR_REMOVE_BASE> RirPrepareCtrForRemoval(FSAAPI_CONTEXT& c, std::uint32_t container, bool force) {
     if (!force && CT_GetContainerUsage(c, container) == RIR_CU_UX_OPEN) throw RIR_STS_UX_DISK_OPEN;
-    return std::make_unique<FAOS_CTR_REMOVE_BASE>(FAOS_CTR_REMOVE_BASE{container, force});
+    auto record = std::make_unique<FAOS_CTR_REMOVE_BASE>(FAOS_CTR_REMOVE_BASE{container, force, {}});
+    if (onHost(c, container))
+        attempt([&] { record->disk = faux_CtrGetInstanceBusTargetLunAndDiskDeviceName(c.channel, static_cast<int>(container)); });
+    return record;
 }
 
 void RirCtrRemovalComplete(FSAAPI_CONTEXT& c, bool failed, std::unique_ptr<FAOS_CTR_REMOVE_BASE> record) {
@@ -68,7 +71,7 @@ void RirCtrRemovalComplete(FSAAPI_CONTEXT& c, bool failed, std::unique_ptr<FAOS_
     RirUxDbgFilePrintf(DebugModule::DRIVER, 3, "-> faos_CtrRemovalComplete: (CTR=%d), (FAIL=%s)\n", container, failed ? "YES" : "NO");
     if (failed) return;
     faux_DeleteDisk(c.channel, container);
-    if (onHost(c, record->container)) faux_UnExposeCtrToOs(c.channel, container);
+    if (record->disk.valid) faux_UnExposeCtrToOs(record->disk);
 }
 
 void RirCtrChangeComplete(FSAAPI_CONTEXT& c, std::uint32_t container) { faos_ExposeCtrToOs(c, container); }

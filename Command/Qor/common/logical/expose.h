@@ -19,6 +19,7 @@ void faos_ReReadPartitionTable(FSAAPI_CONTEXT& c, std::uint32_t container);
 struct FAOS_CTR_REMOVE_BASE {
     std::uint32_t container = 0;
     bool force = false;
+    FAUX_DISK disk; // as the driver knew it before: of a drive that is gone it may tell any place
 };
 // The host lets go of a logical drive before it is deleted: RIR_STS_UX_DISK_OPEN when it is open there. Complete it with `failed` when the
 // command was refused; the drive then stays with the host.
