@@ -94,6 +94,11 @@ QorAdapter* lookAgain(StorLib& library, SnapshotTrial& trial, const QorAdapter& 
     return again && answers(*again) ? again : nullptr;
 }
 
+Ret readResult(const Adapter& controller, QorAdapter::Unread what) {
+    const auto* live = dynamic_cast<const QorAdapter*>(&controller);
+    return live ? live->getReadResult(what) : Ret();
+}
+
 } // namespace
 
 bool answers(const Adapter& controller) { return controller.getAdapterStatus() == controllerOptimal; }
@@ -103,15 +108,10 @@ Ret readResult(const Adapter& controller) {
     return live ? live->getReadResult() : Ret();
 }
 
-Ret logicalDrivesReadResult(const Adapter& controller) {
-    const auto* live = dynamic_cast<const QorAdapter*>(&controller);
-    return live ? live->getReadResult(QorAdapter::Unread::logicalDrives) : Ret();
-}
+Ret logicalDrivesReadResult(const Adapter& controller) { return readResult(controller, QorAdapter::Unread::logicalDrives); }
 
 bool isReadWhole(const Adapter& controller) {
-    const auto* live = dynamic_cast<const QorAdapter*>(&controller);
-    const Ret enclosures = live ? live->getReadResult(QorAdapter::Unread::enclosures) : Ret();
-    return hasAllButEnclosures(controller) && enclosures.getReturn() == retSuccess;
+    return hasAllButEnclosures(controller) && readResult(controller, QorAdapter::Unread::enclosures).getReturn() == retSuccess;
 }
 
 bool hasAllButEnclosures(const Adapter& controller) { return answers(controller) && readResult(controller).getReturn() == retSuccess; }

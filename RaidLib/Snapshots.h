@@ -14,7 +14,7 @@
 class Adapter;
 class HardDrive;
 
-// Why the snapshot lacks something of the controller, or of its logical drives.
+// Why the snapshot lacks something of the controller (enclosures do not count), or of its logical drives.
 Ret readResult(const Adapter& controller);
 Ret logicalDrivesReadResult(const Adapter& controller);
 

@@ -2,7 +2,6 @@
 #include "CIM_Providers/methods/Operations.h"
 
 #include "CIM_Providers/methods/Call.h"
-#include "RaidLib/Snapshots.h"
 #include "RaidModel/Interface/LogicalDrive.h"
 
 void refuseControllersOwn(const _vdiskIdf& id) {
@@ -21,7 +20,7 @@ AddrCollection addressesOf(const PdiskList& disks, std::uint32_t controller) {
 
 void refuseInUse(const _vdiskIdf& id, bool failedIsFree) {
     const auto* drive = objectAt<LogicalDrive>(id);
-    if (!drive || (failedIsFree && drive->hasFailed() && hasAllButEnclosures(*drive->getAdapter()))) return;
+    if (!drive || (failedIsFree && drive->hasFailed())) return;
     if (drive->isMounted()) throw FSAIF_IN_USE;
     if (drive->getHasPartition() == partitionYes) throw FSAIF_HAS_PARTITION;
 }

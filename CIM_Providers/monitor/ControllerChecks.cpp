@@ -50,7 +50,7 @@ bool isBatteryCacheInstalled(const Adapter* adapter) {
 
 bool batteryStatusChangedToNormal(int newStatus, int oldStatus) {
     const auto normal = [](int status) { return status == batteryOptimal || status == batteryCharging; };
-    return normal(newStatus) && !normal(oldStatus);
+    return normal(newStatus) && !normal(oldStatus) && oldStatus != batteryStateUntold;
 }
 
 bool isAdapterOverTemparature(const Adapter* adapter) {

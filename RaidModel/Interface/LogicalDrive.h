@@ -41,7 +41,6 @@ struct LogicalDriveData {
          snapshotBUComplete = false, bootDrive = false, bootable = false, quickInit = false, unconfig = false, readOnly = false,
          locked = false, forcedOnline = false, createdWithNoBuild = false, createdWithNoInit = false, pmEnabled = false, isTessel = false;
     bool stateUnread = false; // the controller did not tell all that the state rests on
-    bool givenUp = false;     // by the controller itself; the state is a sum of what its members look like
     FixedText<31> driveLetter;
     FixedText<127> unixMountPoint = "none";
     std::uint32_t uniqueID = 0, snapshotPartnerID = kUnset, snapshotCapacityUsed = 0, badBlockCount = 0, forceOnlineFlags = 0,
@@ -110,9 +109,9 @@ public:
     virtual Ret setTesselPreferredCache(EnumTesselPreferredSetting) { return Ret(-1); }
     virtual Ret setPreferredTesselWriteCache(EnumTesselWriteCachePreferredSetting, EnumTesselWriteCachePolicySetting) { return Ret(-1); }
     virtual void getSecondLevelVectorInfo(std::vector<QorLogicalDriveInfo*>&) {}
+    virtual bool hasFailed() const { return false; } // does not only look so: it serves nobody
 
     EnumLogicalDeviceState getState() const { return state; }
-    bool hasFailed() const { return state == logicalFailed && givenUp; } // does not only look so: it serves nobody
     bool isReconfiguring() const { // alone or beside a degraded or suboptimal state
         return state == logicalReconfiguring || state == logicalDegradedReconfiguring || state == logicalSuboptimalReconfiguring;
     }

@@ -189,7 +189,6 @@ private:
         if (dirty && !tessel.hasFailed()) refuse("Tessel status is dirty.Please wait for the flushing to complete.\n");
         if (tessel.isReconfiguring()) refuse("Tessel Volume is reconfiguring and cannot be deleted.\n");
         if (dirty) {
-            need(everything); // else it may only look failed
             print("WARNING: The Tessel has failed. Data that it has not written to the logical devices yet will be lost.\n");
             print("If its drives were only away, SETSTATE %u LOGICALDRIVE %u OPTIMAL may bring it back.\n", controllerNumber,
                   tessel.getLogicalDriveID());

@@ -102,19 +102,14 @@ private:
 
     // ---- SATA ----
 
-    std::optional<Buffer> smart(unsigned char features) {
-        SCSICommand command;
-        command.initRead(features, 0xB0, directionRead);
-        return ask(command);
-    }
-
     int sataSmartsStats() {
         constexpr std::uint32_t first = 2, size = 12, most = 30;
         constexpr unsigned char returnStatus[] = {0xA1, 0x06, 0, 0xDA, 0, 0, 0x4F, 0xC2, 0, 0xB0, 0, 0}; // it moves no data
-        SCSICommand status(Buffer(sizeof returnStatus, returnStatus), directionNone);
+        SCSICommand status(Buffer(sizeof returnStatus, returnStatus), directionNone), readData;
+        readData.initRead(0xD0, 0xB0, directionRead);
         line("SMARTHealthStatus", ask(status) && !drive->getPfaError() ? "Passed" : "Failed/Unknown");
         print("\n");
-        const auto data = smart(0xD0);
+        const auto data = ask(readData);
         if (!data) {
             print("The SMART read command failed for SATA drive\n");
             return cmdFailed;

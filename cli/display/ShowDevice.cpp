@@ -220,8 +220,7 @@ void printAny(Run& run, Out& out, Adapter& adapter, PhysicalDevice& device, int 
 }
 
 const char* noDrives(const Adapter& adapter) {
-    return hasAllButEnclosures(adapter) && hasAllLogicalDrives(adapter) ? "      No physical drives attached\n"
-                                                                        : "      The physical drives could not be read\n";
+    return showsAllDrives(adapter) ? "      No physical drives attached\n" : "      The physical drives could not be read\n";
 }
 
 } // namespace

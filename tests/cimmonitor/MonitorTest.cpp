@@ -83,6 +83,8 @@ TEST_F(Monitor, TellsWhenTheCacheBatteryIsLow) {
     EXPECT_EQ(newsWhen("w3=1"), Texts());
     EXPECT_EQ(newsWhen("w3=0"), Texts{"The cache battery has failed and must be replaced"});
     EXPECT_EQ(newsWhen("w3=3"), Texts{"The cache battery is in a normal state again"});
+    EXPECT_EQ(newsWhen("w0=5"), Texts()); // the question is refused
+    EXPECT_EQ(newsWhen("w3=3"), Texts());
 }
 
 // Both times the new drive has the address of the old one.

@@ -186,6 +186,18 @@ TEST_F(UnreadableHost, WhatWasKnownOfAControllerCountsOn) {
     EXPECT_EQ(cycle(), Texts());
 }
 
+TEST_F(UnreadableHost, EnclosuresThatAreKnownByNameRaiseNoAlarm) {
+    const auto byName = [&] { does({"override", "500/12/458752", "w4=99", "w5=0"}); };
+    byName();
+    monitor->forceCacheUpdate();
+    EXPECT_EQ(cycle(), Texts());
+    answers("500/12/0x642002", "w0=21"); // their pages
+    for (int i = 0; i < 3; ++i) {
+        monitor->forceCacheUpdate();
+        EXPECT_EQ(cycle(), Texts());
+    }
+}
+
 TEST_F(UnreadableHost, DrivesThatCannotBeReadRaiseNoAlarm) {
     answers("500/2/248", "errno=5");
     for (int i = 0; i < 3; ++i) {

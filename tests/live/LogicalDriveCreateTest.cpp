@@ -295,7 +295,7 @@ TEST_F(LogicalDriveDelete, DrivesInUseAreKeptOnRequest) {
         EXPECT_EQ(remove(ids, deletePreservePartitions).getAPIReturn(), 711) << look;
     }
     use(0, partitionYes, "none", logicalFailed);
-    logicalDrive(0).givenUp = true;
+    controller().getLogicalInfoByContainerNum(0)->getContainerInfo()->usage = RIR_CU_NOT_AVAILABLE;
     use(1, partitionUnknown, "empty");
     use(2, partitionNo, "unknown");
     ids = {0, 1, 2};
@@ -305,8 +305,12 @@ TEST_F(LogicalDriveDelete, DrivesInUseAreKeptOnRequest) {
 }
 
 TEST_F(LogicalDriveDelete, WhatTheControllerDoesNotDeleteComesBack) {
-    does({"override", "500/2/264", "w2=60", "w8=1", "w9=" + std::to_string(uvosim::controller().ld[1].info.uid)}); // one drive is left
     std::vector<std::uint32_t> ids{7, 0, 1};
+    answers("703", "errno=5"); // it cannot be opened
+    EXPECT_EQ(library.deleteMultipleLogicalDrives(controllerAddress, ids, deleteForceAll, false).getReturn(), retBusy);
+    EXPECT_THAT(ids, ElementsAre(7, 0, 1));
+    answersAgain();
+    does({"override", "500/2/264", "w2=60", "w8=1", "w9=" + std::to_string(uvosim::controller().ld[1].info.uid)}); // one drive is left
     const Ret result = remove(ids, deleteForceAll);
     EXPECT_EQ(result.getReturn(), retApiError);
     EXPECT_EQ(result.getAPIReturn(), 710);

@@ -72,7 +72,6 @@ public:
     void needsNoPreserved() const;      // no cached data of logical drives that are away
     void needsCleanTessel() const;      // no data in the SSD cache that are written nowhere else
 
-    bool hasFailed(const LogicalDrive& drive) const;       // false while not all of the controller is read: it may only look so
     void needsIdleTessel(const LogicalDrive& cache) const; // it gets no such data and has none, unless it has failed for good
     void needsUnmounted(const LogicalDrive& drive) const;  // the host does not work with it; one that has failed serves nobody
     void needsErasable(const LogicalDrive& drive) const;   // all that is on it may go

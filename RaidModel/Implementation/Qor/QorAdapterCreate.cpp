@@ -56,8 +56,8 @@ Members membersOf(const QorAdapter& adapter, const LogicalDriveSpec& spec) {
             auto* drive = static_cast<QorBasicLogicalDrive*>(member);
             if (drive->getIsTessel()) badParam("the SSD cache as a member", 0);
             adapter.needsErasable(*drive);
-            const bool mayHaveFailed = drive->getState() == logicalFailed || drive->stateUnread || adapter.lacksDrives();
-            if (mayHaveFailed) refused("failed logical drive as a member", RIR_STS_WRONG_STATE);
+            if (drive->getState() == logicalFailed || !drive->isStateKnown())
+                refused("failed logical drive as a member", RIR_STS_WRONG_STATE);
             if (!members.logicalDrives.empty() && drive->getRaidLevel() != members.logicalDrives.front()->getRaidLevel())
                 badParam("dissimilar member RAID levels", 0);
             if (!members.logicalDrives.empty() && drive->getBlockSize() != members.logicalDrives.front()->getBlockSize())
@@ -311,8 +311,10 @@ Ret QorAdapter::deleteMultipleLogicalDrives(std::vector<std::uint32_t>& ids, Enu
             sent.push_back(id);
             containers.push_back(*static_cast<QorBasicLogicalDrive*>(*drive)->getContainer());
         }
-        ids = sent;
-        if (sent.empty()) refused("No logicaldrives in the list scheduled to be deleted.", RIR_STS_NOTHING_TO_DELETE);
+        if (sent.empty()) {
+            ids.clear();
+            refused("No logicaldrives in the list scheduled to be deleted.", RIR_STS_NOTHING_TO_DELETE);
+        }
 
         const WriteHandle handle(*this);
         RIR_STATUS result = RIR_STS_ALL_DELETED;

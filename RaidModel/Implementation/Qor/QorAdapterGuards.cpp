@@ -31,20 +31,18 @@ void QorAdapter::needsCleanTessel() const {
     if (status != RIR_STS_TESSEL_CLEAN && !cachesNoWrites) throw apiResult("RirHasDirtyData()", status);
 }
 
-bool QorAdapter::hasFailed(const LogicalDrive& drive) const { return drive.hasFailed() && readResult.getReturn() == retSuccess; }
-
 void QorAdapter::needsIdleTessel(const LogicalDrive& cache) const {
     needsAllLogicalDrives();
     const auto writes = [](const LogicalDrive* drive) {
         return !drive->getIsTessel() && drive->getTesselWriteCachePreferredSetting() == tesselWriteCacheEnabled;
     };
     if (std::ranges::any_of(logicalDrives, writes)) refused("SSD write caching is on", RIR_STS_TESSEL_DIRTY);
-    if (!hasFailed(cache) || cache.canBeForcedOnline()) needsCleanTessel();
+    if (!cache.hasFailed() || cache.canBeForcedOnline()) needsCleanTessel();
 }
 
 void QorAdapter::needsUnmounted(const LogicalDrive& drive) const {
     const bool isMounted = drive.isMounted() || faos_ContainerIsMounted(drive.getDriveLetter()); // perhaps since the snapshot
-    if (isMounted && !hasFailed(drive)) refused("logical drive in use by the host", RIR_STS_CONTAINER_OPEN);
+    if (isMounted && !drive.hasFailed()) refused("logical drive in use by the host", RIR_STS_CONTAINER_OPEN);
 }
 
 void QorAdapter::needsErasable(const LogicalDrive& drive) const {

@@ -260,6 +260,14 @@ void QorBasicLogicalDrive::addVolumeMember(QorLogicalDriveInfo* record, std::uin
     stateUnread = stateUnread || member->stateUnread;
 }
 
+// The state is a sum of what the members look like. Only the controller knows whether it serves the drive.
+bool QorBasicLogicalDrive::hasFailed() const {
+    return getState() == logicalFailed && containerRecord->isGivenUp() && qorAdapter->getReadResult().getReturn() == retSuccess;
+}
+
+// Members on drives that were not read look lost.
+bool QorBasicLogicalDrive::isStateKnown() const { return !stateUnread && !qorAdapter->lacksDrives(); }
+
 void QorBasicLogicalDrive::describe(Attributes& visit) {
     BasicLogicalDrive::describe(visit);
     if (containerRecord) containerRecord->describe(visit);

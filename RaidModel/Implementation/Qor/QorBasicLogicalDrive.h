@@ -26,6 +26,8 @@ public:
 
     EnumLogicalDriveCacheMode getReadCacheMode() const override { return readCacheSetting; }
     void getSecondLevelVectorInfo(std::vector<QorLogicalDriveInfo*>& out) override { out = memberRecords; }
+    bool hasFailed() const override;
+    bool isStateKnown() const; // else it may have failed, or only look so
 
     Ret synchronize() override;
     Ret verify() override;

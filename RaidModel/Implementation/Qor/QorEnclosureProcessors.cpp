@@ -7,6 +7,8 @@
 #include "Command/Qor/common/rir_api.h"
 #include "RaidModel/Implementation/Qor/QorAdapter.h"
 #include "RaidModel/Implementation/Qor/QorHelpers.h"
+#include "RaidModel/Implementation/Qor/QorSES2EnclosureDevice.h"
+#include "storlib/util/SCSICommand.h"
 
 namespace {
 
@@ -17,32 +19,27 @@ using PageStart = std::array<std::uint8_t, startSize>;
 // read.
 template <class Read>
 std::string nameFrom(Read&& read) {
-    constexpr std::uint8_t busy = 9; // in the place of the page's code
-    PageStart page{busy};
-    for (int tries = 6; tries > 0 && page[0] == busy; --tries) {
-        page = {};
-        read(page);
-    }
+    PageStart page{};
+    for (int tries = 3; tries > 0 && page[0] != configurationPage; --tries) read(page); // it may be busy, or have news to report first
     const auto start = page.begin() + 8, name = page.begin() + 12, end = page.begin() + 20;
     const bool isNamed = page[0] == configurationPage && std::any_of(name, end, [](std::uint8_t byte) { return byte != 0; });
     return isNamed ? std::string(start, end) : std::string();
 }
 
 std::string nameOf(QorAdapter& adapter, std::uint32_t processor) {
-    constexpr std::int32_t sesPages = 100, receivePage = 0x2002;
     return nameFrom([&](PageStart& page) {
-        RIR_ENCLOSURE_MGT request{sesPages, receivePage, {processor, configurationPage}, 0, 0, {}};
-        request.setBuffer(page.data(), startSize);
-        adapter.ask("RirEnclosureMgt()", RirEnclosureMgt(adapter.getAdapterHandle(), &request), {QorAdapter::anyRefusal});
+        RIR_ENCLOSURE_MGT request = pageRequest(receivePage, processor, configurationPage, page.data(), startSize);
+        askEnclosure(adapter, RirEnclosureMgt(adapter.getAdapterHandle(), &request));
     });
 }
 
 std::string nameOf(QorAdapter& adapter, const RIR_STORAGE_DEVICE& device) {
-    constexpr std::uint8_t receiveDiagnosticResults[] = {0x1C, 1, configurationPage, 0, startSize, 0};
+    SCSICommand command;
+    command.initReadSES(configurationPage, startSize);
     return nameFrom([&](PageStart& page) {
         adapter.ask("RirSendScsiCommand()",
-                    RirSendScsiCommand(adapter.getAdapterHandle(), &device, sizeof receiveDiagnosticResults, receiveDiagnosticResults,
-                                       nullptr, page.data(), startSize, RIR_SCSI_DATA_IN, false, nullptr, nullptr, 0, nullptr, nullptr),
+                    RirSendScsiCommand(adapter.getAdapterHandle(), &device, command.getScsiCmdSize(), command.getScsiCmd().CPtr(), nullptr,
+                                       page.data(), startSize, RIR_SCSI_DATA_IN, false, nullptr, nullptr, 0, nullptr, nullptr),
                     {QorAdapter::anyRefusal});
     });
 }

@@ -109,8 +109,8 @@ Ret QorBasicLogicalDrive::setState(EnumLogicalDeviceState wanted, EnumLogicalDev
             return writeCall(*this, "RirContainerForceOnline(x, x, x)",
                              [&](void* handle) { return RirContainerForceOnline(handle, getContainer(), command, argument); });
         // This takes lost members back as they are. While the others serve, those hold old data and need a rebuild.
-        const bool mayOnlyLookFailed = stateUnread || qorAdapter->lacksDrives(); // members on drives that were not read look lost
-        if (!hasFailed() || mayOnlyLookFailed) refused("logical drive that may serve", RIR_STS_ALREADY_ONLINE);
+        const bool mustHaveFailed = getState() == logicalFailed && containerRecord->isGivenUp() && isStateKnown();
+        if (!mustHaveFailed) refused("logical drive that may serve", RIR_STS_ALREADY_ONLINE);
         const WriteHandle handle(*this);
         const std::vector<QorLogicalDriveInfo*> containers = memberRecords.empty() ? std::vector{containerRecord} : memberRecords;
         Ret first;

@@ -123,7 +123,7 @@ void setHostView(const Info& info, const QorAdapter& adapter, LogicalDrive& driv
         drive.setHasPartitionProperty(has(QorLogicalDriveInfo::partitioned)         ? partitionYes
                                       : has(QorLogicalDriveInfo::partitionsUnclear) ? partitionUnknown
                                                                                     : partitionNo);
-    else if (drive.givenUp || asleep || info.id.number > highestOnHost)
+    else if (info.usage == RIR_CU_NOT_AVAILABLE || asleep || info.id.number > highestOnHost)
         drive.setHasPartitionProperty(partitionUnknown);
     else
         drive.setHasPartitionProperty(partitionsOn(info.deviceFile));
@@ -257,7 +257,6 @@ void QorLogicalDriveInfo::UpdateLogicalDrive() {
                                                : raid5EEExpanded;
 
     setPower(info, drive);
-    drive.givenUp = info.usage == RIR_CU_NOT_AVAILABLE;
     setHostView(info, *drive.getQorAdapter(), drive);
     setCaches(cacheParameters, cacheModes, *drive.getQorAdapter(), drive);
     setSsdCache(info, *drive.getQorAdapter(), drive);

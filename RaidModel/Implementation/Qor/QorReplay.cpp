@@ -435,9 +435,9 @@ void Replay::applyRoles(const HardDrive& saved, HardDrive& drive, Adapter& contr
 void Replay::assignSpare(const HardDrive& saved, HardDrive& drive, const Adapter& controller) {
     const bool forced = force == forceAll;
     const std::string place = placeOf(controller, "Physical Drive", drive.getDeviceID());
-    const bool hasFailed = drive.getState() == driveFailed;
-    if (saved.getSpareType() != spareNone && (hasFailed || !drive.getChunks().empty())) { // it keeps no other spare from its role
-        const std::string text = std::string("No hot spare has been created, as the drive ") + (hasFailed ? "has failed" : "is a member");
+    const char* const obstacle = drive.getState() == driveFailed ? "has failed" : drive.getChunks().empty() ? nullptr : "is a member";
+    if (saved.getSpareType() != spareNone && obstacle) { // it keeps no other spare from its role
+        const std::string text = std::string("No hot spare has been created, as the drive ") + obstacle;
         tell(text, place + text + ".\n");
         retFlag = true;
         return;

@@ -11,16 +11,6 @@
 
 namespace {
 
-RIR_ENCLOSURE_MGT pageRequest(std::int32_t subCommand, std::uint32_t enclosureID, std::uint32_t page) {
-    constexpr std::int32_t sesPages = 100;
-    RIR_ENCLOSURE_MGT request{};
-    request.command = sesPages;
-    request.subCommand = subCommand;
-    request.parameters[0] = enclosureID;
-    request.parameters[1] = page;
-    return request;
-}
-
 constexpr unsigned char stringIn = 4, downloadStatus = 14; // pages
 
 SESElement* copyOf(const SESElement& element) {
@@ -37,6 +27,14 @@ SESElement* copyOf(const SESElement& element) {
 }
 
 } // namespace
+
+RIR_ENCLOSURE_MGT pageRequest(SesTransfer transfer, std::uint32_t processor, std::uint32_t page, unsigned char* buffer,
+                              std::uint32_t length) {
+    constexpr std::int32_t sesPages = 100;
+    RIR_ENCLOSURE_MGT request{sesPages, transfer, {processor, page}, 0, 0, {}};
+    request.setBuffer(buffer, length);
+    return request;
+}
 
 QorSES2EnclosureDevice::QorSES2EnclosureDevice(QorAdapter* adapter, Channel* channel, std::uint32_t deviceID, std::uint32_t rirEnclosureID)
     : SES2EnclosureDevice(adapter, channel, deviceID, "", "", "", "", driveReady, ""), rirEnclosureID(rirEnclosureID), qorAdapter(adapter) {
@@ -84,12 +82,10 @@ void QorSES2EnclosureDevice::readPages() {
 }
 
 bool QorSES2EnclosureDevice::GetSesPage(RIR_ENCLOSURE_MGT* request, unsigned char pageCode, std::uint32_t length, unsigned char* buffer) {
-    constexpr std::int32_t receivePage = 0x2002;
     constexpr unsigned char tryAgain = 9; // in the place of the page code
     RIR_STATUS status = RIR_STS_ENCLOSURE_FAILED;
     for (int sends = 0; sends < 6 && status == RIR_STS_ENCLOSURE_FAILED; ++sends) {
-        *request = pageRequest(receivePage, rirEnclosureID, pageCode);
-        request->setBuffer(buffer, length);
+        *request = pageRequest(receivePage, rirEnclosureID, pageCode, buffer, length);
         status = RirEnclosureMgt(qorAdapter->getAdapterHandle(), request);
         if (status == RIR_STS_SUCCESS && buffer[0] == tryAgain) status = RIR_STS_ENCLOSURE_FAILED;
     }
@@ -121,12 +117,10 @@ Ret QorSES2EnclosureDevice::setAlarmState(EnumAlarmState state) {
 }
 
 Ret QorSES2EnclosureDevice::sendDiagnosticPage(EnumSESPageCodes page, unsigned char* data, std::uint32_t length) {
-    constexpr std::int32_t sendPage = 0x2000;
     if (!supportsDiagnosticPage(page)) return Ret(retNotSupported);
     const QorPhysicalDeviceAttach* attachment = attachmentOf(*this);
     if (!attachment) return Ret(retObjectNotFound);
-    RIR_ENCLOSURE_MGT request = pageRequest(sendPage, attachment->getRirEnclosureId(), std::uint32_t(page));
-    request.setBuffer(data, length);
+    RIR_ENCLOSURE_MGT request = pageRequest(sendPage, attachment->getRirEnclosureId(), std::uint32_t(page), data, length);
     try {
         return writeCall(*this, "RirEnclosureMgt()", [&](void* handle) { return RirEnclosureMgt(handle, &request); });
     } catch (const Ret& failure) {

@@ -9,6 +9,11 @@
 
 class QorAdapter;
 
+enum SesTransfer : std::int32_t { sendPage = 0x2000, receivePage = 0x2002 };
+// For a diagnostic page between this buffer and the enclosure processor that the firmware knows by this number.
+RIR_ENCLOSURE_MGT pageRequest(SesTransfer transfer, std::uint32_t processor, std::uint32_t page, unsigned char* buffer,
+                              std::uint32_t length);
+
 class QorSES2EnclosureDevice : public SES2EnclosureDevice {
 public:
     static constexpr ClassInfo kClass{"QorSES2EnclosureDevice", "SESEnclosureDevice", &SES2EnclosureDevice::kClass};
