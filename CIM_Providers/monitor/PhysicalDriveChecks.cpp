@@ -114,7 +114,8 @@ void compareDrive(Reporter& events, Adapter* adapter, Adapter* oldAdapter, HardD
     if (drive->getPMState() != old->getPMState())
         raiseWith("agentEventInfPMStateChanged",
                   {events.getFullDeviceInfo(adapter, state == driveFailed ? old : drive), getPowerMgtStateString(drive->getPMState())});
-    if (drive->getWriteCacheEnableSupported() && drive->getWriteCacheEnable() != old->getWriteCacheEnable())
+    const bool isCacheTold = drive->getWriteCacheEnableSupported() && old->getWriteCacheEnableSupported(); // not while it is updated
+    if (isCacheTold && drive->getWriteCacheEnable() != old->getWriteCacheEnable())
         raiseWith("agentEventInfPDCacheModeChanged", {events.getEventID(drive), getPDCacheMode(old), getPDCacheMode(drive)});
     if (drive->getPfaSupported() && old->getPfaSupported() && drive->getPfaError() && !old->getPfaError()) {
         const std::string replacement = events.getReplacementID(drive);

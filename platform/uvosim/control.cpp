@@ -131,13 +131,9 @@ void leaveOnDrives(Controller& c, u32 n, LogDev::Use use) {
 void phantom(Controller& c, const Words& words, std::string&) { leaveOnDrives(c, logicalDrive(c, words[0]), LogDev::phantom); }
 
 void foreign(Controller& c, const Words& words, std::string&) {
-    constexpr u32 notConfigured = 4;
     const u32 n = logicalDrive(c, words[0]);
     leaveOnDrives(c, n, LogDev::foreign);
-    for (auto* ld : withLegs(c, n)) {
-        ld->info.faultState = 3;
-        ld->info.flags1 |= notConfigured;
-    }
+    for (auto* ld : withLegs(c, n)) ld->info.faultState = 3;
 }
 
 void event(Controller& c, const Words& words, std::string&) {

@@ -46,6 +46,7 @@ QORIO_LOGDEV_INFO_S recordOf(Controller& c, u32 number) {
     auto record = ld.info;
     record.hLogDev = record.uid;
     record.containerNum = number;
+    if (ld.use == LogDev::foreign) record.flags1 |= 1U << 2; // not configured
     if (ld.offline()) record.raidType = levelOf(record.raidType).offlineType;
     record.hParentLogDev = ld.top == none ? none : c.ld[ld.top].info.uid;
     record.numChildren = shownMembers(c, ld).size();

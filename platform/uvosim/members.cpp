@@ -86,6 +86,8 @@ bool forceOnline(Controller& c, u32 number) {
         c.drive[s->source].info.flags[0] &= u8(~QORIO_PHYDEV_INFO_S::failed);
     }
     for (auto* ld : withLegs(c, number)) {
+        ld->use = LogDev::used; // from now on it is this controller's, wherever it came from
+        for (auto* s : membersOf(c, numberOf(c, *ld))) s->diskOnly = 0;
         ld->info.onlineState = ld->info.faultState = 0;
         ld->info.flags1 |= forced;
     }
@@ -102,7 +104,10 @@ u32 enableEnhanced(Call& call) {
     return forceOnline(c, numberOf(c, *ld)) ? call.good : 392;
 }
 
-u32 enableDeadMembers(Call& call) { return forceOnline(call.c, call.p(0)) ? call.good : u32{CT_RES_BAD_ARGUMENT}; }
+u32 enableDeadMembers(Call& call) {
+    const auto* ld = logDev(call.c, call.p(1)); // by its UID, as it may be offline
+    return ld && forceOnline(call.c, numberOf(call.c, *ld)) ? call.good : u32{CT_RES_BAD_ARGUMENT};
+}
 
 u32 setDead(Call& call) {
     auto members = membersOf(call.c, call.p(0));
@@ -113,7 +118,7 @@ u32 setDead(Call& call) {
 
 const Rows rows{
     ct(72, "SET_DEAD", changes, logicalDrive, CT_RES_SET_DEAD, setDead),
-    ct(120, "ENABLE_RAID5", changes, logicalDrive, CT_RES_ENABLED, enableDeadMembers),
+    ct(120, "ENABLE_RAID5", changes, nothing, CT_RES_ENABLED, enableDeadMembers),
     ct(224, "ENABLE_RAID_ENHANCED", changes, nothing, CT_RES_ENABLED, enableEnhanced),
 };
 

@@ -181,6 +181,7 @@ TEST_F(Comparison, OfPhysicalDrives) {
         {[](Adapter& a) { drive(a).writeCacheEnable = driveWriteThrough; },
          {"The write cache of a drive has changed from Enabled(Write-back) to Disabled(Write-through)"},
          {"The write cache of a drive has changed from Disabled(Write-through) to Enabled(Write-back)"}},
+        {[](Adapter& a) { drive(a).writeCacheEnable = driveCacheUnknown, drive(a).writeCacheEnableSupported = false; }, {}, {}},
         {[](Adapter& a) { drive(a).pfaError = true; }, {"A drive predicts its failure"}, {}},
         {[](Adapter& a) { drive(a).serialNumber = "a \"quoted\" & <odd> one"; }, // another drive in the same place
          {"A drive was removed", "A drive was added"},

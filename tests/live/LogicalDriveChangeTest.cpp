@@ -169,6 +169,7 @@ TEST_F(LogicalDriveChange, LostMembersShowInTheState) {
     EXPECT_EQ(restore().getAPIReturn(), RIR_STS_ALREADY_ONLINE) << "the lost member holds old data";
     does({"insert", "16"});
     does({"fail", "17"});
+    does({"own", "off"}); // then only the list of offline drives has it
     renew();
     EXPECT_EQ(restore(), Ret()) << "one of its legs is sound";
 }
