@@ -109,7 +109,7 @@ void blur(QORIO_PHYDEV_INFO_S& record) {
 void phyDevInfo(Call& call) {
     const auto& d = *call.drive;
     auto record = d.info;
-    record.slice = d.enclosure() ? none : sliceOf(call.c, d);
+    if (!d.enclosure()) record.slice = sliceOf(call.c, d); // an enclosure has none, and may name any
     record.largestPiece = d.enclosure() ? 0 : largestPiece(call.c, sliceOf(call.c, d));
     record.bits |= exposureOf(call.c, d);
     if (jobOn(call.c, physical, d.info.handle)) record.bits |= QORIO_PHYDEV_INFO_S::taskRunning;

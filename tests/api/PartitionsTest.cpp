@@ -98,6 +98,16 @@ TEST_F(PartitionsTest, ADriveWhoseSliceIsNotToldHasNoFreeSpaceButWhatLiesOnIt) {
     EXPECT_THAT(on(14), ElementsAre(Piece{kindSPC, 14, 128, driveEnd}));
 }
 
+TEST_F(PartitionsTest, ADriveKeepsItsSliceWhenAnEnclosureNamesItToo) {
+    auto& drives = uvosim::controller().drive;
+    std::swap(drives[12], drives[uvosim::driveCount - 1]); // an enclosure, so that the controller lists it first
+    drives[12].info.slice = 13;
+    drives[12].info.sliceSize = 0;
+    does({"insert", "44"});
+    does({"kind", "44", "6"});
+    EXPECT_THAT(on(44), ElementsAre(Piece{kindSPC, 44, 128, driveEnd}));
+}
+
 TEST_F(PartitionsTest, AnAnswerInPiecesMayEndAsMostOthersDo) {
     answers("500/2/212", "w4=218");
     EXPECT_THAT(on(8), ElementsAre(Piece{kindBTH, 8, 128, 209715328}, Piece{kindSPC, 8, 209715328, driveEnd}));

@@ -154,10 +154,11 @@ TEST_F(LogicalDevices, AreShownAndCreatedWhateverElseAnAnswerHolds) {
                                           {"500/2/15", "w9=5000"},        // more partitions than a drive can have
                                           {"500/2/247", "w4=0"},          // the result in its usual place only
                                           {"500/2/248", "w4=0"},
-                                          {"500/25", "w0=25"},       // the command
-                                          {"500/3/12", "w7=0"},      // no highest target
-                                          {"500/2/248", "w20=0"}}) { // no size, on a controller of another family
-        does({"own", std::string(answer) == "w20=0" ? "off" : "on"});
+                                          {"500/25", "w0=25"},      // the command
+                                          {"500/3/12", "w7=0"},     // no highest target
+                                          {"500/2/248", "w20=0"},   // from here on of another family: no size of a drive
+                                          {"500/2/63", "w14=0"}}) { // nor one of its slice
+        if (std::string(answer) == "w20=0") does({"own", "off"});
         answers(request, answer);
         EXPECT_EQ(stateOfLogical(1), "Optimal") << request << " " << answer;
         expectDone("CREATE 1 LOGICALDRIVE METHOD skip 100 1 0 14 0 15", "Creating logical device: LogicalDrv 0\n");

@@ -76,10 +76,10 @@ void changeCandidateSpare(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, void (F
 }
 
 // A size in blocks, by the 32 bits in the record of a slice and by the 64 in that of its drive. Other families' records of drives may hold
-// something else there: it counts where it agrees with the 32 bits.
-std::uint64_t wholeSize(const FSAAPI_CONTEXT& c, std::uint32_t ofSlice, std::uint64_t ofDrive) {
+// something else there: it counts where it agrees with the 32 bits, or where the slice tells no size.
+std::uint64_t wholeSize(const FSAAPI_CONTEXT& c, const SliceInfo& slice, std::uint32_t ofSlice, std::uint64_t ofDrive) {
     const bool agree = std::uint32_t(ofDrive) == ofSlice || (ofSlice == 0xFFFFFFFF && ofDrive > ofSlice);
-    return c.info.ownInterface || agree ? ofDrive : ofSlice;
+    return c.info.ownInterface || slice.size == 0 || agree ? ofDrive : ofSlice;
 }
 
 } // namespace
@@ -147,16 +147,17 @@ const RirQorIoPhyDevInfo* driveOfSlice(const RirQorIoAdapterConfig& config, std:
 SliceDetails CT_GetSliceInfo(FSAAPI_CONTEXT& c, std::uint32_t slice) {
     const RirApiEntryExit trace("CT_GetSliceInfo");
     const auto config = c.supported(SUPP_64BIT_SLICES) ? qorIoConfig(c) : nullptr;
-    const RirQorIoPhyDevInfo* const drive = config ? driveOfSlice(*config, slice) : nullptr;
-    const bool isMissing = !drive && (!config || config->unreadPhyDevs == RIR_STS_SUCCESS);
+    const bool isMissing = !config || (config->unreadPhyDevs == RIR_STS_SUCCESS && !driveOfSlice(*config, slice));
     SliceInfo record{};
     const RIR_STATUS status = attempt([&] { run(c, ctSliceInfo, {slice}, {}, bytesOf(record)); });
     if (status == RIR_STS_DEVICE_NOT_FOUND && isMissing) return {};
     must(status);
     SliceDetails details{record.size, record.largest, record.handle, record.method, record.kind};
     if (config) { // the record's sizes have 32 bits
-        details.size = drive ? wholeSize(c, record.size, drive->record.sliceSize) : 0;
-        details.largest = drive ? wholeSize(c, record.largest, drive->record.largestPiece) : 0;
+        const RirQorIoPhyDevInfo* drive = config->RirGetPhyDevFromHandle(record.handle);
+        if (drive && drive->record.slice != slice) drive = nullptr; // that of a drive which is gone has another's handle
+        details.size = drive ? wholeSize(c, record, record.size, drive->record.sliceSize) : 0;
+        details.largest = drive ? wholeSize(c, record, record.largest, drive->record.largestPiece) : 0;
         trace.logToFileV("for Slice:%u, handle:%#x SliceSize:%llu MaxSliceSize:%llu", slice, record.handle,
                          static_cast<unsigned long long>(details.size), static_cast<unsigned long long>(details.largest));
     }
