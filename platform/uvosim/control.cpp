@@ -54,7 +54,7 @@ PhyDev newDrive(const Words& words, u8 predecessors) {
     const u32 blockSize = words.size() > 3 ? word(words[3]) : smallBlock;
     if (blockSize != smallBlock && blockSize != largeBlock) misused("blocks have 512 or 4096 bytes");
     const std::string model = words.size() > 1 ? words[1] : "sas";
-    if (!fillDrive(d, u32(number(words[0], 255)), model, words.size() > 2 ? number(words[2], ~0ULL) : 0, blockSize))
+    if (!fillDrive(d, word(words[0]), model, words.size() > 2 ? number(words[2], ~0ULL) : 0, blockSize))
         misused("'" + model + "' is no kind of drive: sas, sata, ssd");
     d.kind = PhyDev::raw;
     d.info.flags[0] = 0;

@@ -61,8 +61,8 @@ struct ElementType {
 };
 constexpr ElementType elementTypes[] = {{0x17, "Slot"}, {0x03, "Fan"}, {0x02, "Power supply"}, {0x04, "Temperature"}, {0x0E, "Enclosure"}};
 
-u32 elementCount(Call& call, const PhyDev& enclosure, const ElementType& type) {
-    return type.type == 0x17 ? slotsOf(call.c, enclosure.info.enclosure) : type.type == 0x03 ? fans : type.type == 0x02 ? supplies : 1;
+u32 elementCount(Controller& c, const PhyDev& enclosure, const ElementType& type) {
+    return type.type == 0x17 ? slotsOf(c, enclosure.info.enclosure) : type.type == 0x03 ? fans : type.type == 0x02 ? supplies : 1;
 }
 
 struct Page {
@@ -77,22 +77,22 @@ struct Page {
     void address(const u8 (&sas)[8]) { bytes.insert(bytes.end(), sas, sas + 8); }
 };
 
-void configurationPage(Call& call, const PhyDev& e, Page& page) {
+void configurationPage(Controller& c, const PhyDev& e, Page& page) {
     page.add({0x11, 0, std::size(elementTypes), 36});
     page.address(e.info.sasAddress[0]);
     page.text("SIMULATE", 8);
     page.text("Enclosure", 16);
     page.text("0102", 4);
-    for (const auto& type : elementTypes) page.add({type.type, elementCount(call, e, type), 0, u32(std::strlen(type.text))});
+    for (const auto& type : elementTypes) page.add({type.type, elementCount(c, e, type), 0, u32(std::strlen(type.text))});
     for (const auto& type : elementTypes) page.text(type.text, u32(std::strlen(type.text)));
 }
 
-void statusPage(Call& call, const PhyDev& e, Page& page) {
+void statusPage(Controller& c, const PhyDev& e, Page& page) {
     constexpr u32 good = 1, notInstalled = 5;
     for (const auto& type : elementTypes) {
         page.add({0, 0, 0, 0});
-        for (u32 i = 0; i < elementCount(call, e, type); ++i) {
-            const auto* d = type.type == 0x17 ? driveInSlot(call.c, e.info.enclosure, i) : &e;
+        for (u32 i = 0; i < elementCount(c, e, type); ++i) {
+            const auto* d = type.type == 0x17 ? driveInSlot(c, e.info.enclosure, i) : &e;
             bool blinks = d && d->blinks && (type.type == 0x17 || type.type == 0x0E);
             if (type.type == 0x0E)
                 page.add({good, blinks ? 0x80U : 0, 0, 0});
@@ -104,10 +104,10 @@ void statusPage(Call& call, const PhyDev& e, Page& page) {
     }
 }
 
-void descriptorPage(Call& call, const PhyDev& e, Page& page) {
+void descriptorPage(Controller& c, const PhyDev& e, Page& page) {
     for (const auto& type : elementTypes) {
         page.add({0, 0, 0, 0});
-        for (u32 i = 0; i < elementCount(call, e, type); ++i) {
+        for (u32 i = 0; i < elementCount(c, e, type); ++i) {
             auto text = type.text + (" " + std::to_string(i));
             page.add({0, 0, 0, u32(text.size())});
             page.text(text.c_str(), u32(text.size()));
@@ -115,9 +115,9 @@ void descriptorPage(Call& call, const PhyDev& e, Page& page) {
     }
 }
 
-void additionalPage(Call& call, const PhyDev& e, Page& page) {
-    for (u32 slot = 0; slot < slotsOf(call.c, e.info.enclosure); ++slot) {
-        const auto* d = driveInSlot(call.c, e.info.enclosure, slot);
+void additionalPage(Controller& c, const PhyDev& e, Page& page) {
+    for (u32 slot = 0; slot < slotsOf(c, e.info.enclosure); ++slot) {
+        const auto* d = driveInSlot(c, e.info.enclosure, slot);
         u32 phys = d != nullptr;
         page.add({0x16U | (d ? 0 : 0x80U), 6 + 28 * phys, 0, slot, phys, 0, 0, slot});
         if (d) {
@@ -129,7 +129,7 @@ void additionalPage(Call& call, const PhyDev& e, Page& page) {
     }
 }
 
-void updateStatusPage(Call&, const PhyDev& e, Page& page) {
+void updateStatusPage(Controller&, const PhyDev& e, Page& page) {
     const u32 next = e.update.arrived;
     page.add({0, 0, 0, 0});
     page.add({0, 0xFF, 0xFF, 0xFF}); // the longest image
@@ -138,31 +138,8 @@ void updateStatusPage(Call&, const PhyDev& e, Page& page) {
 }
 
 u32 readSesPage(Call& call) {
-    static constexpr struct {
-        u32 code;
-        void (*write)(Call&, const PhyDev&, Page&);
-    } pages[] = {{0,
-                  [](Call&, const PhyDev&, Page& page) {
-                      page.add({0, 1, 2, 4, 7, 10, 14});
-                  }},
-                 {1, configurationPage},
-                 {2, statusPage},
-                 {4, [](Call&, const PhyDev&, Page&) {}}, // the enclosure has nothing to say
-                 {7, descriptorPage},
-                 {10, additionalPage},
-                 {14, updateStatusPage}};
-    const u32 code = call.word(3);
-    const auto* known = std::ranges::find(pages, code, [](const auto& row) { return row.code; });
-    if (known == std::end(pages)) return badParameter;
-    Page page;
-    page.add({code, 0, 0, 0});
-    if (code && code != 4) page.add({0, 0, 0, 1}); // generation
-    known->write(call, *call.drive, page);
-    u32 length = u32(page.bytes.size()) - 4;
-    page.bytes[2] = u8(length >> 8);
-    page.bytes[3] = u8(length);
-    call.data = std::move(page.bytes);
-    return call.good;
+    call.data = sesPage(call.c, *call.drive, call.word(3));
+    return call.data.empty() ? u32{badParameter} : call.good;
 }
 
 // A piece of an image for the enclosure's programmable logic: 5, offset, length, data. The last one has an offset of its own.
@@ -188,7 +165,7 @@ u32 writeSesPage(Call& call) {
     std::size_t at = 8;
     for (const auto& type : elementTypes) {
         at += 4;
-        for (u32 i = 0; i < elementCount(call, e, type) && at + 4 <= page.size(); ++i, at += 4) {
+        for (u32 i = 0; i < elementCount(call.c, e, type) && at + 4 <= page.size(); ++i, at += 4) {
             auto* d = type.type == 0x17 ? driveInSlot(call.c, e.info.enclosure, i) : type.type == 0x0E ? &e : nullptr;
             if (d && page[at] & 0x80) d->blinks = type.type == 0x17 ? (page[at + 2] & 2) != 0 : (page[at + 1] & 0x80) != 0;
         }
@@ -228,13 +205,30 @@ const Rows rows{
 
 } // namespace
 
-std::vector<u8> sesPage(Controller& c, PhyDev& enclosure, u8 code) {
-    _FIB question;
-    question.word(3, code);
-    Call call{c, question, 0, 0};
-    call.drive = &enclosure;
-    readSesPage(call);
-    return call.data;
+std::vector<u8> sesPage(Controller& c, const PhyDev& enclosure, u32 code) {
+    static constexpr struct {
+        u32 code;
+        void (*write)(Controller&, const PhyDev&, Page&);
+    } pages[] = {{0,
+                  [](Controller&, const PhyDev&, Page& page) {
+                      page.add({0, 1, 2, 4, 7, 10, 14});
+                  }},
+                 {1, configurationPage},
+                 {2, statusPage},
+                 {4, [](Controller&, const PhyDev&, Page&) {}}, // the enclosure has nothing to say
+                 {7, descriptorPage},
+                 {10, additionalPage},
+                 {14, updateStatusPage}};
+    const auto* known = std::ranges::find(pages, code, [](const auto& row) { return row.code; });
+    if (known == std::end(pages)) return {};
+    Page page;
+    page.add({code, 0, 0, 0});
+    if (code && code != 4) page.add({0, 0, 0, 1}); // generation
+    known->write(c, enclosure, page);
+    u32 length = u32(page.bytes.size()) - 4;
+    page.bytes[2] = u8(length >> 8);
+    page.bytes[3] = u8(length);
+    return page.bytes;
 }
 
 } // namespace uvosim

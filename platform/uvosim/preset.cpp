@@ -24,17 +24,20 @@ struct DriveModel {
 constexpr DriveModel sas{"SAS disk", 1953525168, 1953000448, 1200};
 constexpr DriveModel ssd{"SATA SSD", 937703088, 937500032, 600};
 
-void setPlace(PhyDev& d, u32 target) {
+void setPlace(PhyDev& d, u32 handle) {
     auto& info = d.info;
-    info.handle = info.target = target;
+    info.handle = handle;
+    info.bus = handle >> 24;
+    info.target = handle & 0xFFFF;
+    const u32 name = info.bus << 7 | info.target;
     char serial[sizeof info.serial];
-    std::snprintf(serial, sizeof serial, d.predecessors ? "SN%02u-%u" : "SN%02u", target, d.predecessors);
+    std::snprintf(serial, sizeof serial, d.predecessors ? "SN%02u-%u" : "SN%02u", name, d.predecessors);
     copyText(info.vendor, "SIMULATE");
     copyText(info.revision, "0102");
     copyText(info.serial, serial);
-    const u8 address[8] = {0x50, 0x00, 0xC0, 0xFF, 0xEE, d.predecessors, 0x03, u8(target)}; // of its port
+    const u8 address[8] = {0x50, 0x00, 0xC0, 0xFF, 0xEE, d.predecessors, 0x03, u8(name)}; // of its port
     std::ranges::copy(address, info.sasAddress[0]);
-    info.fingerprint = 0x5000C0FFEE000200 + (d.predecessors << 16) + target;
+    info.fingerprint = 0x5000C0FFEE000200 + (d.predecessors << 16) + name;
     d.presence = PhyDev::present;
 }
 

@@ -298,7 +298,7 @@ inline constexpr u32 globalSpares = 0x80000000; // in place of the logical drive
 
 // ---- enclosure.cpp, scsi.cpp ----
 
-std::vector<u8> sesPage(Controller& c, PhyDev& enclosure, u8 code); // empty when it has no such page
+std::vector<u8> sesPage(Controller& c, const PhyDev& enclosure, u32 code); // empty when it has no such page
 
 int rawScsi(Controller& c, void* argument);                      // answers behind the request; 0 or errno
 inline constexpr u8 manufacturingBuffer = 1, firmwareBuffer = 2; // of an expander; a drive's only buffer is 0

@@ -26,6 +26,5 @@ struct LowPages : std::pmr::memory_resource {
 
 std::pmr::memory_resource& faux_LowMemory() {
     static LowPages pages;
-    static std::pmr::synchronized_pool_resource blocks(&pages); // the next request takes them again
-    return blocks;
+    return pages;
 }

@@ -93,9 +93,13 @@ TEST_F(PartitionsTest, ADriveWhoseSliceIsNotToldHasNoFreeSpaceButWhatLiesOnIt) {
     does({"override", "500/2/63", "times=1", "w2=0"}); // the first slice
     EXPECT_THAT(on(8), ElementsAre(Piece{kindBTH, 8, 128, 209715328}));
     EXPECT_THAT(on(14), ElementsAre(Piece{kindSPC, 14, 128, driveEnd}));
+}
+
+TEST_F(PartitionsTest, WhatADriveThatIsGoneLeftIsNotOnAnother) {
+    does({"insert", "0", "sas"});
     does({"pull", "8"});
-    does({"override", "500/2/63", "times=1", "w2=219"}); // nobody has its number now
-    EXPECT_THAT(on(14), ElementsAre(Piece{kindSPC, 14, 128, driveEnd}));
+    does({"override", "500/2/63", "times=1", "w13=6"}); // the first slice is told as an initialised one, with address 0
+    EXPECT_THAT(on(0), ElementsAre());
 }
 
 TEST_F(PartitionsTest, ADriveKeepsItsSliceWhenAnEnclosureNamesItToo) {

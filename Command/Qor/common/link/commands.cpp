@@ -41,9 +41,9 @@ CtReply run(FSAAPI_CONTEXT& c, const CtRow& row, Params params, std::span<const 
     }
 
     CtReply reply;
-    const RIR_STATUS sent = attempt([&] { reply = CT_SendReceiveFIB(c, row.command, params, input, output); });
+    const RIR_STATUS sent = mayRefuse([&] { reply = CT_SendReceiveFIB(c, row.command, params, input, output); });
     if (sent == RIR_STS_BAD_PACKET && row.flags & maybeUnknown) return {};
-    if (sent != RIR_STS_SUCCESS && sent != RIR_STS_UX_IOCTL_FAILED && row.flags & maybeUnknown) throw row.otherwise;
+    if (sent != RIR_STS_SUCCESS && row.flags & maybeUnknown) throw row.otherwise;
     must(sent);
     const std::uint32_t result = (row.flags & resultInWord4) != 0 && reply.w4 != 0 ? reply.w4 : reply.result;
     if (std::ranges::none_of(row.success, [&](const CtRow::Success& good) { return good.result == result; })) {
@@ -57,10 +57,9 @@ bool CT_GetContainer(FSAAPI_CONTEXT& c, std::uint32_t number, cttype& record, st
     const RirApiEntryExit trace("CT_GetContainer");
     record = {};
     const auto read = [&](std::uint32_t command, std::span<std::uint8_t> data) {
-        return attempt([&] { type = CT_SendReceiveFIB(c, command, {number}, {}, data).result; });
+        return mayRefuse([&] { type = CT_SendReceiveFIB(c, command, {number}, {}, data).result; });
     };
     RIR_STATUS status = read(CT_GET_CONTAINER_INFO, bytesOf(record));
-    if (status == RIR_STS_UX_IOCTL_FAILED) throw status; // no answer is not the answer that there is no such drive
     if (status != RIR_STS_SUCCESS && c.feature(FEAT_EXTENDED_COMMANDS)) return false;
     if (status == RIR_STS_BAD_PACKET) {
         std::array<std::uint32_t, 177> older{};

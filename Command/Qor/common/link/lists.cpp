@@ -181,6 +181,14 @@ RIR_STATUS CT_UpdateContainerLists(FSAAPI_CONTEXT& c) {
     });
 }
 
+std::shared_ptr<const CtLists> listsNow(FSAAPI_CONTEXT& c) {
+    if (!c.feature(FEAT_LOGDEV_LISTS)) return std::make_shared<CtLists>();
+    must(CT_UpdateContainerLists(c));
+    auto lists = ctLists(c);
+    must(lists->unread);
+    return lists;
+}
+
 ContainerCount CT_GetContainerCount(FSAAPI_CONTEXT& c) {
     const RirApiEntryExit trace("CT_GetContainerCount");
     ContainerCount count;

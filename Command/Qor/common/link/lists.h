@@ -27,6 +27,8 @@ enum QORIO_COMMANDS_T : std::uint32_t { QORIO_CMD_GET_LOGDEV_LIST = 0, QORIO_CMD
 std::shared_ptr<const CtLists> ctLists(FSAAPI_CONTEXT& c);                   // never null; read by the first that needs them
 std::uint32_t CT_GetContainerList(FSAAPI_CONTEXT& c, QORIO_COMMANDS_T kind); // the number of entries read
 RIR_STATUS CT_UpdateContainerLists(FSAAPI_CONTEXT& c);
+// All that there are now, or the status why one may be missing. A controller without lists has none that are offline.
+std::shared_ptr<const CtLists> listsNow(FSAAPI_CONTEXT& c);
 // The firmware's record of one logical drive, named by its handle or by its number.
 QORIO_LOGDEV_INFO_S readLogDev(FSAAPI_CONTEXT& c, std::uint32_t handleOrNumber, QORIO_COMMANDS_T kind = QORIO_CMD_GET_LOGDEV_LIST);
 

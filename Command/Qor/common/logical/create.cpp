@@ -200,10 +200,7 @@ bool CT_PhantomOrRealExists(FSAAPI_CONTEXT& c, std::uint32_t number, bool localO
 
 std::vector<std::uint32_t> freeNumbers(FSAAPI_CONTEXT& c, bool fromTop, bool localOnly, std::size_t count) {
     const std::uint32_t last = c.info.highestContainerNumber;
-    const auto isTaken = [&](std::uint32_t number) {
-        const bool isOfSsdCache = c.supported(SUPP_NEWER_POOL) && number == c.info.hostVisibleDrives;
-        return isOfSsdCache || CT_PhantomOrRealExists(c, number, localOnly);
-    };
+    const auto isTaken = [&](std::uint32_t number) { return isOfSsdCache(c, number) || CT_PhantomOrRealExists(c, number, localOnly); };
     std::vector<std::uint32_t> numbers;
     for (std::uint32_t i = 0; i <= last && numbers.size() < count; ++i) {
         const std::uint32_t number = fromTop ? last - i : i;

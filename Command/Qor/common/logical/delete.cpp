@@ -91,8 +91,8 @@ void destroy(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id, std::uint32_t type,
 
 // Whether the controller lists the drive as offline. The classic commands may not know it then.
 bool isOffline(FSAAPI_CONTEXT& c, std::uint32_t number) {
-    if (CT_UpdateContainerLists(c) != RIR_STS_SUCCESS) return false;
-    return std::ranges::any_of(ctLists(c)->offlineRecords, [&](const QORIO_LOGDEV_INFO_S& record) {
+    const auto lists = listsNow(c);
+    return std::ranges::any_of(lists->offlineRecords, [&](const QORIO_LOGDEV_INFO_S& record) {
         return record.containerNum == number && record.hParentLogDev == none;
     });
 }

@@ -167,8 +167,7 @@ std::uint32_t volumeOf(const RirQorIoLogDevInfo& member) {
 void putOfflineMembers(FSAAPI_CONTEXT& c, const RirApiEntryExit& trace, const QORIO_LOGDEV_INFO_S& record, RIR_CONTAINER_INFO_EXTND& info) {
     emptyMembers(info);
     std::vector<QORIO_SEGMENT64_INFO_S> segments;
-    const RIR_STATUS status = attempt([&] { segments = readSegments(c, record); });
-    if (status == RIR_STS_UX_IOCTL_FAILED) throw status; // a refusal leaves the members empty
+    mayRefuse([&] { segments = readSegments(c, record); }); // a refusal leaves the members empty
     trace.logToFileV("number of segments:%zu", segments.size());
     const auto config = qorIoConfig(c);
     for (const auto& segment : segments) {

@@ -236,6 +236,10 @@ std::uint32_t hostLimit(const FSAAPI_CONTEXT& c) {
     return extended ? c.info.extendedHostVisibleDrives : c.info.hostVisibleDrives;
 }
 
+bool isOfSsdCache(const FSAAPI_CONTEXT& c, std::uint32_t number) {
+    return c.supported(SUPP_NEWER_POOL) && number == c.info.hostVisibleDrives;
+}
+
 RIR_CONTAINER_USAGE CT_GetContainerUsage(FSAAPI_CONTEXT& c, std::uint32_t number) {
     return number < hostLimit(c) ? faos_CtrGetUsage(c.channel, static_cast<int>(number)) : RIR_CU_NONE;
 }

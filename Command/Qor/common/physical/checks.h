@@ -47,6 +47,8 @@ inline constexpr std::uint64_t nothingMore = 0xF02800000;
 
 // How many logical drives the host can see: numbers from here on are hidden.
 std::uint32_t hostLimit(const FSAAPI_CONTEXT& c);
+// Whether the number is the one that the controller gives the SSD cache.
+bool isOfSsdCache(const FSAAPI_CONTEXT& c, std::uint32_t number);
 
 // The status of the first condition that holds, or success. `examined` becomes false when the drive could not be looked at; a
 // request that fails on the way is thrown.

@@ -25,9 +25,7 @@ std::uint64_t bigEndian(std::span<const std::uint8_t> bytes) {
 
 // Sends a SCSI command that reads; false when the device refuses it.
 bool read(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device, std::span<const std::uint8_t> cdb, std::span<std::uint8_t> data) {
-    const RIR_STATUS status = attempt([&] { SCSI_ask(c, device, cdb, data); });
-    if (status == RIR_STS_UX_IOCTL_FAILED) throw status; // no answer is not the answer that the drive does not know the command
-    return status == RIR_STS_SUCCESS;
+    return mayRefuse([&] { SCSI_ask(c, device, cdb, data); }) == RIR_STS_SUCCESS;
 }
 
 constexpr std::uint8_t roomForPages = 252;
@@ -38,7 +36,7 @@ bool inquiry(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device, std::uint8_t p
     return read(c, device, std::array<std::uint8_t, 6>{0x12, std::uint8_t(page != 0), page, 0, roomForPages, 0}, data);
 }
 
-// The first 8-byte name that page 83h gives, or that of the port, if there is one: by it enclosures know a drive. 0: there is none.
+// The first 8-byte name that page 83h gives, or 0. Enclosures know a drive by that of its port, which callers may prefer.
 std::uint64_t nameOf(const Page& identification, bool preferPort = false) {
     std::uint64_t name = 0;
     const std::size_t end = std::min<std::size_t>(4 + bigEndian(std::span(identification).subspan(2, 2)), identification.size());
@@ -71,7 +69,7 @@ void askDevice(FSAAPI_CONTEXT& c, const Record& record, RIR_STORAGE_DEVICE_INFO&
         info.rirNumBlocks = bigEndian(std::span(capacity).first(8)) + 1;
         info.blockSize = std::uint32_t(bigEndian(std::span(capacity).subspan(8, 4)));
         SliceDetails slice;
-        if (attempt([&] { slice = CT_GetSliceInfo(c, record.slice); }) == RIR_STS_UX_IOCTL_FAILED) throw RIR_STS_UX_IOCTL_FAILED;
+        mayRefuse([&] { slice = CT_GetSliceInfo(c, record.slice); });
         info.rirNumUsableBlocks = slice.size != 0 ? slice.size : std::uint64_t{info.rirNumBlocks};
         info.reservedAtBeginning = slice.size != 0 ? dataStart : 0;
     }

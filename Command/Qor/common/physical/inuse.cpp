@@ -2,7 +2,6 @@
 #include "Command/Qor/common/physical/inuse.h"
 
 #include <algorithm>
-#include <memory>
 #include <vector>
 
 #include "Command/Qor/common/link/commands.h"
@@ -17,15 +16,6 @@
 namespace {
 
 constexpr std::uint32_t none = 0xFFFFFFFF;
-
-// The logical drives that there are now. A controller without such lists has none that are offline.
-std::shared_ptr<const CtLists> listsNow(FSAAPI_CONTEXT& c) {
-    if (!c.feature(FEAT_LOGDEV_LISTS)) return std::make_shared<CtLists>();
-    must(CT_UpdateContainerLists(c));
-    auto lists = ctLists(c);
-    must(lists->unread);
-    return lists;
-}
 
 // Whether the drive's own table names a logical drive that is offline. Others that the controller's table lacks were left behind.
 bool holdsOffline(FSAAPI_CONTEXT& c, std::uint32_t slice) {
@@ -78,9 +68,8 @@ bool isSpare(FSAAPI_CONTEXT& c, std::span<const std::uint32_t> slices) {
 // Whether one of the partitions is part of the SSD cache device while that may hold, or get, data that are nowhere else.
 bool holdsCachedData(FSAAPI_CONTEXT& c, std::span<const Partition> partitions) {
     constexpr std::uint32_t allDrives = none, cachesWrites = 1 << 15;
-    const std::uint32_t cache = c.info.hostVisibleDrives; // the number that the controller gives it
     const auto isOfCache = [&](const Partition& p) {
-        return p.primaryNumber == cache || (p.secondaryType != 0 && p.secondaryNumber == cache);
+        return isOfSsdCache(c, p.primaryNumber) || (p.secondaryType != 0 && isOfSsdCache(c, p.secondaryNumber));
     };
     if (std::ranges::none_of(partitions, isOfCache)) return false;
     const RIR_STATUS answer = attempt([&] { CT_HasDirtyData(c, allDrives); });

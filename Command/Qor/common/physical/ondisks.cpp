@@ -35,10 +35,9 @@ bool isAmong(const std::vector<tag_RIR_CONTAINER>& drives, const tag_RIR_CONTAIN
 
 // The SSD cache is hidden from the host, and so is the old form of a logical drive that is reconfigured. New members belong to that, and
 // have data which is nowhere else any more.
-bool isCache(const FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& drive) {
-    return c.supported(SUPP_NEWER_POOL) && drive.number == c.info.hostVisibleDrives;
+bool isReconfigured(const FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& drive) {
+    return drive.number >= hostLimit(c) && !isOfSsdCache(c, drive.number);
 }
-bool isReconfigured(const FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& drive) { return drive.number >= hostLimit(c) && !isCache(c, drive); }
 
 // Some that are not written back.
 bool olderPoolHoldsData(FSAAPI_CONTEXT& c) {
@@ -84,7 +83,7 @@ DrivesOnDisks CT_FindContainersToDeleteByDisk(FSAAPI_CONTEXT& c, std::span<const
 void PCK_ThrowIfServing(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device) {
     if (olderPoolHoldsData(c)) PCK_ThrowIfInUse(c, {&device, 1}, 0); // refuses its drives
     for (const tag_RIR_CONTAINER& drive : CT_FindContainersToDeleteByDisk(c, {&device, 1}).toDelete) {
-        if (isCache(c, drive))
+        if (isOfSsdCache(c, drive.number))
             PCK_ThrowIfInUse(c, {&device, 1}, useCached);
         else if (isReconfigured(c, drive) || isServing(c, drive))
             throw RIR_STS_DISK_IN_USE;

@@ -53,7 +53,6 @@ struct Sense {
     std::uint8_t key, asc, ascq;
     bool operator==(const Sense&) const = default;
 };
-constexpr std::uint8_t illegalRequest = 5;
 
 void startTest(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device, std::uint8_t kind) {
     SCSI_ask(c, device, std::array<std::uint8_t, 6>{0x1D, kind});

@@ -96,11 +96,11 @@ private:
     // Of a slice that the controller refuses to tell about only the drive is known, by the drive's own record.
     SliceDetails detailsOf(std::uint32_t slice) {
         SliceDetails details;
-        const RIR_STATUS status = attempt([&] { details = CT_GetSliceInfo(c_, slice); });
+        const RIR_STATUS status = mayRefuse([&] { details = CT_GetSliceInfo(c_, slice); });
         if (status == RIR_STS_SUCCESS) return details;
         const auto config = c_.supported(SUPP_64BIT_SLICES) ? qorIoConfig(c_) : nullptr;
         const RirQorIoPhyDevInfo* const drive = config ? driveOfSlice(*config, slice) : nullptr;
-        if (!drive || status == RIR_STS_UX_IOCTL_FAILED) throw status;
+        if (!drive) throw status;
         return {.handle = drive->record.handle, .kind = sliceUntold};
     }
 

@@ -147,15 +147,15 @@ const RirQorIoPhyDevInfo* driveOfSlice(const RirQorIoAdapterConfig& config, std:
 SliceDetails CT_GetSliceInfo(FSAAPI_CONTEXT& c, std::uint32_t slice) {
     const RirApiEntryExit trace("CT_GetSliceInfo");
     const auto config = c.supported(SUPP_64BIT_SLICES) ? qorIoConfig(c) : nullptr;
-    const bool isMissing = !config || (config->unreadPhyDevs == RIR_STS_SUCCESS && !driveOfSlice(*config, slice));
+    if (config && config->unreadPhyDevs == RIR_STS_SUCCESS && !driveOfSlice(*config, slice)) return {};
     SliceInfo record{};
     const RIR_STATUS status = attempt([&] { run(c, ctSliceInfo, {slice}, {}, bytesOf(record)); });
-    if (status == RIR_STS_DEVICE_NOT_FOUND && isMissing) return {};
+    if (status == RIR_STS_DEVICE_NOT_FOUND && !config) return {};
     must(status);
     SliceDetails details{record.size, record.largest, record.handle, record.method, record.kind};
     if (config) { // the record's sizes have 32 bits
-        const RirQorIoPhyDevInfo* drive = config->RirGetPhyDevFromHandle(record.handle);
-        if (drive && drive->record.slice != slice) drive = nullptr; // that of a drive which is gone has another's handle
+        const RirQorIoPhyDevInfo* const drive = config->RirGetPhyDevFromHandle(record.handle);
+        if (drive && drive->record.slice != slice) return {}; // the controller goes on telling an address that another has by now
         details.size = drive ? wholeSize(c, record, record.size, drive->record.sliceSize) : 0;
         details.largest = drive ? wholeSize(c, record, record.largest, drive->record.largestPiece) : 0;
         trace.logToFileV("for Slice:%u, handle:%#x SliceSize:%llu MaxSliceSize:%llu", slice, record.handle,

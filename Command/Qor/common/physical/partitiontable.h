@@ -38,7 +38,7 @@ std::vector<Partition> CT_GetDiskPartitions(FSAAPI_CONTEXT& c, std::uint32_t sli
 // The drive that names the slice in its record, or null.
 const RirQorIoPhyDevInfo* driveOfSlice(const RirQorIoAdapterConfig& config, std::uint32_t slice);
 
-// As it stands: that of a drive which is gone.
+// By default that of a drive which is gone.
 struct SliceDetails {
     std::uint64_t size = 0, largest = 0; // blocks
     std::uint32_t handle = 0xFFFFFFFF, method = 0, kind = 0;

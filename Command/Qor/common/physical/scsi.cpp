@@ -71,12 +71,10 @@ void SCSI_sendfib(FSAAPI_CONTEXT& c, std::uint32_t objectId, std::uint32_t contr
 void SCSI_GetBusInfo(FSAAPI_CONTEXT& c, EnhancedGetBusInfo_CSS& info) {
     constexpr std::uint32_t mostBuses = 256; // a device handle has a byte for the bus
     info = {};
-    const RIR_STATUS status = attempt([&] { SCSI_sendfib(c, 0, EnhancedGetBusInfo, bytesOf(info)); });
-    if (status != RIR_STS_SUCCESS && status != RIR_STS_UX_IOCTL_FAILED) { // an older firmware knows the short form only
+    const RIR_STATUS status = mayRefuse([&] { SCSI_sendfib(c, 0, EnhancedGetBusInfo, bytesOf(info)); });
+    if (status != RIR_STS_SUCCESS) { // an older firmware knows the short form only
         SCSI_sendfib(c, 0, GetBusInfo, bytesOf(info).first(32));
         info.words12[5] = 0;
-    } else {
-        must(status);
     }
     info.buses = std::min(std::uint32_t{info.buses}, mostBuses);
 }
@@ -87,7 +85,6 @@ bool SCSI_hasDosPartition(FSAAPI_CONTEXT& c, std::int32_t slice) {
 }
 
 void SCSI_ask(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device, std::span<const std::uint8_t> cdb, std::span<std::uint8_t> data) {
-    constexpr std::uint8_t illegalRequest = 5;
     std::array<std::uint8_t, 32> sense{};
     FAOS_SCSI_COMMAND command;
     command.cdb = cdb;

@@ -46,6 +46,7 @@ void SCSI_sendfib(FSAAPI_CONTEXT& c, std::uint32_t objectId, std::uint32_t contr
 // Number of buses and highest target.
 void SCSI_GetBusInfo(FSAAPI_CONTEXT& c, EnhancedGetBusInfo_CSS& info);
 
+inline constexpr std::uint8_t illegalRequest = 5; // a sense key
 // Sends a SCSI command that reads or has no data. Throws RIR_STS_NOT_SUPPORTED when the device does not know it, another status when it
 // does not carry it out.
 void SCSI_ask(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device, std::span<const std::uint8_t> cdb, std::span<std::uint8_t> data = {});
