@@ -154,14 +154,18 @@ TEST_F(LogicalDevices, AreShownAndCreatedWhateverElseAnAnswerHolds) {
                                           {"500/2/15", "w9=5000"},        // more partitions than a drive can have
                                           {"500/2/247", "w4=0"},          // the result in its usual place only
                                           {"500/2/248", "w4=0"},
-                                          {"500/25", "w0=25"},      // the command
-                                          {"500/3/12", "w7=0"},     // no highest target
-                                          {"500/2/248", "w20=0"},   // from here on of another family: no size of a drive
-                                          {"500/2/63", "w14=0"}}) { // nor one of its slice
+                                          {"500/2/234", "w13=0xFFFFFFFF"}, // no number but that in the list
+                                          {"500/2/249", "w16=204801"},     // a member that ends between two multiples of 64 KB
+                                          {"500/25", "w0=25"},             // the command
+                                          {"500/3/12", "w7=0"},            // no highest target
+                                          {"500/2/248", "w20=0"},          // from here on of another family: no size of a drive
+                                          {"500/2/63", "w14=0"},           // nor one of its slice
+                                          {"708", "w0=10004"}}) {          // it doesn't know this one
         if (std::string(answer) == "w20=0") does({"own", "off"});
         answers(request, answer);
         EXPECT_EQ(stateOfLogical(1), "Optimal") << request << " " << answer;
-        expectDone("CREATE 1 LOGICALDRIVE METHOD skip 100 1 0 14 0 15", "Creating logical device: LogicalDrv 0\n");
+        EXPECT_EQ(line("GETCONFIG 1").value, 0) << request << " " << answer;
+        expectDone("CREATE 1 LOGICALDRIVE METHOD skip 100 1 0 10 0 14", "Creating logical device: LogicalDrv 0\n");
         EXPECT_EQ(line("DELETE 1 LOGICALDRIVE 0").value, 0) << request << " " << answer;
         answersAgain();
     }

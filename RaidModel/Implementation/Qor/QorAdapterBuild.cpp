@@ -247,8 +247,9 @@ void QorAdapter::buildPhysAndConnectors() {
 
     if (!(rirSupportedOptions2 & SUPP_CONNECTOR_MAP)) return;
     const Unread what = getFeature(featVantixSupport) ? Unread::mode : Unread::other; // each connector may have its own mode
+    const RIR_STATUS harmless = what == Unread::mode ? RIR_STS_SUCCESS : RIR_STS_NOT_SUPPORTED;
     std::uint32_t size = 0;
-    if (!ask("RirGetConnectorMapSize()", RirGetConnectorMapSize(open, &size), {}, what) || !size) return;
+    if (!ask("RirGetConnectorMapSize()", RirGetConnectorMapSize(open, &size), {harmless}, what) || !size) return;
     std::vector<std::uint8_t> map(largeFibSize); // room for any: it may have grown since
     if (!ask("RirGetConnectorMap()", RirGetConnectorMap(open, map.data()), {}, what)) return;
     const auto head = take<ConnectorMapHead>(map);

@@ -60,6 +60,12 @@ layout::Drive driveOf(const HardDrive& drive, const LogicalDrive* source) {
         else
             result.free.push_back(area);
     }
+    if (source) return result; // its segments stay where they begin
+    const std::uint64_t unit = bytesToBlocks(layout::kAreaUnit, result.blockSize);
+    for (layout::Area& area : result.free) { // others may leave off between two units, but a new segment has to begin at one
+        const std::uint64_t gap = std::min((unit - area.start % unit) % unit, area.blocks);
+        area = {area.start + gap, area.blocks - gap};
+    }
     return result;
 }
 

@@ -89,7 +89,12 @@ bool readOnline(FSAAPI_CONTEXT& c, const RirQorIoAdapterConfig& known, RirQorIoA
     auto& devices = config.logDevs;
     devices.clear();
     for (const std::uint32_t number : ctLists(c)->online) {
-        if (!read([&] { devices.push_back({.record = readLogDev(c, number), .segments = {}}); })) continue;
+        const auto readOne = [&] {
+            QORIO_LOGDEV_INFO_S record = readLogDev(c, number);
+            if (record.containerNum == none && record.hLogDev != none) record.containerNum = number; // a leg's record need not tell it
+            devices.push_back({.record = record, .segments = {}});
+        };
+        if (!read(readOne)) continue;
         const auto* last = logDevOfNumber(known, number);
         if (last) devices.push_back({.record = last->record, .segments = {}});
         config.lacksDrives |= !last;
