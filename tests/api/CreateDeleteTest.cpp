@@ -348,6 +348,8 @@ TEST_F(DeleteTest, ADriveThatTheControllerForgotGoesWithItsPartitions) {
 TEST_F(DeleteTest, ADriveFromAnotherControllerTakesNoneOfThisOneAlong) {
     for (const char* number : {"1", "2"}) does({"foreign", number});
     reopen();
+    const RIR_STORAGE_DEVICE_SPACE member = spaceAt(10, 128, 524288000);
+    EXPECT_EQ(RirFailPartition(handle, 0, &member), 14U);
     EXPECT_EQ(remove(1, deleteByForce), 1U);
     for (const std::uint32_t leg : {62, 63}) EXPECT_EQ(deletePhantomContainerPartitions(handle, leg), 1U);
     EXPECT_THAT(members(), testing::ElementsAre(std::pair(0, 2)));

@@ -102,7 +102,10 @@ void CT_SetDeadPartitions(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle) {
 
 void CT_SetDeadPartition(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, std::uint64_t start, std::uint64_t count) {
     const RirApiEntryExit trace("CT_SetDeadPartition");
-    for (const Element& element : partitionsAt(c, deviceHandle, start, count)) setDead(c, element);
+    for (const Element& element : partitionsAt(c, deviceHandle, start, count)) {
+        if (element.kind == kindDSK) throw RIR_STS_PARTITION_NOT_FOUND; // another controller numbered its logical drive
+        setDead(c, element);
+    }
     waitForFailure();
 }
 
