@@ -256,7 +256,7 @@ enum RIR_CONTAINER_USAGE : std::uint32_t {
 };
 struct FAUX_DISK {
     int instance = 0, bus = 0, target = 0, lun = 0;
-    std::string name; // sdb; empty when the kernel has none
+    std::string name;   // sdb; empty when the kernel has none
     bool valid = false; // the driver knows the drive
 };
 RIR_CONTAINER_USAGE faos_CtrGetUsage(FAUX_COMM_CONTEXT& channel, int container); // throws RIR_STS_UX_IOCTL_FAILED, as do the next two
