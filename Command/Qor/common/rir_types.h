@@ -631,7 +631,7 @@ struct Partition {
     std::uint8_t reserved107;
     std::uint16_t secondaryMirror;
     std::uint16_t dirty;
-    std::uint32_t flags; // bit 0: configured
+    std::uint32_t flags;
     std::uint32_t stateFlags;
     std::uint32_t reserved120;
     std::uint32_t deviceHandle;
@@ -648,6 +648,9 @@ struct Partition {
     std::uint64_t start;
     std::uint64_t count;
     std::uint8_t reserved272[148];
+
+    // Whether the logical drive is one that the controller has. The table may also list members that drives had before.
+    bool isConfigured() const { return (flags & 1) != 0; }
 };
 static_assert(sizeof(Partition) == 420 && offsetof(Partition, drive) == 40 && offsetof(Partition, primaryNumber) == 52);
 static_assert(offsetof(Partition, dead) == 64 && offsetof(Partition, secondaryMembers) == 76 && offsetof(Partition, state) == 84);

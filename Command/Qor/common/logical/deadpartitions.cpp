@@ -18,7 +18,6 @@ namespace {
 using Element = RIR_PARTITION_CACHE_ELEMENT;
 
 bool isLocked(const Element& element) { return (element.partition.flags & 0x80000000) != 0; }
-bool isConfigured(const Element& element) { return (element.partition.flags & 1) != 0; }
 
 // The partitions on a device with this place and size; RIR_STS_PARTITION_LOCKED when one of them is locked, RIR_STS_PARTITION_NOT_FOUND
 // when there is none.
@@ -70,7 +69,7 @@ void CT_RemoveDeadPartitions(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, cons
     bool locked = false;
     for (const Element& element : cache->onDrive(deviceHandle)) {
         const Partition& p = element.partition;
-        if (!isDead(p) && (element.kind != kindBTH || isConfigured(element))) continue;
+        if (!isDead(p) && (element.kind != kindBTH || p.isConfigured())) continue;
         if (isLocked(element)) {
             locked = true;
             continue;

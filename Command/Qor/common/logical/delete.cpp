@@ -74,7 +74,7 @@ void removePhantom(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id) {
     std::vector<RIR_PARTITION_CACHE_ELEMENT> entries;
     for (const RIR_PARTITION_CACHE_ELEMENT& element : cache->elements) {
         if (!belongsTo(c, element.partition, id.uid)) continue;
-        inTable = inTable || (element.kind != kindDSK && (element.partition.flags & 1) != 0);
+        inTable = inTable || (element.kind != kindDSK && element.partition.isConfigured());
         if (element.kind != kindVIR && element.kind != kindDED) entries.push_back(element);
     }
     if (entries.empty()) throw RIR_STS_CONTAINER_NOT_FOUND;

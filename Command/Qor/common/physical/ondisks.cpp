@@ -51,7 +51,7 @@ std::vector<Partition> membersOn(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_
     std::vector<std::uint32_t> slices;
     for (const RIR_STORAGE_DEVICE& disk : disks) slices.push_back(sliceOfDevice(c, disk));
     auto partitions = partitionsOn(c, slices);
-    std::erase_if(partitions, [](const Partition& partition) { return (partition.flags & 1) == 0; });
+    std::erase_if(partitions, [](const Partition& partition) { return !partition.isConfigured(); });
     return partitions;
 }
 

@@ -242,7 +242,7 @@ std::vector<tag_RIR_CONTAINER> findUids(FSAAPI_CONTEXT& c, const Elements& eleme
     std::vector<tag_RIR_CONTAINER> uids;
     for (const Element& element : elements) {
         const Partition& p = element.partition;
-        if ((p.flags & 1) == 0 || (p.primaryType == 0 && p.secondaryType == 0)) continue;
+        if (!p.isConfigured() || (p.primaryType == 0 && p.secondaryType == 0)) continue;
         const std::uint32_t numbers[] = {p.primaryNumber, p.secondaryNumber};
         for (std::uint32_t which = 0; which < (p.secondaryType != 0 ? 2U : 1U); ++which) {
             tag_RIR_CONTAINER id{numbers[which], 0, p.serial[0]};

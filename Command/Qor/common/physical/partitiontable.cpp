@@ -252,10 +252,9 @@ bool CT_IsCandidateSpare(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle) {
 
 bool CT_IsConflictingPartition(const RIR_PARTITION_CACHE& cache, const RIR_PARTITION_CACHE_ELEMENT& element) {
     const auto takesPart = [](const RIR_PARTITION_CACHE_ELEMENT& e) { return e.kind != kindSPC && e.kind != kindDED && e.kind != kindDSP; };
-    const auto configured = [](const RIR_PARTITION_CACHE_ELEMENT& e) { return (e.partition.flags & 1) != 0; };
-    if (!takesPart(element) || configured(element)) return false;
+    if (!takesPart(element) || element.partition.isConfigured()) return false;
     return std::ranges::any_of(cache.elements, [&](const RIR_PARTITION_CACHE_ELEMENT& other) {
-        return takesPart(other) && configured(other) && other.partition.primaryNumber == element.partition.primaryNumber &&
+        return takesPart(other) && other.partition.isConfigured() && other.partition.primaryNumber == element.partition.primaryNumber &&
                DoPartitionContainerNumbersMatch(other.partition, element.partition);
     });
 }
