@@ -20,6 +20,8 @@ protected:
     }
 };
 
+constexpr std::int32_t restart = 10000; // ms that a drive needs with its new firmware
+
 // Keeps the drive's other requests waiting while it lives.
 class Quiet {
 public:
@@ -33,9 +35,17 @@ public:
         holds = result.getReturn() == retSuccess;
         return result;
     }
-    Ret end() { return std::exchange(holds, false) ? adapter.protectHardDriveSet(drives, false, false) : Ret(); }
+    Ret end() {
+        if (!std::exchange(holds, false)) return Ret();
+        const Ret result = release();
+        if (result.getReturn() == retSuccess) return result;
+        MilliSleep(restart); // the controller may be busy with a drive that starts anew
+        return release();
+    }
 
 private:
+    Ret release() { return adapter.protectHardDriveSet(drives, false, false); }
+
     Adapter& adapter;
     AddrCollection drives;
     bool holds = false;
@@ -90,7 +100,6 @@ private:
         const Ret sent = isSata(drive) ? drive.upgradeSATADriveFirmware(file.c_str(), chunk, static_cast<unsigned char>(mode.value_or(3)))
                                        : drive.upgradeSASDriveFirmware(file.c_str(), chunk, static_cast<unsigned char>(mode.value_or(7)));
         const bool succeeded = sent.getReturn() == retSuccess;
-        constexpr std::int32_t restart = 10000; // ms that a drive needs with its new firmware
         if (succeeded && quiesce) MilliSleep(restart);
         if (quiet.end().getReturn() != retSuccess) {
             print("Unprotect failed on the HardDrive set\n");

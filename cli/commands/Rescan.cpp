@@ -21,6 +21,7 @@ struct Rescan : ZentFunction {
             return cmdCompleted;
         }
         if (adapter.rescanMarker == rescanRunning) refuse("\n A rescan is already in progress. ");
+        finishInAnyCase(); // the host's disks stand still meanwhile
         print(" Rescan started in the background and can take upto 10 mins to complete.\n");
         return done(run.library->syncRescan(adapter.getAddr()));
     }

@@ -267,7 +267,7 @@ constexpr Verb verbs[] = {
     {"event",    "TYPE [WORD...]", "sends a notification", 1, 31, event},
     {"drop",     "", "whoever listens for events has missed some", 0, 0, drop},
     {"log",      "[COUNT] [-x]", "the latest requests, with -x whole", 0, 2, showLog, reads},
-    {"override", "REQUEST[/VM[/SUB]] [skip=K] [times=N] errno=E|wN=V... | clear", "other answers to such requests; clear ends them all", 1, any, setOverride, reads},
+    {"override", "REQUEST[/VM[/SUB]] [skip=K] [times=N] errno=E|lost=E|wN=V... | clear", "other answers to such requests, lost: they are carried out all the same; clear ends them all", 1, any, setOverride, reads},
     {"set",      "SWITCH on|off", "how the controller is made, see below", 2, 2, setSwitch},
     {"own",      "on|off", "the family's own interface", 1, 1, own},
     {"prop",     "NUMBER on|off|BYTE...", "a property of the controller: known or not, or its value", 2, any, property},

@@ -276,7 +276,7 @@ int answerFib(Controller& c, _FIB& fib, u32 request, u32 sent) {
     if (!row || (row->sub == ownInterfaceCommand && !c.announced)) {
         call.status = unknownCommand;
         call.w2 = 0;
-    } else if (row->effect == changes && override) { // it does not run
+    } else if (row->effect == changes && override && !override->lost) { // it does not run
         call.w2 = 0;
     } else {
         const bool late = c.late && now(c) < c.shownUntil && row->effect == reads && key.layout() == Key::container;
@@ -284,6 +284,7 @@ int answerFib(Controller& c, _FIB& fib, u32 request, u32 sent) {
         const u32 result = late ? carryOutLate(call, *row) : carryOut(call, *row);
         (key.vm == containerConfig || key.fib == fibAif ? call.w2 : call.status) = result;
     }
+    if (override && override->lost) return override->lost;
     layOut(call, key, fib);
     if (override)
         for (u32 i = 0; i < override->words; ++i)
@@ -301,6 +302,7 @@ int otherRequest(Controller& c, u32 request, void* argument, u32 size, const std
     const auto* override = overrideFor(c, request, 0, 0);
     if (override && override->error) return entry.status = u32(override->error), override->error;
     int error = answer();
+    if (!error && override) error = override->lost;
     entry.status = u32(error);
     if (!error && override)
         for (u32 i = 0; i < override->words; ++i)

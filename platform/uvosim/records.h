@@ -208,6 +208,7 @@ struct Override {
     u32 vm, sub; // anyCommand: all
     u32 skip, times;
     i32 error; // errno of the driver request
+    i32 lost;  // the same, after the controller has carried the request out
     u32 words;
     struct {
         u32 index, value;

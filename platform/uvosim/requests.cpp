@@ -96,12 +96,14 @@ void setOverride(Controller& c, const Words& words, std::string&) {
             o.times = word(value);
         else if (name == "errno")
             o.error = errnoOf(value);
+        else if (name == "lost")
+            o.lost = errnoOf(value);
         else if (name.size() > 1 && name[0] == 'w' && o.words < std::size(o.word))
             o.word[o.words++] = {u32(number(std::string_view(name).substr(1), 503)), word(value)};
         else
-            misused("'" + words[i] + "' says nothing about a reply: skip=K, times=N, errno=E, up to three wN=V");
+            misused("'" + words[i] + "' says nothing about a reply: skip=K, times=N, errno=E, lost=E, up to three wN=V");
     }
-    if (!o.request || (!o.error && !o.words)) misused("an override needs a request and errno=E or wN=V");
+    if (!o.request || (!o.error && !o.lost && !o.words)) misused("an override needs a request and errno=E, lost=E or wN=V");
     for (auto& place : c.overrides)
         if (!place.request || !place.times) {
             place = o;

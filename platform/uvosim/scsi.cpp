@@ -96,10 +96,11 @@ void modeSense(Command& c) {
 
 void readCapacity(Command& c) {
     u64 last = c.drive.info.blocks - 1;
+    const bool early = !c.controller.announced && c.drive.info.target == 14; // it knows the short form only
     if (c.cdb(0) == 0x25) {
         big(c.reply, std::min<u64>(u64{last}, none), 4);
         big(c.reply, c.drive.info.blockSize, 4);
-    } else if ((c.cdb(1) & 0x1F) == 0x10) {
+    } else if ((c.cdb(1) & 0x1F) == 0x10 && !early) {
         big(c.reply, last, 8);
         big(c.reply, c.drive.info.blockSize, 4);
         c.reply.resize(32);

@@ -49,7 +49,7 @@ bool indexesInRange(const Controller& c) {
         if (o.words > std::size(o.word)) return false;
     for (const auto& f : c.flash)
         if (f.length > sizeof f.data) return false;
-    return c.nextTransfer < std::size(c.transfer) && c.flashArea < std::size(c.flash) && c.loggedEvents <= std::size(c.eventLog);
+    return c.nextTransfer < std::size(c.transfer) && c.flashArea <= std::size(c.flash) && c.loggedEvents <= std::size(c.eventLog);
 }
 
 void recover(Controller& c) {

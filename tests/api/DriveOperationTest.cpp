@@ -119,6 +119,14 @@ TEST_F(Drives, ListsAreRewrittenWithThoseThatFailed) {
     }
 }
 
+TEST_F(Drives, AreNotLeftQuietWhereTheAnswerIsLost) {
+    RIR_STORAGE_DEVICE list[] = {at(8), at(9)};
+    std::uint32_t count = 2;
+    does({"override", "500/2/251", "times=1", "lost=ETIMEDOUT"});
+    EXPECT_EQ(RirProtectStorageDeviceSet(handle, list, &count, 0, 1), RIR_STS_UX_IOCTL_FAILED);
+    EXPECT_FALSE(uvosim::controller().drive[0].quiesced || uvosim::controller().drive[1].quiesced);
+}
+
 TEST_F(Drives, OperationsGoToTheDrive) {
     const auto device = at(14), member = at(9);
     EXPECT_EQ(RirStorageDevice2(handle, &device, 0, nullptr, 0), 1U);

@@ -55,6 +55,15 @@ TEST_F(Controller, PausesAndResumes) {
     EXPECT_EQ(state(), 129U);
 }
 
+TEST_F(Controller, IsNotLeftPausedWhereTheAnswerIsLost) {
+    answers("500/2/65", "lost=EINTR");
+    for (const std::uint32_t seconds : {0U, 100000U}) {
+        EXPECT_EQ(RirPauseResumeIo(handle, seconds), RIR_STS_UX_IOCTL_FAILED) << seconds;
+        EXPECT_FALSE(uvosim::controller().pausedUntil) << seconds;
+        EXPECT_EQ(state(), 299U) << seconds;
+    }
+}
+
 TEST_F(Controller, ResetsItsBuses) {
     EXPECT_EQ(RirResetScsiBus(handle, 1), 1U);
     EXPECT_EQ(RirResetScsiBusEx(handle, 0, 2), 36U);

@@ -265,16 +265,16 @@ struct TwoControllers : MonitoredHost {
 
 TEST_F(TwoControllers, TasksAndEventsFollowTheirController) {
     const std::string first = folder + "/dev/uvo0", second = folder + "/dev/uvo1";
-    uvosim::control({"task", second, "107", "1", "1000"});
+    uvosim::control({"task", second, "107", "1", "100000"});
     EXPECT_EQ(cycle(), Texts{"The verification with repair has started"});
     std::filesystem::rename(second, first); // the driver was loaded without the first
     std::filesystem::remove_all(folder + "/sys/class/scsi_host/host1");
     monitor->forceCacheUpdate();
     EXPECT_EQ(cycle(), Texts{"A controller is no longer present"});
     EXPECT_THAT(read(home + "NRMFSAConfig.xml"), HasSubstr("controllerID=\"0\" logicalDriveID=\"1\" adapterSerial=\"100C0FFEF\""));
-    uvosim::control({"time", first, "999"});
+    uvosim::control({"time", first, "99000"});
     EXPECT_EQ(restart(), Texts{"The verification with repair is 99% complete"});
-    uvosim::control({"time", first, "10"});
+    uvosim::control({"time", first, "1000"});
     EXPECT_EQ(cycle(), Texts{"The verification with repair is complete"});
 }
 

@@ -48,6 +48,19 @@ protected:
         out.text.clear();
         return consoleMain(static_cast<int>(pointers.size()), pointers.data(), *shown, terminal);
     }
+    // In a process of its own, which somebody ends when a request to the controller is due.
+    void endedProgram(const std::vector<std::string>& words, const std::function<bool()>& isDue) {
+        const pid_t child = fork();
+        if (child == 0) {
+            FailingDriver::fails = [&] { return isDue() && kill(getpid(), SIGTERM) != 0; };
+            FileOut text(std::fopen((folder + "/tmp/text").c_str(), "w"));
+            shown = &text;
+            _exit(program(words));
+        }
+        int state = 0;
+        ASSERT_EQ(waitpid(child, &state, 0), child);
+        EXPECT_TRUE(WIFSIGNALED(state) && WTERMSIG(state) == SIGTERM) << words[0];
+    }
     bool logged(const std::string& text, const std::string& file = "/var/log/ZentEvt.log") {
         return read(file).find(text) != std::string::npos;
     }
@@ -159,16 +172,7 @@ TEST_F(ConsoleTest, IsEndedOnlyBeforeOrAfterAnUpdate) {
             uvosim::Controller& c = uvosim::controller();
             static_cast<uvosim::State&>(c) = *fresh;
             c.flash[0].update = c.flash[1].update = {};
-            const pid_t child = fork();
-            if (child == 0) {
-                FailingDriver::fails = [&, count = 0]() mutable { return count++ == k && kill(getpid(), SIGTERM) != 0; };
-                FileOut text(std::fopen((folder + "/tmp/text").c_str(), "w"));
-                shown = &text;
-                _exit(program(words));
-            }
-            int state = 0;
-            ASSERT_EQ(waitpid(child, &state, 0), child);
-            EXPECT_TRUE(WIFSIGNALED(state) && WTERMSIG(state) == SIGTERM) << words[0] << ", request " << k;
+            endedProgram(words, [k, count = 0]() mutable { return count++ == k; });
             const std::uint32_t arrived = c.flash[0].update.arrived + c.flash[1].update.arrived + c.drive[0].update.arrived +
                                           uvosim::driveByTarget(c, 30)->update.arrived;
             EXPECT_TRUE(arrived == 0 || arrived == (words[0] == "ROMUPDATE" ? 525 : 4096)) << words[0] << ", request " << k;
@@ -178,6 +182,11 @@ TEST_F(ConsoleTest, IsEndedOnlyBeforeOrAfterAnUpdate) {
         }
         EXPECT_GT(finished, 0);
     }
+}
+
+TEST_F(ConsoleTest, IsNotEndedWhileTheHostsDisksStandStill) {
+    endedProgram({"RESCAN", "1"}, [] { return uvosim::controller().pausedUntil != 0; });
+    EXPECT_FALSE(uvosim::controller().pausedUntil);
 }
 
 TEST_F(ConsoleTest, GoesOnAfterItsOwnChanges) {

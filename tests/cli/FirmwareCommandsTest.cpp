@@ -71,6 +71,9 @@ TEST_F(FirmwareCommands, ADriveIsKeptQuietWhileItIsUpdated) {
         EXPECT_THAT(answer.text, HasSubstr("Succeeded\n"));
         EXPECT_EQ(sent(500, driveOperation).size(), quiet ? 2u : 0u);
     }
+    does({"override", "500/2/251", "skip=1", "times=1", "errno=EBUSY"}); // when it is to answer others again
+    EXPECT_EQ(line("IMAGEUPDATE 1 DEVICE 0 8 1024 /tmp/drive.bin").value, 0);
+    EXPECT_FALSE(uvosim::controller().drive[0].quiesced);
     does({"fail", "8"}); // it takes no firmware any more
     EXPECT_EQ(line("IMAGEUPDATE 1 DEVICE 0 8 1024 /tmp/drive.bin").value, 2);
     EXPECT_EQ(sent(500, driveOperation).size(), 2u);

@@ -63,6 +63,7 @@ TEST_F(Host, LeavesForeignStateFilesAlone) {
 
 TEST_F(Host, ACopyIsAHostOfItsOwn) {
     auto copy = folder + "-copy";
+    uvosim::controller().flashArea = 2; // an update broke off
     {
         uvosim::Held held(uvosim::controller()); // the copy is made while the original is in use
         fs::copy(folder, copy, fs::copy_options::recursive | fs::copy_options::copy_symlinks);
@@ -89,7 +90,13 @@ TEST_F(Host, OverridesChangeRepliesAndHoldCommandsBack) {
     EXPECT_EQ(ct(17, {0}).result(), 59U);
     EXPECT_EQ(ct(17, {1}).result(), 3U);
     EXPECT_EQ(ct(153, {1}).result(), 1U) << "the drive is still there";
-    EXPECT_EQ(ct(17, {1}).result(), 59U);
+    does({"override", "500/2/17", "times=1", "lost=EINTR"});
+    _FIB destroy(500);
+    destroy.word(0, 2);
+    destroy.word(1, 17);
+    destroy.word(2, 1);
+    EXPECT_EQ(send(destroy), EINTR);
+    EXPECT_EQ(ct(153, {1}).result(), 0U) << "the drive is gone";
     does({"override", "703", "errno=EIO"});
     _FIB request(703);
     EXPECT_EQ(send(request), EIO);

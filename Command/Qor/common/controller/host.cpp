@@ -12,18 +12,9 @@
 namespace {
 const char* yesOrNo(bool value) { return value ? "Yes" : "No"; }
 
-// A controller that fails to pause stays marked as paused until it is resumed.
-void pause(FSAAPI_CONTEXT& c, std::uint32_t seconds) {
-    c.paused = true;
-    CT_PauseIo(c, std::min<std::uint32_t>(seconds, 0x7FFFFFFF), 0, false);
-}
-
-void resume(FSAAPI_CONTEXT& c, bool isPaused) {
+// Releases a paused controller and waits until it has looked at its drives.
+void resume(FSAAPI_CONTEXT& c) {
     constexpr unsigned limit = 120'000, step = 2500;
-    if (!isPaused) { // only a paused controller can be released and looks at its drives again
-        c.paused = true;
-        CT_PauseIo(c, 150, 1, false);
-    }
     if (attempt([&] { CT_ReleaseIo(c); }) != RIR_STS_SUCCESS) CT_ReleaseIo(c); // else the host's disks stand still until the pause runs out
     RirDebugPrintf("internalPauseResumeIo: Begin wait for adapter to become unpaused\n");
     unsigned waited = 0;
@@ -35,6 +26,15 @@ void resume(FSAAPI_CONTEXT& c, bool isPaused) {
     RirDebugPrintf("internalPauseResumeIo: Slept %d millisec, %d times\n", step, waited / step);
     if (c.paused) throw RIR_STS_RELEASE_FAILED;
 }
+
+// A controller that fails to pause stays marked as paused until it is resumed. One that gives no answer may have paused all the same, and
+// nobody could open it to resume it.
+void pause(FSAAPI_CONTEXT& c, std::uint32_t seconds, std::uint32_t value) {
+    c.paused = true;
+    const RIR_STATUS status = attempt([&] { CT_PauseIo(c, seconds, value, false); });
+    if (status == RIR_STS_UX_IOCTL_FAILED) attempt([&] { resume(c); });
+    must(status);
+}
 } // namespace
 
 RIR_STATUS RirPauseResumeIo(void* handle, std::uint32_t seconds) {
@@ -43,10 +43,15 @@ RIR_STATUS RirPauseResumeIo(void* handle, std::uint32_t seconds) {
         const bool isPaused = RirIsAdapterPaused(c);
         RirDebugPrintf("internalPauseResumeIo: timeOutInSeconds: %d, adapterIsPaused? %s, noRescan? %s\n", seconds, yesOrNo(isPaused),
                        "No");
-        if (seconds == 0 && !isPaused) bringBackHidden(c);
-        if (seconds == 0) return resume(c, isPaused);
-        if (isPaused) throw RIR_STS_PAUSED;
-        pause(c, seconds);
+        if (seconds != 0) {
+            if (isPaused) throw RIR_STS_PAUSED;
+            return pause(c, std::min<std::uint32_t>(seconds, 0x7FFFFFFF), 0);
+        }
+        if (!isPaused) { // only a paused controller can be released and looks at its drives again
+            bringBackHidden(c);
+            pause(c, 150, 1);
+        }
+        resume(c);
     });
 }
 

@@ -64,8 +64,13 @@ void askDevice(FSAAPI_CONTEXT& c, const Record& record, RIR_STORAGE_DEVICE_INFO&
     if (inquiry(c, info.device, 0x83, page)) info.rirFingerprint = nameOf(page);
     if (inquiry(c, info.device, 0xB1, page)) info.nonSpinning = bigEndian(std::span(page).subspan(4, 2)) == 1;
 
+    constexpr std::array<std::uint8_t, 16> longForm{0x9E, 0x10, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 32, 0, 0};
+    constexpr std::array<std::uint8_t, 10> shortForm{0x25};
     std::array<std::uint8_t, 32> capacity{};
-    if (read(c, info.device, std::array<std::uint8_t, 16>{0x9E, 0x10, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 32, 0, 0}, capacity)) {
+    RIR_STATUS told = mayRefuse([&] { SCSI_ask(c, info.device, longForm, capacity); });
+    if (told == RIR_STS_NOT_SUPPORTED) // by an early drive: the short answer is the same, but has half as many bytes for the last block
+        told = mayRefuse([&] { SCSI_ask(c, info.device, shortForm, std::span(capacity).subspan(4, 8)); });
+    if (told == RIR_STS_SUCCESS) {
         info.rirNumBlocks = bigEndian(std::span(capacity).first(8)) + 1;
         info.blockSize = std::uint32_t(bigEndian(std::span(capacity).subspan(8, 4)));
         SliceDetails slice;

@@ -127,7 +127,11 @@ RIR_STATUS RirProtectStorageDeviceSet(void* handle, RIR_STORAGE_DEVICE* list, st
         if (!c.supported(SUPP_DRIVE_PROTECTION)) throw RIR_STS_NOT_SUPPORTED;
         if (allDrives) throw RIR_STS_BAD_PARAMETER;
         auto slices = slicesOfListed(c, list, count);
-        CT_QorIoPhyDevOp(c, protectThem ? protect : unprotect, slices);
+        const auto send = [&](std::uint8_t operation) { return attempt([&] { CT_QorIoPhyDevOp(c, operation, slices); }); };
+        const RIR_STATUS status = send(protectThem ? protect : unprotect);
+        // Without an answer the drives may wait all the same, and who is told of a failure does not release them.
+        if (protectThem && status == RIR_STS_UX_IOCTL_FAILED && send(unprotect) != RIR_STS_SUCCESS) send(unprotect);
+        must(status);
         rewrite(c, slices, list, count);
     });
 }
