@@ -4,6 +4,8 @@
 #include <deque>
 #include <string>
 
+// ---- Nothing in the system calls this ----
+
 class StringTokenizer {
 public:
     StringTokenizer(std::string text, const std::string& delimiter) {

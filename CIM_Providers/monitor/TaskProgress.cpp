@@ -86,9 +86,13 @@ constexpr TaskFamily families[] = {
     {},
 };
 
-// What a controller calls a task, and what the library calls it. Of three codes for one type the first belongs to mirrors, the second
-// to single parity and the third to double parity. Where the second task-specific word decides, its row comes first.
-constexpr struct TaskFunction { int code; bool physical; EnumTaskType type; Family family; std::int32_t specific = 0; } taskFunctions[] = {
+// The kinds of members that a code is for, as getRaidFamily has them.
+enum Members : std::uint32_t { mirrors = 0xff, singleParity = 0xf00, doubleParity = 0xf000, any = 0xffff };
+
+// What a controller calls a task, and what the library calls it. Where the second task-specific word decides, its row comes first.
+constexpr struct TaskFunction {
+    int code; bool physical; EnumTaskType type; Family family; Members members = any; std::int32_t specific = 0;
+} taskFunctions[] = {
     {RIR_TF_SD_ZERO, true, taskClear, driveClear},
     {RIR_TF_SD_VERIFY, true, taskVerify, driveVerify},
     {RIR_TF_SD_EXERCISE, true, taskNone, unreported},
@@ -96,15 +100,15 @@ constexpr struct TaskFunction { int code; bool physical; EnumTaskType type; Fami
     {RIR_TF_SD_SECURE_ERASE, true, taskSecureErase, driveSecureErase},
     {RIR_TF_SD_ATA_SECURE_ERASE, true, taskATASecureErase, driveATASecureErase},
     {RIR_TF_CTR_ZERO, false, taskClear, initialize},
-    {RIR_TF_CTR_MSCRUB, false, taskVerify, verify, withoutFix},
-    {RIR_TF_CTR_R5SCRUB, false, taskVerify, verify, withoutFix},
-    {RIR_TF_CTR_R6SCRUB, false, taskVerify, verify, withoutFix},
-    {RIR_TF_CTR_MSCRUB, false, taskBuildVerify, synchronize},
-    {RIR_TF_CTR_R5SCRUB, false, taskBuildVerify, synchronize},
-    {RIR_TF_CTR_R6SCRUB, false, taskBuildVerify, synchronize},
-    {RIR_TF_CTR_MREBUILD, false, taskRebuild, rebuild},
-    {RIR_TF_CTR_R5REBUILD, false, taskRebuild, rebuild},
-    {RIR_TF_CTR_R6REBUILD, false, taskRebuild, rebuild},
+    {RIR_TF_CTR_MSCRUB, false, taskVerify, verify, mirrors, withoutFix},
+    {RIR_TF_CTR_R5SCRUB, false, taskVerify, verify, singleParity, withoutFix},
+    {RIR_TF_CTR_R6SCRUB, false, taskVerify, verify, doubleParity, withoutFix},
+    {RIR_TF_CTR_MSCRUB, false, taskBuildVerify, synchronize, mirrors},
+    {RIR_TF_CTR_R5SCRUB, false, taskBuildVerify, synchronize, singleParity},
+    {RIR_TF_CTR_R6SCRUB, false, taskBuildVerify, synchronize, doubleParity},
+    {RIR_TF_CTR_MREBUILD, false, taskRebuild, rebuild, mirrors},
+    {RIR_TF_CTR_R5REBUILD, false, taskRebuild, rebuild, singleParity},
+    {RIR_TF_CTR_R6REBUILD, false, taskRebuild, rebuild, doubleParity},
     {RIR_TF_CTR_MORPH, false, taskReconfiguration, migration},
     {RIR_TF_CTR_COPYBACK, false, taskCopyback, copyBack},
     {RIR_TF_CTR_R5EECOMPACT, false, taskCompacting, compaction},
@@ -122,9 +126,10 @@ const TaskFunction* functionOf(const RirEventNRM& record) {
     return found == std::end(taskFunctions) ? nullptr : found;
 }
 
-const TaskFunction* functionOf(bool physical, int type) {
-    const auto found = std::ranges::find_if(
-        taskFunctions, [&](const TaskFunction& function) { return function.physical == physical && function.type == type; });
+const TaskFunction* functionOf(bool physical, int type, std::uint32_t members = any) {
+    const auto found = std::ranges::find_if(taskFunctions, [&](const TaskFunction& function) {
+        return function.physical == physical && function.type == type && (function.members & members) != 0;
+    });
     return found == std::end(taskFunctions) ? nullptr : found;
 }
 
@@ -147,13 +152,10 @@ RirEventNRM progressToEvent(const Progress& progress, const LogicalDrive* logica
     record.taskState = stateRunning;
     record.tenthsOfAPercent = static_cast<std::int32_t>(progress.getPercent() * 10);
     record.taskFunctionCode = RIR_TF_UNKNOWN;
-    const TaskFunction* function = functionOf(!logical, progress.getType());
+    const std::uint32_t members = getRaidFamily(logical) & any; // none: further levels with double parity
+    const TaskFunction* function = functionOf(!logical, progress.getType(), members ? members : std::uint32_t{doubleParity});
     if (!function) return record;
     record.taskSpecific2 = function->specific;
-    if (function->family == synchronize || function->family == verify || function->family == rebuild) {
-        const std::uint32_t members = getRaidFamily(logical) & 0xffff; // none: further levels with double parity
-        function += members == 0xf || members == 0xf0 ? 0 : members == 0xf00 ? 1 : 2;
-    }
     record.taskFunctionCode = function->code;
     return record;
 }

@@ -75,6 +75,12 @@ TEST_F(FibTest, TheTraceNamesCommandAndResult) {
         << read(trace);
 
     write(trace, "");
+    answers("500", "errno=5");
+    EXPECT_THROW(RirInternalSendReceiveFib(context(), fib), RIR_STATUS);
+    EXPECT_NE(read(trace).find(", NA(-1) "), std::string::npos) << read(trace);
+    answersAgain();
+
+    write(trace, "");
     SetFibDebug(false, nullptr);
     RirInternalSendReceiveFib(context(), fib);
     SetFibDebug(true, "again");

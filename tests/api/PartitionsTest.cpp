@@ -255,9 +255,9 @@ TEST_F(PartitionsTest, ASecondLossIsJudgedByTheFirstWhereTheTableLags) {
     does({"set", "late", "on"});
     does({"open", "1", "on"});
     does({"time", "5"});
-    for (const auto& [target, status] : {std::pair(10U, 1U), {11U, 137U}}) {
+    for (const auto& [target, word, status] : {std::tuple(10U, 0U, 1U), {11U, 0U, 137U}, {11U, 1U, 137U}}) {
         const RIR_STORAGE_DEVICE member = spaceAt(target, 0, 0).device;
-        EXPECT_EQ(RirStorageDevice2(handle, &member, forceDown, nullptr, 0), status) << target;
+        EXPECT_EQ(RirStorageDevice2(handle, &member, forceDown, nullptr, word), status) << target << ", " << word;
     }
 }
 

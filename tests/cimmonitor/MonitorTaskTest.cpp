@@ -119,10 +119,18 @@ TEST_F(Tasks, ThatWereFoundAtTheStartAreFollowedToTheirEnd) {
     does({"task", "107", "1", "100"});
     ASSERT_EQ(library->startHardDriveTask(Addr(0, kUnset, kUnset, 0, 14, kUnset64, kUnset, kUnset), driveTaskVerify), Ret());
     EXPECT_EQ(restart(), (Texts{"The verification with repair has started", "The verification has started"}));
-    does({"time", "110"});
-    Texts ends = cycle();
-    std::erase_if(ends, [](const std::string& text) { return text.find('%') != std::string::npos; });
-    EXPECT_EQ(ends, (Texts{"The verification with repair is complete", "The verification is complete"}));
+    const auto ends = [&] {
+        does({"time", "110"});
+        Texts texts = cycle();
+        std::erase_if(texts, [](const std::string& text) { return text.find('%') != std::string::npos; });
+        return texts;
+    };
+    EXPECT_EQ(ends(), (Texts{"The verification with repair is complete", "The verification is complete"}));
+
+    does({"fail", "8"});
+    does({"task", "110", "0", "100"}); // the spare takes its place
+    EXPECT_EQ(restart(), (Texts{"A drive has failed", "The rebuild has started"}));
+    EXPECT_EQ(ends(), (Texts{"A logical drive is in a normal state again", "The rebuild is complete"}));
 }
 
 } // namespace

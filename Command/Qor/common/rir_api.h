@@ -85,7 +85,9 @@ RIR_STATUS RirMorphContainer(void* handle, const tag_RIR_CONTAINER* container, s
                              std::uint32_t blockSize);
 RIR_STATUS RirCreateMirrorFromVolume(void* handle, tag_RIR_CONTAINER* container, std::uint32_t deviceCount,
                                      const RIR_STORAGE_DEVICE* devices);
+// 0 breaks the mirror, 1 splits it into two logical drives, 4 makes its halves alike, 5 compares them.
 RIR_STATUS RirMirror(void* handle, int operation, tag_RIR_CONTAINER* container, tag_RIR_CONTAINER* newContainer);
+// Command 1 has the controller check the members, 2 does not.
 RIR_STATUS RirContainerForceOnline(void* handle, const tag_RIR_CONTAINER* container, std::uint32_t command, std::uint32_t argument);
 RIR_STATUS RirContainerSwapDrives(void* handle, const tag_RIR_CONTAINER* container);
 RIR_STATUS RirContainerSetPowerManagement(void* handle, const tag_RIR_CONTAINER* container, int enabled, std::uint32_t standby,
@@ -129,13 +131,13 @@ RIR_STATUS RirGetStorageDeviceInfo(void* handle, std::uint32_t next, const RIR_S
 RIR_STATUS RirGetSmartData(void* handle, const RIR_STORAGE_DEVICE* device, RIR_SMART_DATA* data);
 RIR_STATUS RirGetDiskSasPhyInfo(void* handle, const RIR_STORAGE_DEVICE_INFO* device, _RIR_SAS_DISK_PHY_INFO* first,
                                 _RIR_SAS_DISK_PHY_INFO* second);
-// `word`: for operation 105, 1 sets the password and 0 clears it; for 5 and 104, 1 refuses to erase a drive that is used for anything.
 RIR_STATUS RirStorageDevice2(void* handle, const RIR_STORAGE_DEVICE* device, std::uint32_t operation,
                              const RIR_STORAGE_DEVICE_PARAMS* params, std::uint32_t word);
 RIR_STATUS RirSendScsiCommand(void* handle, const RIR_STORAGE_DEVICE* device, std::uint32_t cdbLength, const std::uint8_t* cdb,
                               std::uint32_t* dataLength, void* data, std::uint32_t dataSize, RIR_SCSI_DATA_DIR direction,
                               int senseRequested, std::uint32_t* senseLength, void* sense, std::uint32_t senseSize,
                               std::uint32_t* scsiStatus, std::uint32_t* srbStatus);
+// 1 ends the drive's test of itself; 2 starts a short one, 3 a long one, 6 its usual one; 4 reads the progress, 5 the result.
 RIR_STATUS RirOnlineDiskDiagnostic(void* handle, const RIR_STORAGE_DEVICE* device, std::uint32_t operation, DISK_DIAGNOSTIC_STATE* state);
 RIR_STATUS RirCreateJBOD(void* handle, const RIR_STORAGE_DEVICE* device);
 RIR_STATUS RirDeleteJBOD(void* handle, const RIR_STORAGE_DEVICE* device);
@@ -145,6 +147,7 @@ RIR_STATUS RirInitStorageDeviceForRir(void* handle, int noPartitionCheck, const 
 RIR_STATUS RirInitStorageDeviceSetForRir(void* handle, int noPartitionCheck, int force, RIR_STORAGE_DEVICE* list, std::uint32_t* count,
                                          int allDrives, int uninitialise);
 RIR_STATUS RirProtectStorageDeviceSet(void* handle, RIR_STORAGE_DEVICE* list, std::uint32_t* count, int allDrives, int protect);
+// Spares of the logical drive: 0 adds, 1 removes, 2 lists them; those for all: 3, 4 and 5. 7 marks candidates, 8 takes the mark away.
 RIR_STATUS RirFailoverSpace(void* handle, const tag_RIR_CONTAINER* container, std::uint32_t operation, std::uint32_t* count,
                             RIR_STORAGE_DEVICE* devices);
 RIR_STATUS RirFailPartition(void* handle, std::uint32_t unused, const RIR_STORAGE_DEVICE_SPACE* space);
@@ -183,8 +186,10 @@ RIR_STATUS RirStartHardwareTest(void* handle, std::uint32_t hardware, std::uint3
 // ---- Enclosures, battery, alarm, host (physical/enclosure.cpp, logical/spares.cpp; battery, alarm, host, bios in controller/) ----
 
 RIR_STATUS RirEnclosureMgt(void* handle, RIR_ENCLOSURE_MGT* request);
+// 0 reads, 1 discards what the cache keeps of logical drives that are gone, 2 reconditions the battery, 3 tells of a new one.
 RIR_STATUS RirNvram(void* handle, std::uint32_t operation, RIR_NVRAM_INFO* info);
-RIR_STATUS RirBattery(void* handle, std::uint32_t operation, RIR_BATTERY_INFO* info);
+RIR_STATUS RirBattery(void* handle, std::uint32_t operation, RIR_BATTERY_INFO* info); // 1 reads the first part, 2 all
+// 0 reads whether it is enabled, 1 enables or disables it, 2 sounds or silences it, 3 reads whether it sounds.
 RIR_STATUS RirAlarm(void* handle, std::uint32_t operation, std::uint32_t* values);
 RIR_STATUS RirSetCopyback(void* handle, int on);
 RIR_STATUS RirGetCopyback(void* handle, std::uint32_t* state);
@@ -206,6 +211,7 @@ RIR_STATUS RirClearDeadDriveLog(void* handle);
 RIR_STATUS RirGetDeadDriveLog2(void* handle, void* header32, void* entries, std::uint32_t* size);
 RIR_STATUS RirGetNvramEventLog(void* handle, void* buffer, std::uint32_t size);
 RIR_STATUS RirResetNvramEventLog(void* handle);
+// 0 prints the sections, 5 the battery, 6 the monitor's archive; 2 and 3 have the controller read its configuration anew.
 RIR_STATUS RirDiagnostic(void* handle, std::uint32_t type, std::uint32_t* sections, RirPrintCallback print, void* printContext);
 // The size is that of the log data in bytes, the frequency that of the controller's clock.
 RIR_STATUS RirGetSmartHistoryBufferStatus(void* handle, std::uint32_t* module, std::uint32_t* cursor, std::uint32_t* subOperation,
@@ -218,7 +224,7 @@ RIR_STATUS RirSetErrorTunableParams(void* handle, RIR_ERROR_TUNABLE_SET_QORCONF_
 RIR_STATUS RirGetErrorTunableProfileID(void* handle, RIR_ERROR_TUNABLE_SET_QORCONF_PARA_LIST* list);
 inline constexpr std::uint32_t flashBufferSize = 21495808; // what RirCreateUFIfromFile fills at most
 RIR_STATUS RirCreateUFIfromFile(void* handle, const char* baseName, void* buffer);
-RIR_STATUS RirUpdateFlashImages(void* buffer, std::uint32_t mode, void* handle, std::uint32_t startOnRequest);
+RIR_STATUS RirUpdateFlashImages(void* buffer, std::uint32_t mode, void* handle, std::uint32_t startOnRequest); // 0 compares, 1 writes
 RIR_STATUS RirGetPCIIds(void* handle, RIR_PCI_IDS* ids);
 RIR_STATUS RirDisableDebugLogs();
 int RirGetErrorTextA(RIR_STATUS status, char* text); // room for 267 characters; 0 when the status has no text of its own

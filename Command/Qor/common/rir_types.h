@@ -310,6 +310,8 @@ struct QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE {
 };
 static_assert(sizeof(QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE) == 480);
 
+inline constexpr unsigned lanesInTransit = 244; // where the lanes stand that change their mode with the next start
+
 // One value of a property that can be written. A property of several values has several rows, one behind the other, and
 // its values lie one behind the other too. Where `mask` is not 0xFF the value is the masked bits of the byte.
 struct PropertyRow {
@@ -422,6 +424,8 @@ enum RIR_CONTAINER_TYPE : std::uint32_t {
     RIR_TYPE_VOLUME_OF_RAID6 = 49,
     RIR_TYPE_RAID60 = 50,
 };
+// A snapshot is a volume whose one member is the copy. It is shown with the name and the members of that.
+constexpr bool isSnapshot(std::uint32_t type) { return type == RIR_TYPE_SNAPSHOT_RW || type == RIR_TYPE_SNAPSHOT_RO; }
 
 // What RirContainer does with a logical drive. Codes that are missing are refused.
 enum RIR_CONTAINER_FUNCTION : std::uint32_t {
@@ -772,7 +776,20 @@ struct RIR_SMART_DATA {
 };
 static_assert(sizeof(RIR_SMART_DATA) == 116 && offsetof(RIR_SMART_DATA, rirSmartErrorCount) == 76);
 
-// What RirStorageDevice2 takes besides the device.
+// What RirStorageDevice2 does with a device. Its `word` counts only where it is named here.
+enum RIR_DEVICE_OPERATION : std::uint32_t {
+    RIR_SDO_VERIFY = 0,
+    RIR_SDO_VERIFY_REPLACE = 1,
+    RIR_SDO_ZERO = 5, // erases, and deletes logical drives that need the drive; refuses one that is used for anything if `word` is 1
+    RIR_SDO_BLINK_DRIVE = 7,
+    RIR_SDO_CACHE_POLICY = 8,
+    RIR_SDO_FORCE_DOWN_DEVICE = 10,
+    RIR_SDO_ENABLE_DEVICE = 11,
+    RIR_SDO_SECURE_ERASE = 104, // erases; refuses a drive that is used for anything if `word` is 1
+    RIR_SDO_ATA_PASSWORD = 105, // `word` 1 sets it, 0 clears it
+};
+
+// What it takes besides.
 struct RIR_STORAGE_DEVICE_PARAMS {
     std::uint32_t operation;
     std::uint32_t word; // seconds to blink
@@ -990,7 +1007,9 @@ struct RIR_DRIVE_ERROR_ENTRY {
 // ---- Enclosures, battery, controller features ----
 
 struct RIR_ENCLOSURE_MGT {
-    std::int32_t command;
+    std::int32_t command; // 1 counts the enclosures, 7 describes one, 9 finds a drive; 2 is for an enclosure, 3 for a slot, 100 for pages
+    // Of 2: 0x100 alarm on, 0x101 alarm off, 0x240 configuration, 0x280 status, 0x285 identify, 0x286 end that; of 3: 0x402 identify,
+    // 0x403 end that; of 100: 0x2000 send, 0x2002 receive.
     std::int32_t subCommand;
     std::uint32_t parameters[5];
     std::uint32_t bufferLength;

@@ -183,7 +183,7 @@ public:
 
     // ---- Events (QorAdapterEvents.cpp) ----
 
-    // A success with the API status RIR_STS_EVENTS_LOST: others were lost, so only a new snapshot tells what is.
+    // A success with the API status RIR_STS_EVENTS_LOST: some events never came, so only a new snapshot tells what is.
 
     using Adapter::getEvents;
     Ret getEvents(std::string& text) override;

@@ -19,8 +19,6 @@ using Record = QorLogicalDriveInfo;
 
 enum PartitionType : std::uint32_t { partitionRebuilding = 3, partitionDead = 4 };
 
-bool isVolumeOfOneMember(const RIR_CONTAINER_INFO_EXTND& info) { return info.type == 5 || info.type == 6; }
-
 bool isRaid6(EnumRaidLevel level) { return level >= raidLevel6 && level <= raidLevel60RS; }
 
 // What the member takes the place of is gone, whoever answers at its address now.
@@ -229,7 +227,7 @@ void QorBasicLogicalDrive::addMembers() {
             badBlocks += info.badUnitCount;
             continue;
         }
-        if (isVolumeOfOneMember(own)) {
+        if (isSnapshot(own.type)) {
             for (std::uint32_t j = 0; j < info.memberCount; ++j)
                 if (QorLogicalDriveInfo* inner = claimMember(*member, j)) addVolumeMember(inner, i, j, info.memberCount);
             std::copy(std::begin(info.name), std::end(info.name), own.name);

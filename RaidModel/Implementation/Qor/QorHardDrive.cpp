@@ -20,17 +20,6 @@ namespace {
 
 constexpr char noAttachment[] = "Hard drive object had no attachment";
 
-enum DeviceOperation : std::uint32_t {
-    verify = 0,
-    verifyReplace = 1,
-    clearDevice = 5,
-    cachePolicy = 8,
-    forceDown = 10,
-    enable = 11,
-    secureErase = 104,
-    ataPassword = 105
-};
-
 // One controller call for a drive: call(handle, device).
 template <class Call>
 Ret driveCall(const QorHardDrive& drive, const char* scope, const char* text, Call&& call, std::initializer_list<StatusCase> expected = {},
@@ -45,7 +34,7 @@ Ret driveCall(const QorHardDrive& drive, const char* scope, const char* text, Ca
         where);
 }
 
-RIR_STORAGE_DEVICE_PARAMS paramsWith(DeviceOperation operation, const char* password) {
+RIR_STORAGE_DEVICE_PARAMS paramsWith(RIR_DEVICE_OPERATION operation, const char* password) {
     RIR_STORAGE_DEVICE_PARAMS params{operation, 0, 0, {}};
     if (!password) return params;
     const std::size_t length = std::strlen(password);
@@ -59,8 +48,8 @@ Ret changePassword(const QorHardDrive& drive, const char* scope, const char* pas
         noneToClear{RIR_STS_BAD_PARAMETER, RIR_STS_NO_PASSWORD};
     return driveCall(drive, scope, "RirStorageDevice2(x,x,x,x,x)",
                      [&](void* handle, const RIR_STORAGE_DEVICE* device) {
-                         const RIR_STORAGE_DEVICE_PARAMS params = paramsWith(ataPassword, password);
-                         return RirStorageDevice2(handle, device, ataPassword, &params, set);
+                         const RIR_STORAGE_DEVICE_PARAMS params = paramsWith(RIR_SDO_ATA_PASSWORD, password);
+                         return RirStorageDevice2(handle, device, RIR_SDO_ATA_PASSWORD, &params, set);
                      },
                      {set ? alreadySet : noneToClear});
 }
@@ -148,7 +137,7 @@ Ret QorHardDrive::setState(EnumPhysicalDeviceState requested) {
         const RIR_STORAGE_DEVICE& device = *needAttachment(*this, "HardDrive had no RIR attachment").getStorageDevice();
         if (requested == driveRebuilding)
             return apiResult("RirStorageDevice2(x,x,RIR_SDO_VERIFY_REPLACE,x,x)",
-                             RirStorageDevice2(handle, &device, verifyReplace, nullptr, 0));
+                             RirStorageDevice2(handle, &device, RIR_SDO_VERIFY_REPLACE, nullptr, 0));
         for (const Chunk* chunk : chunks) {
             if (!chunk->isInstanceOf(QorChunk::kClass.name) || !chunk->getConsumer()) continue;
             const RIR_STORAGE_DEVICE_SPACE space{device, blocksToBytes(chunk->getStartSector(), blockSize),
@@ -180,8 +169,8 @@ Ret QorHardDrive::identifyDevice(bool on) {
 Ret QorHardDrive::setWriteCacheEnable(bool on) {
     return driveCall(*this, "QorHardDrive::setWriteCacheEnable()", "RirStorageDevice2()",
                      [&](void* handle, const RIR_STORAGE_DEVICE* device) {
-                         const RIR_STORAGE_DEVICE_PARAMS params{cachePolicy, 0, on, {}};
-                         return RirStorageDevice2(handle, device, cachePolicy, &params, 0);
+                         const RIR_STORAGE_DEVICE_PARAMS params{RIR_SDO_CACHE_POLICY, 0, on, {}};
+                         return RirStorageDevice2(handle, device, RIR_SDO_CACHE_POLICY, &params, 0);
                      });
 }
 
@@ -203,18 +192,19 @@ Ret QorHardDrive::downHardDrive(bool down) {
                      down ? "RirStorageDevice2(x,x,RIR_SDO_FORCE_DOWN_DEVICE,x,x)" : "RirStorageDevice2(x,x,RIR_SDO_ENABLE_DEVICE,x,x)",
                      [&](void* handle, const RIR_STORAGE_DEVICE* device) {
                          if (down) qorAdapter->needsTakeable(*this, QorAdapter::Fate::prepared);
-                         return RirStorageDevice2(handle, device, down ? forceDown : enable, nullptr, 0);
+                         return RirStorageDevice2(handle, device, down ? RIR_SDO_FORCE_DOWN_DEVICE : RIR_SDO_ENABLE_DEVICE, nullptr, 0);
                      });
 }
 
 Ret QorHardDrive::startTask(EnumHardDriveTask task, const char* password) {
     return guarded("QorHardDrive::startTask()", [&] {
-        static constexpr DeviceOperation operations[] = {verify, verifyReplace, clearDevice, secureErase, secureErase};
+        static constexpr RIR_DEVICE_OPERATION operations[] = {RIR_SDO_VERIFY, RIR_SDO_VERIFY_REPLACE, RIR_SDO_ZERO, RIR_SDO_SECURE_ERASE,
+                                                              RIR_SDO_SECURE_ERASE};
         const RIR_STORAGE_DEVICE* device = needAttachment(*this, noAttachment).getStorageDevice();
         if (task < driveTaskVerify || task > driveTaskATASecureErase) badParam("Invalid hard drive task type.", task);
-        const DeviceOperation operation = operations[task - driveTaskVerify];
-        if (operation == secureErase && !qorAdapter->getFeature(featSecureErase)) return Ret(retNotSupported);
-        if (operation == clearDevice || operation == secureErase) qorAdapter->needsTakeable(*this, QorAdapter::Fate::erased);
+        const RIR_DEVICE_OPERATION operation = operations[task - driveTaskVerify];
+        if (operation == RIR_SDO_SECURE_ERASE && !qorAdapter->getFeature(featSecureErase)) return Ret(retNotSupported);
+        if (operation == RIR_SDO_ZERO || operation == RIR_SDO_SECURE_ERASE) qorAdapter->needsTakeable(*this, QorAdapter::Fate::erased);
         const RIR_STORAGE_DEVICE_PARAMS params = paramsWith(operation, password);
         const bool unused = getState() == driveReady || getState() == driveRaw; // and must still be that when it is erased
         return writeCall(*this, "RirStorageDevice2(x,x,x,x,x)",

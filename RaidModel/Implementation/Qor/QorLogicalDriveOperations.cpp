@@ -223,7 +223,6 @@ Ret QorBasicLogicalDrive::setStripeSize(EnumStripeSize size) {
 
 Ret QorBasicLogicalDrive::modify(const LogicalDriveSpec& spec) {
     return guarded("QorBasicLogicalDrive::modify()", [&] {
-        constexpr std::uint32_t typeMirror = 1, typeVolume = 3;
         qorAdapter->needsChangeable(*this);
         needDistinctMembers(spec);
         std::vector<const RIR_STORAGE_DEVICE_INFO*> members;
@@ -248,7 +247,7 @@ Ret QorBasicLogicalDrive::modify(const LogicalDriveSpec& spec) {
         const WriteHandle handle(*this);
         prepareDrives(handle, members);
         const std::uint64_t size = blocksToBytes(spec.chunks.front().getNumBlocks(), spec.blockSize);
-        const std::uint32_t stripe = type == typeMirror || type == typeVolume ? 0 : getRirStripeSize(spec.stripeSize);
+        const std::uint32_t stripe = type == RIR_TYPE_MIRROR || type == RIR_TYPE_VOLUME ? 0 : getRirStripeSize(spec.stripeSize);
         const RIR_STATUS status =
             RirMorphContainer(handle, getContainer(), type, devices.getNumItems(), devices, stripe, size, 0, spec.blockSize);
         result = apiResult("RirMorphContainer()", status);

@@ -25,10 +25,7 @@ namespace {
 using Info = RIR_CONTAINER_INFO_EXTND;
 using Sectors = std::array<std::uint8_t, 2 * largeBlock + 128 * 128>; // boot record, GPT header and 128 entries of 128 bytes
 
-constexpr std::uint32_t stripeOverMembers = 2, extendedTypeRaid50 = 26, extendedTypeRaid60 = 50;
-
-bool isVolumeOfMembers(const Info& info) { return info.type == 5 || info.type == 6; }
-bool hasTwoLevels(const Info& info) { return info.extendedType == extendedTypeRaid50 || info.extendedType == extendedTypeRaid60; }
+bool hasTwoLevels(const Info& info) { return info.extendedType == RIR_TYPE_RAID50 || info.extendedType == RIR_TYPE_RAID60; }
 
 // The header is the disk's second block, and the entries begin with the third.
 EnumLogicalDriveHasPartition partitionsInGpt(const Sectors& data) {
@@ -79,8 +76,8 @@ EnumStripeSize stripeSizeOf(const Info& info, const std::vector<QorLogicalDriveI
     const Info* source = &info;
     if (!members.empty()) {
         const Info* first = members.front()->getContainerInfo();
-        if (info.type == stripeOverMembers && hasTwoLevels(info)) source = first;
-        if (isVolumeOfMembers(info)) source = hasTwoLevels(*first) && members.size() > 1 ? members[1]->getContainerInfo() : first;
+        if (info.type == RIR_TYPE_STRIPE && hasTwoLevels(info)) source = first;
+        if (isSnapshot(info.type)) source = hasTwoLevels(*first) && members.size() > 1 ? members[1]->getContainerInfo() : first;
     }
     const std::uint32_t size = source->stripeSize / 1024;
     const bool usual = size >= 2 && size <= 1024 && (size & (size - 1)) == 0;
@@ -194,7 +191,6 @@ void refineState(const Info& info, LogicalDrive& drive) {
 }
 
 void showTask(const Info& container, QorBasicLogicalDrive& drive) {
-    constexpr std::uint32_t typeRaid6 = 45;
     Progress progress;
     if (const Ret asked = drive.getProgress(progress); asked.getReturn() != retSuccess) {
         drive.stateUnread = true; // it may be reconfiguring
@@ -208,7 +204,7 @@ void showTask(const Info& container, QorBasicLogicalDrive& drive) {
             drive.setSubState(subStateClearing);
             break;
         case taskRebuild:
-            if (container.type != typeRaid6) drive.mergeStateProperty(logicalDegradedRebuilding);
+            if (container.type != RIR_TYPE_RAID6) drive.mergeStateProperty(logicalDegradedRebuilding);
             drive.setSubState(subStateImpacted);
             break;
         case taskReconfiguration:
@@ -232,7 +228,7 @@ void QorLogicalDriveInfo::UpdateLogicalDrive() {
     const auto has = [own = info.stateBits](StateBit bit) { return (own & bit) != 0; }; // before it adopts those of a member
     std::vector<QorLogicalDriveInfo*> members;
     drive.getSecondLevelVectorInfo(members);
-    if (!members.empty() && isVolumeOfMembers(info)) adoptMember(info, *members.front()->record);
+    if (!members.empty() && isSnapshot(info.type)) adoptMember(info, *members.front()->record);
 
     std::string name(info.name, sizeof info.name);
     name.erase(name.find_last_not_of(' ') + 1);

@@ -161,10 +161,10 @@ void QorPhysicalDeviceAttach::doSafteBlink(bool on, Ret& result) {
 
 void QorPhysicalDeviceAttach::doBruteForceBlink(bool on, Ret& result) {
     result = guarded("QorPhysicalDeviceAttach::doBruteForceBlink()", [&] {
-        constexpr std::uint32_t blink = 7, anHour = 3600;
+        constexpr std::uint32_t anHour = 3600;
         if (!adapter) badParam("pQorAdapter==NULL", 0);
-        const RIR_STORAGE_DEVICE_PARAMS params{blink, on ? anHour : 0, 0, {}};
+        const RIR_STORAGE_DEVICE_PARAMS params{RIR_SDO_BLINK_DRIVE, on ? anHour : 0, 0, {}};
         return apiResult("RirStorageDevice2(x,x,RIR_SDO_BLINK_DRIVE,x,x)",
-                         RirStorageDevice2(adapter->getAdapterHandle(), getStorageDevice(), blink, &params, 0));
+                         RirStorageDevice2(adapter->getAdapterHandle(), getStorageDevice(), RIR_SDO_BLINK_DRIVE, &params, 0));
     });
 }

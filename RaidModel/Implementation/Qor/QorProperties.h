@@ -1,8 +1,6 @@
 // The numbers of the controller's properties. Where their values lie, and what they may be, stands in rir_types.h.
 #pragma once
 
-inline constexpr unsigned lanesInTransit = 244; // where the lanes stand that change their mode with the next start
-
 // clang-format off
 enum Property : unsigned {
     controllerMode = 25, bootDevice = 26, biosHalt = 38, runtimeBios = 42, arrayBbs = 43, drivesDuringPost = 44, backplane = 45,

@@ -219,7 +219,6 @@ inline void CT_MoveContainer(FSAAPI_CONTEXT& c, std::uint32_t n, std::uint32_t t
 inline void CT_DestroyContainer(FSAAPI_CONTEXT& c, std::uint32_t numberOrUid, std::uint32_t force, bool byUid) { run(c, ctDestroy, {numberOrUid, force, byUid ? 2u : 0u}); }
 inline void CT_AddLevel(FSAAPI_CONTEXT& c, std::uint32_t n) { run(c, ctAddLevel, {n}); }
 inline void CT_SetMirrorDelay(FSAAPI_CONTEXT& c, std::uint32_t n, std::uint32_t delay) { run(c, ctMirrorDelay, {n, delay}); }
-inline std::uint32_t CT_GetContainerDelay(FSAAPI_CONTEXT& c, std::uint32_t n) { return run(c, ctGetDelay, {n}).w3; }
 inline void CT_VolumeAdd(FSAAPI_CONTEXT& c, std::uint32_t n, std::uint32_t slice, std::uint32_t blocks) { run(c, ctVolumeAdd, {n, slice, blocks}); }
 inline void CT_GenerateMirror(FSAAPI_CONTEXT& c, std::uint32_t n, std::uint32_t slice) { run(c, ctGenerateMirror, {n, slice}); }
 inline void CT_UnMirror(FSAAPI_CONTEXT& c, std::uint32_t n) { run(c, ctUnMirror, {n}); }
@@ -234,24 +233,16 @@ inline void CT_Scrub2Container(FSAAPI_CONTEXT& c, std::uint32_t n) { run(c, ctSc
 inline void CT_CheckContainer(FSAAPI_CONTEXT& c, std::uint32_t n) { run(c, ctCheck, {n}); }
 inline void CT_Check2Container(FSAAPI_CONTEXT& c, std::uint32_t n) { run(c, ctCheck2, {n}); }
 inline void CT_ClearFileSystem(FSAAPI_CONTEXT& c, std::uint32_t n) { run(c, ctClearFileSystem, {n, 64}); }
-inline void CT_FlushContainer(FSAAPI_CONTEXT& c, std::uint32_t n) { run(c, ctFlush, {n}); }
 inline void CT_RestartMorph(FSAAPI_CONTEXT& c, std::uint32_t n) { run(c, ctRestartMorph, {n}); }
-inline void CT_LockDrainContainer(FSAAPI_CONTEXT& c, std::uint32_t n) { run(c, ctLockDrain, {n}); }
-inline void CT_OfflineContainer(FSAAPI_CONTEXT& c, std::uint32_t n) { run(c, ctOffline, {n}); }
-inline void CT_Copy(FSAAPI_CONTEXT& c, std::uint32_t n, std::uint32_t to) { run(c, ctCopy, {n, to}); }
 inline void CT_LockContainer(FSAAPI_CONTEXT& c, std::uint32_t n) { run(c, ctLock, {n}); }
 inline void CT_UnlockContainer(FSAAPI_CONTEXT& c, std::uint32_t n) { run(c, ctUnlock, {n}); }
 inline std::uint16_t CT_ReadUserFlags(FSAAPI_CONTEXT& c, std::uint32_t n) { return std::uint16_t(run(c, ctReadUserFlags, {n}).w3); }
 inline void CT_WriteUserFlags(FSAAPI_CONTEXT& c, std::uint32_t n, std::uint16_t flags) { run(c, ctWriteUserFlags, {n, flags}); }
-inline void CT_SetDumpContainerFlag(FSAAPI_CONTEXT& c, std::uint32_t n) { CT_WriteUserFlags(c, n, CT_ReadUserFlags(c, n) | 2); }
 inline void CT_EnableRaid5(FSAAPI_CONTEXT& c, std::uint32_t n, std::uint32_t uid) { run(c, ctEnableRaid5, {n, uid}); }
 inline std::uint32_t CT_GetContainerSerialNumber(FSAAPI_CONTEXT& c, std::uint32_t n) { return run(c, ctUidOfNumber, {n}).w3; }
 // `which` container of the partition record: 0 the primary, 1 the secondary, 2 a further one.
 inline std::uint32_t CT_GetContainerUIDFromPartition(FSAAPI_CONTEXT& c, const Partition& partition, std::uint32_t which) { return run(c, ctUidOfPartition, {which}, bytesOf(partition)).w3; }
 inline void CT_GetSSMapInfo(FSAAPI_CONTEXT& c, std::uint32_t n, std::span<std::uint8_t> map384) { run(c, ctSnapshotMap, {n}, {}, map384); }
-inline void CT_GetBadStripeInfo(FSAAPI_CONTEXT& c, std::uint32_t n, std::span<std::uint8_t> entry8) { run(c, ctBadStripes, {n}, {}, entry8); }
-inline void CT_RemoveSnapshot(FSAAPI_CONTEXT& c, std::uint32_t n) { run(c, ctRemoveSnapshot, {n}); }
-inline void CT_GetSnapshotInfo(FSAAPI_CONTEXT& c, std::uint32_t n, std::span<std::uint8_t> info96) { run(c, ctSnapshotInfo, {n}, {}, info96); }
 
 // The 28-byte command carries the container number itself.
 inline void CT_UpdateCacheParms(FSAAPI_CONTEXT& c, std::span<const std::uint8_t> command28) { run(c, ctCacheSet, {}, command28); }
@@ -282,8 +273,6 @@ inline void CT_DeletePPIBundle(FSAAPI_CONTEXT& c, std::uint32_t puid) { run(c, c
 inline void CT_UseAutoFailover(FSAAPI_CONTEXT& c, std::uint32_t on) { run(c, ctSetAutoFailover, {on}); }
 inline std::uint32_t CT_GetAutoFailover(FSAAPI_CONTEXT& c) { return run(c, ctGetAutoFailover).w3; }
 
-// The configuration's generation: one word that every change moves on.
-inline std::uint32_t CT_GetConfigAge(FSAAPI_CONTEXT& c) { return run(c, ctConfigAge).result; }
 inline void CT_GetSerialNumber(FSAAPI_CONTEXT& c, std::uint64_t& serial) { run(c, ctSerialNumber, {}, {}, bytesOf(serial)); }
 inline void CT_ReConfig(FSAAPI_CONTEXT& c, std::uint32_t flag) { run(c, ctReConfig, {flag}); }
 inline std::uint32_t CT_GetOemId(FSAAPI_CONTEXT& c) { return run(c, ctOemId).result; }
@@ -293,6 +282,20 @@ inline void CT_CommitConfig(FSAAPI_CONTEXT& c) { run(c, ctCommitConfig); }
 inline void CT_ContainerParams(FSAAPI_CONTEXT& c, _ContainerParametersT& parameters) { run(c, ctContainerParams, {}, {}, bytesOf(parameters)); }
 inline void CT_StartContainerVerify(FSAAPI_CONTEXT& c, bool on) { run(c, ctVerify, {on}); }
 inline bool CT_VerifyTaskOn(FSAAPI_CONTEXT& c) { return run(c, ctVerifyState).w3 & 1; }
+
+// ---- Nothing in the system calls these ----
+
+inline std::uint32_t CT_GetContainerDelay(FSAAPI_CONTEXT& c, std::uint32_t n) { return run(c, ctGetDelay, {n}).w3; }
+inline void CT_FlushContainer(FSAAPI_CONTEXT& c, std::uint32_t n) { run(c, ctFlush, {n}); }
+inline void CT_LockDrainContainer(FSAAPI_CONTEXT& c, std::uint32_t n) { run(c, ctLockDrain, {n}); }
+inline void CT_OfflineContainer(FSAAPI_CONTEXT& c, std::uint32_t n) { run(c, ctOffline, {n}); }
+inline void CT_Copy(FSAAPI_CONTEXT& c, std::uint32_t n, std::uint32_t to) { run(c, ctCopy, {n, to}); }
+inline void CT_SetDumpContainerFlag(FSAAPI_CONTEXT& c, std::uint32_t n) { CT_WriteUserFlags(c, n, CT_ReadUserFlags(c, n) | 2); }
+inline void CT_GetBadStripeInfo(FSAAPI_CONTEXT& c, std::uint32_t n, std::span<std::uint8_t> entry8) { run(c, ctBadStripes, {n}, {}, entry8); }
+inline void CT_RemoveSnapshot(FSAAPI_CONTEXT& c, std::uint32_t n) { run(c, ctRemoveSnapshot, {n}); }
+inline void CT_GetSnapshotInfo(FSAAPI_CONTEXT& c, std::uint32_t n, std::span<std::uint8_t> info96) { run(c, ctSnapshotInfo, {n}, {}, info96); }
+// The configuration's generation: one word that every change moves on.
+inline std::uint32_t CT_GetConfigAge(FSAAPI_CONTEXT& c) { return run(c, ctConfigAge).result; }
 // clang-format on
 
 // Reads a logical drive's classic record and firmware type; false when there is no such drive.

@@ -65,8 +65,10 @@ public:
         if (on_) append(timeOfDay() + " " + named(RIR_API_XLATE_FIB_CMD(command_), command_) + " - " + subcommand(fib) + ",");
     }
     ~RirApiFibDebugger() {
-        if (on_) append(" " + outcome(command_, fib_) + " " + timeOfDay() + "\n");
+        if (on_) append(" " + outcome(answered ? command_ : 0, fib_) + " " + timeOfDay() + "\n");
     }
+
+    bool answered = false; // else the FIB still holds the request
 
 private:
     static void append(const std::string& text) { appendToTrace(traceFile, text); }
@@ -109,8 +111,9 @@ void SetFibDebug(bool on, const char* label) {
 }
 
 void RirInternalSendReceiveFib(FSAAPI_CONTEXT& c, _FIB& fib, std::uint32_t size) {
-    const RirApiFibDebugger trace(fib);
+    RirApiFibDebugger trace(fib);
     must(faos_SendReceiveFIB(c.channel, fib, size));
+    trace.answered = true;
 }
 
 _FIB sendWithRetry(FSAAPI_CONTEXT& c, const _FIB& request) {

@@ -52,7 +52,7 @@ void EndAllApiTasksOnContainer(FSAAPI_CONTEXT& c, std::uint32_t number) {
     add(info.morphTemp.number);
     add(info.morphSpare.number);
     add(info.morphPartner.number);
-    const bool snapshot = info.type == RIR_TYPE_SNAPSHOT_RW || info.type == RIR_TYPE_SNAPSHOT_RO;
+    const bool snapshot = isSnapshot(info.type);
     if (snapshot || drives.empty()) add(number);
     if (snapshot) add(info.members[0].container().number);
 

@@ -250,8 +250,7 @@ void CT_ConvertCtrInfo(FSAAPI_CONTEXT& c, const QORIO_LOGDEV_INFO_S& record, RIR
     info.morphSource = {CT_FindCtrNumFromHandle(c, record.hMorphSource), record.hMorphSource, morphSerial};
     info.morphDestination = {CT_FindCtrNumFromHandle(c, record.hMorphDestination), record.hMorphDestination, morphSerial};
     emptyHelperIds(info, morphSerial, morphSerial);
-    const bool snapshot = info.type == RIR_TYPE_SNAPSHOT_RW || info.type == RIR_TYPE_SNAPSHOT_RO;
-    info.snapshotBase = {CT_FindCtrNumFromHandle(c, record.ssHOriginal), record.ssHOriginal, snapshot ? serial : 0};
+    info.snapshotBase = {CT_FindCtrNumFromHandle(c, record.ssHOriginal), record.ssHOriginal, isSnapshot(info.type) ? serial : 0};
     if (morphing) info.type = RIR_TYPE_MORPH;
 
     if (info.memberCount != 0) putOfflineMembers(c, trace, record, info);

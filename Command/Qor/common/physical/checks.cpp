@@ -210,7 +210,6 @@ bool overlap(const RIR_STORAGE_DEVICE_SPACE& one, const RIR_STORAGE_DEVICE_SPACE
 // Whether the host has the drive, or gets it with the next start, perhaps since the caller looked.
 bool isLeaving(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle) {
     constexpr std::uint32_t hbaMode = 2;
-    constexpr unsigned lanesInTransit = 244;
     if (c.info.controllerMode == hbaMode) return true;
     const auto config = qorIoConfig(c);
     const RirQorIoPhyDevInfo* const drive = config ? config->RirGetPhyDevFromHandle(deviceHandle) : nullptr;

@@ -41,7 +41,7 @@ inline constexpr std::uint64_t locked               = 0x40000000;
 inline constexpr std::uint64_t open                 = 0x1000000000;
 // clang-format on
 
-// Any of these ends the test with success before most of the conditions above are looked at.
+// Six bits that name no condition. With any of them only the number is tested, and hiddenFromHost.
 inline constexpr std::uint64_t nothingMore = 0xF02800000;
 } // namespace refuse
 

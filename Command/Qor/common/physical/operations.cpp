@@ -13,19 +13,6 @@
 #include "Command/Qor/common/physical/scsi.h"
 
 namespace {
-// Operations of RirStorageDevice2.
-enum DeviceOperation : std::uint32_t {
-    RIR_SDO_VERIFY = 0,
-    RIR_SDO_VERIFY_REPLACE = 1,
-    RIR_SDO_ZERO = 5,
-    RIR_SDO_BLINK_DRIVE = 7,
-    RIR_SDO_CACHE_POLICY = 8,
-    RIR_SDO_FORCE_DOWN_DEVICE = 10,
-    RIR_SDO_ENABLE_DEVICE = 11,
-    RIR_SDO_SECURE_ERASE = 104,
-    RIR_SDO_ATA_PASSWORD = 105,
-};
-
 // Those that the controller carries out by itself.
 void sendOperation(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle, std::uint32_t operation, const RIR_STORAGE_DEVICE_PARAMS* params,
                    std::uint32_t word) {
@@ -124,9 +111,10 @@ RIR_STATUS RirStorageDevice2(void* handle, const RIR_STORAGE_DEVICE* device, std
                 return takeDown();
             case RIR_SDO_SECURE_ERASE:
                 PCK_ThrowIfTaken(c, {device, 1}, refused);
+                if (onlyUnused) return takeDown();
                 [[fallthrough]];
             case RIR_SDO_FORCE_DOWN_DEVICE:
-                if (!onlyUnused) PCK_ThrowIfServing(c, *device);
+                PCK_ThrowIfServing(c, *device);
                 return takeDown();
             case RIR_SDO_VERIFY:
             case RIR_SDO_VERIFY_REPLACE:

@@ -21,7 +21,7 @@ enum PartitionKind : std::uint32_t {
     kindBTH = 3, // in both
     kindVIR = 4, // on another logical drive
     kindSPC = 5, // free space
-    kindSUS = 6, // dealt with; only while the list is being made
+    kindSUS = 6, // no entry has it, but the dump has a name for it
     kindDED = 7, // on a drive whose own table cannot be read
     kindDSP = 8, // free space on such a drive
 };
