@@ -57,6 +57,44 @@ TEST_F(ConfigurationTest, MembersAreFoundOnDrivesWithLargeBlocks) {
     }
 }
 
+// The members are the first ones of two logical drives: they have the entries 1 and 3 of the controller's table, and lie on slices 0 and 2.
+TEST_F(ConfigurationTest, TheStateOfAMemberIsThatOfItsOwnEntry) {
+    enum : std::uint32_t { notFound = 0, serving = 1, dead = 4 };
+    const auto word = [](std::size_t entry, std::size_t field, std::uint32_t value) {
+        return "w" + std::to_string(8 + (entry * sizeof(Partition) + field) / 4) + "=" + std::to_string(value);
+    };
+    const std::string leftOver = word(1, offsetof(Partition, flags), 0), elsewhere = word(1, offsetof(Partition, drive), 2),
+                      ofAnother = word(1, offsetof(Partition, primaryNumber), 9);
+    struct Case {
+        const char* name;
+        std::vector<std::string> answer;
+        std::uint32_t type, number = 1;
+        bool largeBlocks = false;
+    };
+    auto& c = uvosim::controller();
+    does({"set", "inline", "on"});
+    for (const Case& one :
+         {Case{"as it is", {"500/2/212", word(3, offsetof(Partition, dead), 1)}, dead},
+          {"beside what the drive had before", {"500/2/212", leftOver, elsewhere, ofAnother}, serving},
+          {"the same, where the table counts in small blocks", {"500/2/212", leftOver, elsewhere, ofAnother}, serving, 1, true},
+          {"left over itself", {"500/2/212", word(3, offsetof(Partition, flags), 0)}, notFound},
+          {"of a logical drive that has no configured one", {"500/2/212", leftOver, word(2, offsetof(Partition, flags), 0)}, serving, 0},
+          {"in a table of untold size", {"500/2/4", "w4=0"}, serving}}) {
+        c.ld[1].info.blockSize = c.drive[2].info.blockSize = one.largeBlocks ? 4096 : 512;
+        does({"own", one.largeBlocks ? "off" : "on"});
+        std::vector<std::string> words = one.answer;
+        words.insert(words.begin(), "override");
+        does(words);
+        reopen();
+        const RIR_PARTITION member = info(one.number).members[0];
+        RIR_PARTITION_INFO partition{};
+        RirGetRirPartitionInfo(handle, 0, &member, &partition);
+        EXPECT_EQ(partition.rirPartitionType, one.type) << one.name;
+        EXPECT_EQ(partition.rirPrimaryContainerNum, one.type != notFound ? one.number : 0) << one.name;
+        answersAgain();
+    }
+}
+
 TEST_F(ConfigurationTest, DriveThatCannotBeReadLeavesTheOthers) {
     does({"override", "500/2/248", "times=1", "w4=219"});
     does({"override", "500/2/234", "times=1", "w4=226"});

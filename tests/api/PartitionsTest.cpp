@@ -113,8 +113,11 @@ TEST_F(PartitionsTest, ADriveKeepsItsSliceWhenAnEnclosureNamesItToo) {
 }
 
 TEST_F(PartitionsTest, AnAnswerInPiecesMayEndAsMostOthersDo) {
-    answers("500/2/212", "w4=218");
-    EXPECT_THAT(on(8), ElementsAre(Piece{kindBTH, 8, 128, 209715328}, Piece{kindSPC, 8, 209715328, driveEnd}));
+    for (const auto& [request, ending] : {std::pair("500/2/212", "w4=218"), {"500/2/84", "w2=218"}, {"500/2/84", "w2=202"}}) {
+        answers(request, ending);
+        EXPECT_THAT(on(8), ElementsAre(Piece{kindBTH, 8, 128, 209715328}, Piece{kindSPC, 8, 209715328, driveEnd})) << request;
+        answersAgain();
+    }
 }
 
 TEST_F(PartitionsTest, TheCacheIsReadAgainAfterAChangeOnly) {
@@ -302,6 +305,8 @@ TEST_F(PartitionsTest, OnlyLogicalDrivesThatExistKeepADiskFromBeingErased) {
         answersAgain();
     }
     drive.use = uvosim::LogDev::phantom;
+    does({"set", "inline", "on"});
+    does({"override", "500/2/212", "w16=1", "w18=2", "w72=128"}); // the first entry is never used
     EXPECT_EQ(RirInitStorageDeviceForRir(handle, 1, &disk, 0), 1U);
     EXPECT_EQ(RirStorageDevice2(handle, &disk, clear, nullptr, onlyUnused), 1U);
 }
@@ -336,7 +341,9 @@ TEST_F(PartitionsTest, ARefusedRequestNeverMakesAMemberFree) {
                                            {"500/2/4", "w4=0"},
                                            {"500/2/15", "w2=219"},
                                            {"500/2/63", "w2=219"},
-                                           {"500/2/212", "w2=0"}}) {
+                                           {"500/2/84", "w2=218"}, // the end of the table's transfer
+                                           {"500/2/212", "w2=0"},
+                                           {"500/2/212", "w2=218"}}) {
         answers(request, refusal);
         EXPECT_FALSE(initialises()) << request;
         answersAgain();
@@ -353,6 +360,8 @@ TEST_F(PartitionsTest, MembersAreKnownToAControllerThatCutsLongReplies) {
         EXPECT_EQ(RirInitStorageDeviceForRir(handle, 1, &disk, 0), 137U) << target;
         EXPECT_EQ(on(target).front().kind, kindBTH) << target;
     }
+    does({"override", "500/2/213", "skip=11", "times=1", "w0=10013"}); // behind the last one
+    EXPECT_EQ(on(19).front().kind, kindBTH);
     uvosim::destroy(uvosim::controller(), 0);
     answers("500/2/2", "w2=9"); // the used ones, behind a gap
     EXPECT_EQ(on(19).front().kind, kindBTH);

@@ -190,13 +190,14 @@ std::shared_ptr<const CtLists> listsNow(FSAAPI_CONTEXT& c) {
 }
 
 ContainerCount CT_GetContainerCount(FSAAPI_CONTEXT& c) {
+    constexpr std::uint32_t usualPartitions = 256; // as RIR_STS_PARTITION_TABLE_FULL says
     const RirApiEntryExit trace("CT_GetContainerCount");
     ContainerCount count;
     const CtReply reply = CT_SendReceiveFIB(c, CT_GET_CONTAINER_COUNT, {}, {}, bytesOf(count.data));
     count.count = reply.result;
     const auto orAll = [&](std::uint32_t told) { return told != 0 ? told : reply.result; }; // without a limit the host may use any
     count.hostVisible = orAll(reply.w3);
-    count.partitions = reply.w4;
+    count.partitions = reply.w4 != 0 ? reply.w4 : usualPartitions;
     count.extended = orAll(reply.w5);
     if (count.count == 0 || count.count > mostContainers) throw RIR_STS_FIRMWARE_TOO_NEW;
     return count;

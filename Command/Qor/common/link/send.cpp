@@ -50,11 +50,12 @@ public:
         if (final != CT_RES_REFUSED && fits) takePieces(total, inlineStart ? takeFirstPiece(total) : limits_.input);
         if (!inlineStart) {
             const _FIB fib = further(CT_STOP_DATA);
-            if (fits && fib.word(2) != CT_RES_TRANSFER_ENDED) return completeReply(sentPayload(fib, fibBytes_), fib.word(2), output_);
+            const bool hasEnded = isOneOf(fib.word(2), {CT_RES_TRANSFER_ENDED, CT_RES_OK, final});
+            if (fits && !hasEnded) return completeReply(sentPayload(fib, fibBytes_), fib.word(2), output_);
         }
         // A list that lost its end would pass for a shorter one.
         if (!fits && final != CT_RES_REFUSED) throw RIR_STS_BAD_PACKET;
-        return {final, total, final, first_.word5};
+        return {final, total, final, first_.word5, true};
     }
 
 private:

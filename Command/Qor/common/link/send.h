@@ -37,6 +37,7 @@ struct Params {
 // The answer to a container command. The result is not judged: what it means is the command's business.
 struct CtReply {
     std::uint32_t result = 0, w3 = 0, w4 = 0, w5 = 0;
+    bool inPieces = false; // which have all come
 };
 
 // How much one FIB carries. A controller takes large FIBs, or ordinary ones only.

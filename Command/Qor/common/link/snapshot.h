@@ -21,6 +21,8 @@ struct RirQorIoPhyDevInfo {
     QORIO_PHYDEV_INFO_S record;
 };
 
+inline constexpr std::uint32_t taskMorph = 3; // a type of task in the record of a logical drive
+
 struct RirQorIoLogDevInfo {
     QORIO_LOGDEV_INFO_S record;
     int parent = -1; // index of the drive that this one is a leg of
@@ -29,6 +31,11 @@ struct RirQorIoLogDevInfo {
     bool topLevel() const { return record.hParentLogDev == 0xFFFFFFFF; }
     // Such a record numbers its RAID types in the classic way and has no segments here.
     bool offline() const { return record.onlineState == 1 || record.faultState == 3; }
+    // Whether it is being reconfigured, and the other one is its old or its new form. Afterwards it may go on naming them.
+    bool reconfigures(std::uint32_t handle) const {
+        return topLevel() && record.taskType == taskMorph && handle != 0 && handle != record.hLogDev &&
+               (record.hMorphSource == handle || record.hMorphDestination == handle);
+    }
 };
 
 // Physical devices in the controller's order; logical drives in the order of the online list, then of the offline list.

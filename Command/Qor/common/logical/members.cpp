@@ -99,14 +99,27 @@ RIR_STATUS RirGetRirPartitionInfo(void* handle, int, const RIR_PARTITION* member
         const auto table = listFor(qorIoConfig(c), c.partitionTable, [&] { return CT_GetPartitionsInMemory(c); });
         const std::uint32_t deviceHandle = SCSI_GetInternalID(c, member->device);
         const std::uint32_t slice = CT_GetSliceFromDriveHandle(c, deviceHandle);
-        const auto findAt = [&](std::uint64_t start) {
-            return std::ranges::find_if(table->entries, [&](const Partition& entry) {
-                return entry.serial[0] != 0 && entry.drive == slice && start != 0 && entry.start == start;
+        const auto& entries = table->entries;
+        // The table may also list what drives had before. Such an entry counts only for a logical drive that has no configured one.
+        const auto isConfigured = [&](std::uint32_t number) {
+            return std::ranges::any_of(entries, [&](const Partition& entry) {
+                return entry.serial[0] != 0 && entry.isConfigured() && entry.primaryNumber == number;
             });
         };
-        auto found = findAt(bytesToBlocks(member->start, blockSizeOf(c, deviceHandle)));
-        if (found == table->entries.end()) found = findAt(bytesToBlocks(member->start, smallBlock)); // whatever the drive has
-        if (found == table->entries.end()) throw RIR_STS_PARTITION_NOT_FOUND;
+        const auto findAt = [&](std::uint64_t start, bool configured) {
+            return std::ranges::find_if(entries, [&](const Partition& entry) {
+                return entry.serial[0] != 0 && entry.drive == slice && start != 0 && entry.start == start &&
+                       (configured ? entry.isConfigured() : !isConfigured(entry.primaryNumber));
+            });
+        };
+        const std::uint32_t blockSize = blockSizeOf(c, deviceHandle);
+        auto found = entries.end();
+        for (const bool configured : {true, false}) {
+            for (const std::uint32_t unit : {blockSize, smallBlock}) { // whatever the drive has
+                if (found == entries.end()) found = findAt(bytesToBlocks(member->start, unit), configured);
+            }
+        }
+        if (found == entries.end()) throw RIR_STS_PARTITION_NOT_FOUND;
 
         *info = {};
         info->rirPartitionType = !isDead(*found) ? serving : found->state & beingBuilt ? rebuilding : dead;

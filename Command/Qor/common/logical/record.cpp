@@ -16,7 +16,6 @@
 namespace {
 
 constexpr std::uint32_t none = 0xFFFFFFFF;
-constexpr std::uint32_t taskMorph = 3;
 
 std::uint32_t bit(std::uint32_t word, unsigned number) { return word >> number & 1; }
 
@@ -193,10 +192,7 @@ void putOfflineMembers(FSAAPI_CONTEXT& c, const RirApiEntryExit& trace, const QO
 // returns the handle of the drive's partner.
 std::uint32_t joinMorphHalves(const RirQorIoAdapterConfig& config, const RirQorIoLogDevInfo& device, QORIO_LOGDEV_INFO_S& record) {
     if (!device.topLevel()) return record.hParentLogDev;
-    const auto half = std::ranges::find_if(config.logDevs, [&](const RirQorIoLogDevInfo& other) {
-        return &other != &device && other.topLevel() && other.record.taskType == taskMorph &&
-               (other.record.hMorphSource == record.hLogDev || other.record.hMorphDestination == record.hLogDev);
-    });
+    const auto half = std::ranges::find_if(config.logDevs, [&](const auto& other) { return other.reconfigures(record.hLogDev); });
     if (half == config.logDevs.end()) return record.hParentLogDev;
     record.taskType = half->record.taskType;
     record.hMorphSource = half->record.hMorphSource;

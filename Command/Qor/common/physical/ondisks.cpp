@@ -5,6 +5,7 @@
 
 #include "Command/Qor/common/link/commands.h"
 #include "Command/Qor/common/link/entry.h"
+#include "Command/Qor/common/link/snapshot.h"
 #include "Command/Qor/common/physical/checks.h"
 #include "Command/Qor/common/physical/inuse.h"
 #include "Command/Qor/common/physical/partitions.h"
@@ -35,8 +36,13 @@ bool isAmong(const std::vector<tag_RIR_CONTAINER>& drives, const tag_RIR_CONTAIN
 
 // The SSD cache is hidden from the host, and so is the old form of a logical drive that is reconfigured. New members belong to that, and
 // have data which is nowhere else any more.
-bool isReconfigured(const FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& drive) {
-    return drive.number >= hostLimit(c) && !isOfSsdCache(c, drive.number);
+bool isReconfigured(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& drive) {
+    if (drive.number >= hostLimit(c)) return !isOfSsdCache(c, drive.number);
+    const bool showsAll = hostLimit(c) > c.info.highestContainerNumber; // then the number says nothing
+    const auto config = showsAll ? qorIoConfig(c) : nullptr;
+    if (!config) return false;
+    if (config->unreadLogDevs != RIR_STS_SUCCESS || !logDevOfHandle(*config, drive.uid)) throw RIR_STS_DISK_IN_USE; // it may be one
+    return std::ranges::any_of(config->logDevs, [&](const auto& other) { return other.reconfigures(drive.uid); });
 }
 
 // Some that are not written back.

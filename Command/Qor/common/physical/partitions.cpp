@@ -69,7 +69,7 @@ private:
         const auto table = CT_GetPartitionsInMemory(c_);
         trace_.logToFileV("CT_GetPartitionTableSize:%d", int(table.size()));
         logPartitions(trace_, form(), table);
-        for (std::uint32_t i = 1; i < table.size(); ++i) { // entry 0 is never used
+        for (std::uint32_t i = 0; i < table.size(); ++i) {
             if (table[i].serial[0] == 0) continue;
             found_.push_back(elementOf(table[i], table[i].start != 0 ? kindMEM : kindVIR));
             found_.back().partition.number = i;

@@ -30,17 +30,19 @@ constexpr std::uint32_t mostEntries = 4096;
 std::vector<Partition> readPartitions(FSAAPI_CONTEXT& c, const PartitionCommands& commands, std::uint32_t success, std::uint32_t subject,
                                       std::uint32_t count) {
     std::vector<std::uint8_t> data;
-    std::uint32_t entrySize = 0, result = 0;
+    std::uint32_t entrySize = 0;
+    CtReply reply;
     RIR_STATUS status = RIR_STS_BAD_PACKET;
     for (const PartitionCommand& command : commands) {
         if (status != RIR_STS_BAD_PACKET) break;
         entrySize = command.entrySize;
         data.assign(std::size_t{entrySize} * count, 0);
         const std::vector<std::uint8_t> input(&commands == &oneEntry ? entrySize : 0);
-        status = attempt([&] { result = CT_SendReceiveFIB(c, command.number, {subject}, input, data).result; });
+        status = attempt([&] { reply = CT_SendReceiveFIB(c, command.number, {subject}, input, data); });
     }
     must(status);
-    if (result != success && result != CT_RES_OK) throw RIR_STS_GET_PARTITION_FAILED; // the latter ends most answers in pieces
+    const bool endsAsOthers = reply.inPieces && reply.result == CT_RES_OK; // without pieces there may be no partitions in it
+    if (reply.result != success && !endsAsOthers) throw RIR_STS_GET_PARTITION_FAILED;
 
     std::vector<Partition> partitions(count);
     for (std::size_t i = 0; i < count; ++i) {
@@ -108,14 +110,18 @@ std::vector<Partition> CT_GetPartitionsInMemory(FSAAPI_CONTEXT& c) {
     // All that there may be: some controllers count up to the last entry, others only those that are used.
     const std::uint32_t room = std::min(c.mostPartitions, mostEntries);
     if (room == 0) throw RIR_STS_GET_PARTITION_FAILED;
-    if (c.feature(FEAT_LARGE_REPLIES)) return readPartitions(c, wholeTable, CT_RES_TABLE_READ, 0, room);
+    if (c.feature(FEAT_LARGE_REPLIES)) {
+        auto table = readPartitions(c, wholeTable, CT_RES_TABLE_READ, 0, room);
+        table.front() = {}; // never used, whatever the controller has there
+        return table;
+    }
     // The reply would end after the first few entries.
     const std::uint32_t count = CT_GetPartitionTableSize(c);
-    if (count == 0) throw RIR_STS_GET_PARTITION_FAILED; // the controller refuses to tell it
-    std::vector<Partition> table;
-    for (std::uint32_t entry = 0, used = 0; entry < room && used < count; ++entry) {
-        const RIR_STATUS status = attempt([&] { table.push_back(CT_GetPartitionInMemory(c, entry)); });
-        if (status == RIR_STS_GET_PARTITION_FAILED && entry >= count) break; // behind the last one
+    if (count == 0 || count > room) throw RIR_STS_GET_PARTITION_FAILED; // the controller refuses to tell it, or some would be missing
+    std::vector<Partition> table(1);
+    for (std::uint32_t entry = 1, used = 0; entry < room && used < count; ++entry) {
+        const RIR_STATUS status = mayRefuse([&] { table.push_back(CT_GetPartitionInMemory(c, entry)); });
+        if (status != RIR_STS_SUCCESS && entry >= count) break; // behind the last one
         must(status);
         used += table.back().serial[0] != 0;
     }
