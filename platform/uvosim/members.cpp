@@ -85,13 +85,17 @@ bool forceOnline(Controller& c, u32 number) {
         s->dead = 0;
         c.drive[s->source].info.flags[0] &= u8(~QORIO_PHYDEV_INFO_S::failed);
     }
-    for (auto* ld : withLegs(c, number)) {
+    auto drives = withLegs(c, number);
+    const u32 top = visible(c, number); // which serves again with the last of its legs
+    const auto isDownLeg = [&](const LogDev* ld) { return ld->offline() && ld != &c.ld[top] && ld != &c.ld[number]; };
+    if (std::ranges::none_of(withLegs(c, top), isDownLeg)) drives.push_back(&c.ld[top]);
+    for (auto* ld : drives) {
         ld->use = LogDev::used; // from now on it is this controller's, wherever it came from
         for (auto* s : membersOf(c, numberOf(c, *ld))) s->diskOnly = 0;
         ld->info.onlineState = ld->info.faultState = 0;
         ld->info.flags1 |= forced;
     }
-    tellChange(c, number);
+    tellChange(c, top);
     return true;
 }
 

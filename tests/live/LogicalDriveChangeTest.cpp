@@ -27,6 +27,9 @@ protected:
         does({"time", "1000000"});
         renew();
     }
+    Ret restore(std::uint32_t number) {
+        return library.setLogicalDriveState(logical(number), logicalOptimal, EnumLogicalDeviceFOCmd(0), 0);
+    }
 };
 
 TEST_F(LogicalDriveChange, TasksRunOnTheController) {
@@ -165,13 +168,60 @@ TEST_F(LogicalDriveChange, LostMembersShowInTheState) {
     renew();
     EXPECT_TRUE(logicalDrive(1).isForcedOnline());
     EXPECT_EQ(logicalDrive(1).getState(), logicalOptimal);
-    const auto restore = [&] { return library.setLogicalDriveState(logical(2), logicalOptimal, EnumLogicalDeviceFOCmd(0), 0); };
-    EXPECT_EQ(restore().getAPIReturn(), RIR_STS_ALREADY_ONLINE) << "the lost member holds old data";
+    EXPECT_EQ(restore(2).getAPIReturn(), RIR_STS_ALREADY_ONLINE) << "the lost member holds old data";
     does({"insert", "16"});
     does({"fail", "17"});
     does({"own", "off"}); // then only the list of offline drives has it
     renew();
-    EXPECT_EQ(restore(), Ret()) << "one of its legs is sound";
+    EXPECT_EQ(restore(2), Ret()) << "one of its legs is sound";
+}
+
+// A member that was lost before holds old data, and its leg serves without it.
+TEST_F(LogicalDriveChange, OnlyALegThatFailedTakesItsMembersBack) {
+    LogicalDriveSpec mirror(raidLevel1, stripeSizeDefault, "mirror"), volume(raidLevelRaidVolume, stripeSizeDefault, "volume");
+    mirror.blockSize = 512;
+    for (const std::uint32_t target : {14, 15}) mirror.addChunk(0, target, 128, 1048576, 0, chunkSegment);
+    ASSERT_EQ(library.createLogicalDrive(Addr(0), mirror, true).getReturn(), retSuccess);
+    finishTasks();
+    for (const std::uint32_t member : {0, 3}) volume.chunks.emplace_back().setLogicalID(member);
+    ASSERT_EQ(library.createLogicalDrive(Addr(0), volume, true).getReturn(), retSuccess);
+
+    const struct {
+        std::uint32_t number;
+        std::vector<std::string> drives; // the first of them is of the other leg
+    } cases[] = {{2, {"19", "16", "17"}}, {0, {"9", "14", "15"}}};
+    for (const char* own : {"on", "off"}) {
+        does({"own", own});
+        for (const auto& [number, drives] : cases) {
+            SCOPED_TRACE(testing::Message() << number << ", own " << own);
+            for (const std::string& target : drives) does({"pull", target});
+            for (const std::string& target : drives) does({"insert", target});
+            renew();
+            EXPECT_EQ(restore(number), Ret());
+            EXPECT_EQ(restore(number).getAPIReturn(), RIR_STS_ALREADY_ONLINE) << "since the snapshot";
+            renew();
+            EXPECT_EQ(logicalDrive(number).getState(), logicalDegraded);
+        }
+    }
+}
+
+TEST_F(LogicalDriveChange, ALegThatFailedWhileItWasRebuiltComesBackToo) {
+    for (const char* target : {"16", "17", "18", "19"}) does({"fail", target});
+    membersOnDrives(uvosim::controller(), 2).at(1)->building = 1;
+    renew();
+    EXPECT_EQ(restore(2), Ret());
+    EXPECT_FALSE(uvosim::controller().ld[2].offline());
+}
+
+TEST_F(LogicalDriveChange, OneThatTheControllerAloneHasGivenUpComesBack) {
+    constexpr std::uint8_t notConfigured = 0x4;
+    uvosim::LogDev& mirror = uvosim::controller().ld[0];
+    does({"fail", "9"});
+    mirror.info.faultState = 3;
+    mirror.info.flags1 |= notConfigured;
+    renew();
+    EXPECT_EQ(restore(0), Ret());
+    EXPECT_FALSE(mirror.offline());
 }
 
 // Its members look lost while the controller tells of no drives.
@@ -181,8 +231,7 @@ TEST_F(LogicalDriveChange, OneThatOnlyLooksFailedIsLeftAlone) {
     answers("500/2/247", "errno=5");
     library.getSystemConfig();
     answersAgain();
-    EXPECT_EQ(library.setLogicalDriveState(logical(2), logicalOptimal, EnumLogicalDeviceFOCmd(0), 0).getAPIReturn(),
-              RIR_STS_ALREADY_ONLINE);
+    EXPECT_EQ(restore(2).getAPIReturn(), RIR_STS_ALREADY_ONLINE);
 }
 
 TEST_F(LogicalDriveChange, ALegThatStaysDownIsNoSuccess) {
@@ -191,9 +240,12 @@ TEST_F(LogicalDriveChange, ALegThatStaysDownIsNoSuccess) {
         for (const char* member : {"16", "17", "18", "19"}) does({"fail", member});
         renew();
         does({"override", restoreContainer, leg, "times=1", "w2=3"});
-        EXPECT_EQ(library.setLogicalDriveState(logical(2), logicalOptimal, EnumLogicalDeviceFOCmd(0), 0).getReturn(), retApiError) << leg;
+        EXPECT_EQ(restore(2).getReturn(), retApiError) << leg;
         EXPECT_EQ(sent(500, 120).size(), 2u) << leg;
     }
+    renew();
+    for (uvosim::Segment* member : membersOnDrives(uvosim::controller(), 2)) member->dead = 0;
+    EXPECT_EQ(restore(2).getAPIReturn(), RIR_STS_NO_DEAD_PARTITION) << "nothing was done";
 }
 
 TEST_F(LogicalDriveChange, ARebuildShowsInTheState) {

@@ -61,10 +61,15 @@ layout::Cycle cycleOf(const QorAdapter& adapter, EnumRaidLevel level, std::uint3
     return {};
 }
 
+// How many members one container of this level can do without.
+std::uint32_t dispensable(EnumRaidLevel level) {
+    const bool survivesOne = (level >= raidLevel1 && level <= raidLevel5EE) || (level >= raidLevel10 && level <= raidLevel5E0);
+    return isRaid6(level) ? 2 : survivesOne;
+}
+
 // The state of a logical drive that lost `dead` members of one container of this level.
 EnumLogicalDeviceState stateWithout(std::uint32_t dead, EnumRaidLevel level, const std::vector<HardDrive*>& drives) {
-    const bool survivesOne = (level >= raidLevel1 && level <= raidLevel5EE) || (level >= raidLevel10 && level <= raidLevel5E0);
-    if (dead > (isRaid6(level) ? 2U : survivesOne)) return logicalFailed;
+    if (dead > dispensable(level)) return logicalFailed;
     bool rebuilding = false;
     for (const HardDrive* drive : drives) {
         if (drive->getState() == driveRebuilding) rebuilding = true;
@@ -130,9 +135,9 @@ void QorBasicLogicalDrive::adoptMember(QorLogicalDriveInfo* member) {
     secondaryLogicals += (secondaryLogicals.empty() ? "" : ",") + std::to_string(member->getContainer()->number);
 }
 
-// Segment i of a container that lies on hard drives, as a child of this drive and of the hard drive. True when the member does not
-// serve the logical drive, which `dead` others do not either.
-bool QorBasicLogicalDrive::addSegment(QorLogicalDriveInfo& record, std::uint32_t i, std::uint32_t groupNumber, std::uint32_t dead) {
+// Segment i of a container that lies on hard drives, as a child of this drive and of the hard drive. `dead` others are lost.
+QorBasicLogicalDrive::Member QorBasicLogicalDrive::addSegment(QorLogicalDriveInfo& record, std::uint32_t i, std::uint32_t groupNumber,
+                                                              std::uint32_t dead) {
     RIR_PARTITION& member = *record.getRirPartition(i);
     const RIR_STORAGE_DEVICE place = member.device;
     HardDrive* drive = driveOf(*qorAdapter, member, record.getContainerInfo()->blockSize);
@@ -149,7 +154,7 @@ bool QorBasicLogicalDrive::addSegment(QorLogicalDriveInfo& record, std::uint32_t
     }
     if (!drive) {
         QorTracePrintf("createChunks():hardDrive object is null");
-        return true;
+        return Member::lost;
     }
 
     const std::uint64_t start = record.getStartBlock(i), blocks = record.getNumBlocks(i);
@@ -164,7 +169,7 @@ bool QorBasicLogicalDrive::addSegment(QorLogicalDriveInfo& record, std::uint32_t
     const auto lost = [&](const std::string& reason) {
         QorTracePrintf("hd ad:%d ch:%d id:%d  (%s)  deadCount:%d", int(drive->getAdapterID()), int(drive->getChannelID()),
                        int(drive->getDeviceID()), reason.c_str(), int(dead + 1));
-        return true;
+        return Member::lost;
     };
     if (status != RIR_STS_SUCCESS) {
         const bool isUnread = qorAdapter->isUnread(member.device);
@@ -178,10 +183,11 @@ bool QorBasicLogicalDrive::addSegment(QorLogicalDriveInfo& record, std::uint32_t
     if (!countsBadStripes(*qorAdapter)) badBlockCount += partition.rirBadBlockCount;
     if (drive->getState() == driveFailed) return lost("state == DRIVE_DEAD");
     if (type == 2 || type == partitionDead || type == 5 || type == 7) return lost("partitionType == " + std::to_string(type));
-    if (type != partitionRebuilding) return false;
+    if (type != partitionRebuilding) return Member::serving;
     drive->setStateProperty(driveRebuilding);
     const bool moves = containerRecord->getContainerInfo()->stateBits & (Record::expanding | Record::copyingBack);
-    return !moves && (isRaid6(raidLevel) || !dead) && lost("partitionType == RIR_FPT_REBUILD");
+    if (moves) return Member::serving;
+    return isRaid6(raidLevel) || !dead ? lost("partitionType == RIR_FPT_REBUILD") : Member::rebuilding;
 }
 
 void QorBasicLogicalDrive::createChunks(QorLogicalDriveInfo* record, std::uint32_t groupNumber, std::uint32_t recursionLevel) {
@@ -202,15 +208,19 @@ void QorBasicLogicalDrive::createChunks(QorLogicalDriveInfo* record, std::uint32
     }
 
     if (countsBadStripes(*qorAdapter)) badBlockCount = containerRecord->getContainerInfo()->badUnitCount;
-    std::uint32_t dead = 0;
+    std::uint32_t dead = 0, rebuilding = 0; // the state takes no account of those
     std::uint64_t segment = 0;
     for (std::uint32_t i = 0; i < count; ++i) {
-        dead += addSegment(*record, i, groupNumber, dead);
+        const Member member = addSegment(*record, i, groupNumber, dead);
+        dead += member == Member::lost;
+        rebuilding += member == Member::rebuilding;
         if (!segment) segment = record->getNumBlocks(i);
     }
     const layout::Cycle cycle = isRaid6(raidLevel) ? cycleOf(*qorAdapter, raidLevel, count) : layout::Cycle();
     addToParitySpace(layout::paritySpace(raidLevel, segment, count, cycle));
-    if (dead) mergeStateProperty(stateWithout(dead, getRaidLevelFromRir(record->getContainerInfo()), hardDrives));
+    const EnumRaidLevel level = getRaidLevelFromRir(record->getContainerInfo());
+    if (dead) mergeStateProperty(stateWithout(dead, level, hardDrives));
+    legs.push_back({record, dead + rebuilding > dispensable(level)});
 }
 
 void QorBasicLogicalDrive::addMembers() {
@@ -255,6 +265,7 @@ void QorBasicLogicalDrive::addVolumeMember(QorLogicalDriveInfo* record, std::uin
     badBlockCount += member->getBadBlockCount();
     addToParitySpace(member->getParitySpace());
     mergeStateProperty(member->getState());
+    legs.insert(legs.end(), member->legs.begin(), member->legs.end());
     stateUnread = stateUnread || member->stateUnread;
 }
 

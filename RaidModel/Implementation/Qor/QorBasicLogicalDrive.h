@@ -69,10 +69,16 @@ private:
     QorLogicalDriveInfo* claimMember(const QorLogicalDriveInfo& record, std::uint32_t i) const; // null: there is none left
     void adoptMember(QorLogicalDriveInfo* member);
     void addVolumeMember(QorLogicalDriveInfo* record, std::uint32_t group, std::uint32_t position, std::uint32_t size);
-    bool addSegment(QorLogicalDriveInfo& record, std::uint32_t i, std::uint32_t group, std::uint32_t dead);
+    enum class Member : std::uint8_t { serving, rebuilding, lost };
+    Member addSegment(QorLogicalDriveInfo& record, std::uint32_t i, std::uint32_t group, std::uint32_t dead);
 
     QorAdapter* qorAdapter;
     QorLogicalDriveInfo* containerRecord;            // the controller object owns it
     std::vector<QorLogicalDriveInfo*> memberRecords; // of the containers whose partitions became segments
+    struct Leg {
+        QorLogicalDriveInfo* record;
+        bool lacksTooMany; // more members than its level can do without
+    };
+    std::vector<Leg> legs; // all containers that lie on hard drives, those of a RAID volume's members too
     std::uint64_t diskSetHandle = 0;
 };

@@ -102,23 +102,30 @@ Ret QorBasicLogicalDrive::setName(const char* text) {
 
 Ret QorBasicLogicalDrive::setState(EnumLogicalDeviceState wanted, EnumLogicalDeviceFOCmd command, std::uint32_t argument) {
     return guarded("QorBasicLogicalDrive::setState()", [&] {
-        constexpr std::uint32_t noDeadPartitions = 405;
         if (wanted != logicalOptimal) badParam("Logical drives can only be forced into the OKAY state", wanted);
         qorAdapter->needsNoPreserved();
         if (command)
             return writeCall(*this, "RirContainerForceOnline(x, x, x)",
                              [&](void* handle) { return RirContainerForceOnline(handle, getContainer(), command, argument); });
-        // This takes lost members back as they are. While the others serve, those hold old data and need a rebuild.
-        const bool mustHaveFailed = getState() == logicalFailed && containerRecord->isGivenUp() && isStateKnown();
-        if (!mustHaveFailed) refused("logical drive that may serve", RIR_STS_ALREADY_ONLINE);
+        // This takes lost members back as they are. While the others of a leg serve, those hold old data and need a rebuild.
+        constexpr char mayServe[] = "logical drive that may serve";
+        if (getState() != logicalFailed || !isStateKnown()) refused(mayServe, RIR_STS_ALREADY_ONLINE);
         const WriteHandle handle(*this);
-        const std::vector<QorLogicalDriveInfo*> containers = memberRecords.empty() ? std::vector{containerRecord} : memberRecords;
+        RirContainerInfoGrabber now; // it may have come back since the snapshot
+        mustSucceed("RirGetContainerInfo2()", RirGetContainerInfo2(handle, 0, getContainer(), now, now.size));
+        if (now->usage != RIR_CU_NOT_AVAILABLE) refused(mayServe, RIR_STS_ALREADY_ONLINE);
+        // Some controllers give up one leg, some all, some just the whole: their word counts only where the members don't tell.
+        const bool membersTell = std::ranges::any_of(legs, &Leg::lacksTooMany);
         Ret first;
-        for (QorLogicalDriveInfo* record : containers) {
-            const RIR_STATUS status = RirContainer(handle, record->getContainer(), RIR_CO_RESTORE_CONTAINER, nullptr);
-            if (status == noDeadPartitions) continue;
+        bool anyLost = false;
+        for (const Leg& leg : legs) {
+            if (!(membersTell ? leg.lacksTooMany : leg.record->isGivenUp())) continue;
+            const RIR_STATUS status = RirContainer(handle, leg.record->getContainer(), RIR_CO_RESTORE_CONTAINER, nullptr);
+            if (status == RIR_STS_NO_DEAD_PARTITION) continue;
+            anyLost = true;
             first.keepFirst(apiResult("RirContainer(x, x, RIR_CO_RESTORE_CONTAINER, NULL)", status));
         }
+        if (!anyLost) refused("logical drive without lost members", RIR_STS_NO_DEAD_PARTITION);
         return first;
     });
 }
