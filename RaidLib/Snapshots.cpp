@@ -19,6 +19,7 @@
 #include "RaidModel/Interface/System.h"
 #include "storlib/os/rir_base.h"
 #include "storlib/os/rir_status.h"
+#include "storlib/util/XMLWriter.h"
 
 namespace {
 
@@ -31,6 +32,18 @@ Facts outline(QorAdapter& controller) {
     for (const LogicalDrive* drive : each<LogicalDrive>(&controller, false))
         facts.add("logical drive", drive->getLogicalDriveID(), drive->getUniqueID(), drive->getState());
     return facts;
+}
+
+// What else clients see change: the controller's settings, all of its logical drives, and batteries.
+std::string details(QorAdapter& controller) {
+    char* text = nullptr;
+    XMLWriter writer(&text);
+    controller.writeToXML(&writer);
+    for (const LogicalDrive* drive : each<LogicalDrive>(&controller, false)) drive->writeTo(&writer);
+    for (const std::int32_t state : {controller.getBatStatus(), std::int32_t{controller.IsBatTempWarning()}, controller.getBLBUStatus(),
+                                     controller.getBuStatus(), controller.getBuStorageStatus(), controller.getBuFuelStatus()})
+        writer.writeLong("state", state);
+    return text;
 }
 
 // What the last read of a controller showed, where it left gaps.
@@ -168,8 +181,9 @@ Renewal renewSnapshot(StorLib& library, System* stored) {
         const bool isNew = !last || last->shown != shown;
         if (isNew) renewal = Renewal::unsettled;
         const auto tellsNothing = [&] {
+            if (!isReadWhole(*known) || (hasAllButEnclosures(*controller) && details(*known) != details(*controller))) return false;
             const Facts before = outline(*known);
-            return isReadWhole(*known) && (showsAllDrives(*controller) ? before == shown : std::ranges::includes(before, shown));
+            return showsAllDrives(*controller) ? before == shown : std::ranges::includes(before, shown);
         };
         if (known && (isNew || tellsNothing())) controller = show(*present, *known, *controller);
         controller->attach(new PartialView(std::move(shown)));

@@ -31,7 +31,7 @@ Instances BuiltPlugin::selected(const CIMObjectPath& path) const {
     }
     Properties keys;
     if (!path.keys().empty()) {
-        const auto key = std::find_if(path.keys().begin(), path.keys().end(), [&](const auto& k) { return k.name() == m_row.key; });
+        const auto key = std::find_if(path.keys().begin(), path.keys().end(), [&](const auto& k) { return sameName(k.name(), m_row.key); });
         if (key == path.keys().end() && m_row.keyRequired)
             throw CIMException(20, "Key is not proper for  %s getInstance", path.getClassName().c_str());
         const std::string text = key == path.keys().end() ? "" : m_row.rawText ? m_row.rawText(key->text()) : key->text();

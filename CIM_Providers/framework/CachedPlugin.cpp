@@ -85,8 +85,8 @@ void CachedPlugin::modifyInstance(const CIMObjectPath& path, const CIMInstance& 
         if (!wanted && (!shown || shown->isKey)) continue;
         if (!wanted) throw CIMException(7, " :: Not supported");
         changes.push_back(*wanted);
-        changes.back().setName(m_row.prefix + name);
-        if (!Routines::isSetting(m_row.type, m_row.prefix + name)) fixedDiffers |= !shown || !wanted->subclassEqualsViewclass(*shown);
+        changes.back().setName(m_row.prefix + (shown ? shown->name() : name)); // as the view spells it
+        if (!Routines::isSetting(m_row.type, changes.back().name())) fixedDiffers |= !shown || !wanted->subclassEqualsViewclass(*shown);
     }
     if (changes.empty()) return;
     const auto result = m_row.modify == Modify::Sent ? Routines::modifyInstance(m_row.type, *keys, changes) : FSAIF_NOT_SUPPORTED;

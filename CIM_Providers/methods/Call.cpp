@@ -12,6 +12,7 @@
 using qor::cim::fwf::CIMInstance;
 using qor::cim::fwf::CIMObjectPath;
 using qor::cim::fwf::CommonFunctions;
+using qor::cim::fwf::sameName;
 
 void refuse(_FSAIF_Return code, const char* format, ...) {
     va_list arguments;
@@ -50,7 +51,7 @@ std::optional<CIMObjectPath> Call::reference(const char* name) const {
 
 std::uint16_t controllerOfKey(const qor::cim::fwf::CIMProperty& key) {
     const std::string text = key.text();
-    if (key.name() == "SPInstanceID") {
+    if (sameName(key.name(), "SPInstanceID")) {
         if (const auto pool = _vdiskIdf::parse(text)) return static_cast<std::uint16_t>(pool->controller);
     } else if (const auto controller = parseController(text)) {
         return *controller;
@@ -61,7 +62,8 @@ std::uint16_t controllerOfKey(const qor::cim::fwf::CIMProperty& key) {
 // Which key it is depends on the class that hands the method on.
 std::uint16_t Call::controller() const {
     for (const auto& key : path.keys())
-        if (key.name() == "CSName" || key.name() == "Name" || key.name() == "SPInstanceID") return controllerOfKey(key);
+        for (const char* name : {"CSName", "Name", "SPInstanceID"})
+            if (sameName(key.name(), name)) return controllerOfKey(key);
     if (routine.traits & NeedsKey) missingKey();
     return 0;
 }

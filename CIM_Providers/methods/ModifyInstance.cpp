@@ -29,7 +29,7 @@ namespace {
 using Properties = std::vector<CIMProperty>;
 
 const CIMProperty* named(const Properties& properties, const char* name) {
-    const auto found = std::ranges::find(properties, name, &CIMProperty::name);
+    const auto found = std::ranges::find_if(properties, [&](const CIMProperty& one) { return qor::cim::fwf::sameName(one.name(), name); });
     return found == properties.end() ? nullptr : &*found;
 }
 

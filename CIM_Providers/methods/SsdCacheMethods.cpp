@@ -19,7 +19,7 @@ _FSAIF_Return FsaifExAddDrivetoTesselPool(Call& call) {
 _FSAIF_Return FsaifExRemoveDrivetoTesselPool(Call& call) {
     PdiskList disks;
     for (const auto& key : call.path.keys()) {
-        const auto disk = key.name() == "DDDeviceID" ? _pdiskIdf::parse(key.text()) : std::nullopt;
+        const auto disk = qor::cim::fwf::sameName(key.name(), "DDDeviceID") ? _pdiskIdf::parse(key.text()) : std::nullopt;
         if (!disk) continue;
         WyxLogMsg(4, " %s for PD - %u_%u_%u", call.routine.name, disk->controller, disk->channel, disk->device);
         disks.push_back(*disk);

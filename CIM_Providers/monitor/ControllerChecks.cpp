@@ -217,8 +217,6 @@ void compareDevicePolicies(Reporter& events, Adapter* now, Adapter* old) {
 
 } // namespace
 
-bool areWhole(const Adapter* newAdapter, const Adapter* oldAdapter) { return isReadWhole(*newAdapter) && isReadWhole(*oldAdapter); }
-
 bool haveAllDrives(const Adapter* newAdapter, const Adapter* oldAdapter) {
     return showsAllDrives(*newAdapter) && showsAllDrives(*oldAdapter);
 }
@@ -269,7 +267,7 @@ bool compareAdapter(Reporter& events, Adapter* newAdapter, Adapter* oldAdapter, 
         }
     }
 
-    if (!areWhole(newAdapter, oldAdapter)) return true;
+    if (!hasAllButEnclosures(*newAdapter) || !hasAllButEnclosures(*oldAdapter)) return true; // what changed may be what was not read
     compareModes(events, newAdapter, oldAdapter);
     compareSettings(events, newAdapter, oldAdapter);
     compareBattery(events, newAdapter, oldAdapter);

@@ -3,9 +3,8 @@
 
 #include "CIM_Providers/monitor/Reporter.h"
 
-// Else what only one of the two has may be a gap of the other, and a setting that changed may be one that was not read.
-bool areWhole(const Adapter* newAdapter, const Adapter* oldAdapter);
-bool haveAllDrives(const Adapter* newAdapter, const Adapter* oldAdapter); // the same for drives alone
+// Else a drive that only one of the two has may be a gap of the other.
+bool haveAllDrives(const Adapter* newAdapter, const Adapter* oldAdapter);
 
 void checkAdapter(Reporter& events, Adapter* adapter, bool isFirstStart);
 

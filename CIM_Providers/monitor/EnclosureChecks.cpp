@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <type_traits>
 
-#include "CIM_Providers/monitor/ControllerChecks.h"
+#include "RaidLib/Snapshots.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "RaidModel/Interface/Channel.h"
 #include "RaidModel/Interface/Enclosure.h"
@@ -71,25 +71,33 @@ void checkEnclosure(Reporter& events, Adapter* adapter, Kind* enclosure) {
         events.raise("agentEventErrTempFail", onEnclosure(adapter, enclosure), {events.getEnclosureID(enclosure)});
 }
 
+bool tellsItems(const Enclosure* enclosure) { return enclosure->isSafteDataValid(); }
+bool tellsItems(const SES2EnclosureDevice* enclosure) { return enclosure->getSESElement(0) != nullptr; }
+
 template <class Kind>
 void compareEnclosure(Reporter& events, Adapter* adapter, Kind* now, Kind* old) {
+    if (!tellsItems(now)) return;
+    const bool wasTold = tellsItems(old); // else only what has failed is news
+    const auto change = [&](const Event(&events)[3][3], ItemState before, ItemState state) {
+        return wasTold ? events[before][state] : state == failed ? events[operational][failed] : Event();
+    };
     std::uint16_t fans = now->getFanCount(), powerSupplies = now->getPowerSupplyCount();
     if constexpr (isSafte<Kind>) {
-        if (!now->isSafteDataValid() || !old->isSafteDataValid()) return;
         fans = std::max(fans, old->getFanCount());
         powerSupplies = std::max(powerSupplies, old->getPowerSupplyCount());
     }
     for (std::uint16_t i = 0; i < fans; ++i)
-        reportItem(events, kFanEvents[fanState(old, i)][fanState(now, i)], onFan(adapter, now, i), now, i);
+        reportItem(events, change(kFanEvents, fanState(old, i), fanState(now, i)), onFan(adapter, now, i), now, i);
     for (std::uint16_t i = 0; i < powerSupplies; ++i)
-        reportItem(events, kPowerSupplyEvents[powerSupplyState(old, i)][powerSupplyState(now, i)], onPowerSupply(adapter, now, i), now, i);
+        reportItem(events, change(kPowerSupplyEvents, powerSupplyState(old, i), powerSupplyState(now, i)), onPowerSupply(adapter, now, i),
+                   now, i);
 
     const auto report = [&](Event event) { events.raise(event, onEnclosure(adapter, now), {events.getEnclosureID(now)}); };
     if (now->isTempOutOfRange() != old->isTempOutOfRange())
         report(now->isTempOutOfRange() ? Event("agentEventErrTempFail") : Event("agentEventInfTempNormal"));
     if constexpr (!isSafte<Kind>) {
         const std::uint32_t speaker = now->getSpeakerStatus();
-        if (speaker == old->getSpeakerStatus()) return;
+        if (!wasTold || speaker == old->getSpeakerStatus()) return;
         if (speaker < alarmOn || speaker > alarmSoundStopped)
             report("agentEventInfEnclSpeakerNotAvailable");
         else
@@ -99,7 +107,7 @@ void compareEnclosure(Reporter& events, Adapter* adapter, Kind* now, Kind* old) 
 
 template <class Kind>
 void compareEnclosures(Reporter& events, Adapter* newAdapter, Adapter* oldAdapter) {
-    const bool whole = areWhole(newAdapter, oldAdapter);
+    const bool whole = isReadWhole(*newAdapter) && isReadWhole(*oldAdapter); // else what one lacks may be a gap
     for (Kind* enclosure : each<Kind>(newAdapter, false)) {
         if (Kind* old = findEnclosure(enclosure, oldAdapter)) {
             compareEnclosure(events, newAdapter, enclosure, old);

@@ -293,7 +293,7 @@ void RirRaidMonitor::compareController(Adapter* controller, Adapter* old, bool s
         comparePhysicalDrives(events, controller, old);
         compareLogicalDrives(events, controller, old, remind);
         if (!startUp && tasks.compareProgress(controller, pendingOf(controller))) forceCacheUpdate();
-        const bool wasJustRead = controller != old && isReadWhole(*controller); // else it may not tell of its tasks either
+        const bool wasJustRead = controller != old && hasAllButEnclosures(*controller); // else it may not tell of its tasks either
         if (startUp || (wasJustRead && missedEvents.erase(identityOf(*controller)))) tasks.checkProgress(controller, runningBefore());
         compareSafte(events, controller, old);
         if (!startUp) checkTranslateEvents(events, controller, pendingOf(controller));

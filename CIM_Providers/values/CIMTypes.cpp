@@ -5,8 +5,6 @@
 #include <cstdarg>
 #include <cstdio>
 
-#include "CIM_Providers/values/CommonFunctions.h"
-
 namespace qor::cim::fwf {
 
 namespace {
@@ -18,7 +16,7 @@ bool comparable(Primitive_DataType type) {
 
 template <class List>
 auto* named(List& list, const std::string& name) {
-    const auto found = std::find_if(list.begin(), list.end(), [&](const CIMProperty& p) { return p.name() == name; });
+    const auto found = std::find_if(list.begin(), list.end(), [&](const CIMProperty& p) { return sameName(p.name(), name); });
     return found == list.end() ? nullptr : &*found;
 }
 
@@ -40,6 +38,11 @@ std::string keyText(const CIMProperty& key) {
 }
 
 } // namespace
+
+bool sameName(std::string_view a, std::string_view b) {
+    const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + ('a' - 'A')) : c; }; // in any locale
+    return a.size() == b.size() && (a == b || std::ranges::equal(a, b, {}, lower, lower));
+}
 
 CIMProperty::CIMProperty() = default;
 CIMProperty::CIMProperty(CIMProperty&& other) noexcept = default;
@@ -71,7 +74,7 @@ bool CIMProperty::setPropValue(Primitive_DataType type, const CIMProperty& sourc
 }
 
 bool CIMProperty::equals(const CIMProperty& other) const {
-    return m_name == other.m_name && isKey == other.isKey && subclassEqualsViewclass(other);
+    return sameName(m_name, other.m_name) && isKey == other.isKey && subclassEqualsViewclass(other);
 }
 
 bool CIMProperty::subclassEqualsViewclass(const CIMProperty& other) const {
@@ -88,7 +91,7 @@ bool CIMProperty::subclassEqualsViewclass(const CIMProperty& other) const {
 }
 
 bool CIMObjectPath::operator==(const CIMObjectPath& other) const {
-    return CommonFunctions::toLower(m_className) == CommonFunctions::toLower(other.m_className) && m_keys.size() == other.m_keys.size() &&
+    return sameName(m_className, other.m_className) && m_keys.size() == other.m_keys.size() &&
            std::all_of(m_keys.begin(), m_keys.end(), [&](const CIMProperty& key) {
                const CIMProperty* theirs = named(other.m_keys, key.name());
                return theirs && key.equals(*theirs);

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <type_traits>
 #include <utility>
 #include <variant>
@@ -43,6 +44,9 @@ enum Primitive_DataType : std::uint32_t {
 
 class CIMObjectPath;
 class CIMInstance;
+
+// Names of classes, properties, keys, methods and parameters have no letter case; object managers hand them on as a client writes them.
+bool sameName(std::string_view a, std::string_view b);
 
 // A datetime text as it is: the value type of datetime properties.
 class DateAndTime {
@@ -266,7 +270,7 @@ private:
 template <class T>
 std::optional<T> CIMObjectPath::getKey(const std::string& name) const {
     for (const CIMProperty& key : m_keys)
-        if (key.name() == name) return key.first<T>();
+        if (sameName(key.name(), name)) return key.first<T>();
     return std::nullopt;
 }
 

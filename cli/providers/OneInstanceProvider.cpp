@@ -1,11 +1,13 @@
 #include "cli/providers/OneInstanceProvider.h"
 
+#include "cli/TextTools.h"
+
 namespace {
 constexpr const char* nameSpace = "root/wyx/qor/cli";
 }
 
 bool OneInstanceProvider::serves(const CmpiObjectPath& reference) const {
-    return reference.classPathIsA(className) && reference.getNameSpace() == nameSpace;
+    return reference.classPathIsA(className) && same(reference.getNameSpace(), nameSpace);
 }
 
 CmpiObjectPath OneInstanceProvider::path(const CmpiObjectPath& reference) const { return reference.setKey("InstanceID", instanceId); }
@@ -37,7 +39,7 @@ void OneInstanceProvider::checkReference(const CmpiObjectPath& reference, FnLogg
         trace.log("%s", text);
         throw CmpiStatus(status);
     };
-    if (reference.getNameSpace() != nameSpace) refuse("Invalid namespace", CMPI_RC_ERR_INVALID_NAMESPACE);
+    if (!same(reference.getNameSpace(), nameSpace)) refuse("Invalid namespace", CMPI_RC_ERR_INVALID_NAMESPACE);
     if (!reference.classPathIsA(className)) refuse("Invalid class", CMPI_RC_ERR_INVALID_CLASS);
     const CmpiData id = reference.getKey("InstanceID");
     if (id.isNullValue() || id.asString() != instanceId) refuse("Invalid instance id", CMPI_RC_ERR_NOT_FOUND);

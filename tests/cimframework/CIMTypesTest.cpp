@@ -78,7 +78,8 @@ TEST(CIMObjectPathTest, EqualityIsByClassAndKeysInAnyOrder) {
     const CIMObjectPath path("h", "n", "QOR_Card", {a, b});
     EXPECT_TRUE(path == CIMObjectPath("", "", "qor_card", {b, a}));
     EXPECT_FALSE(path == CIMObjectPath("h", "n", "QOR_Card", {a}));
-    EXPECT_FALSE(path == CIMObjectPath("h", "n", "QOR_Card", {a, property<std::uint32_t>("b", 2, true)}));
+    EXPECT_TRUE(path == CIMObjectPath("h", "n", "QOR_Card", {a, property<std::uint32_t>("b", 2, true)}));
+    EXPECT_FALSE(path == CIMObjectPath("h", "n", "QOR_Card", {a, property<std::uint32_t>("C", 2, true)}));
     EXPECT_FALSE(path.getKey("none"));
 }
 

@@ -211,6 +211,29 @@ TEST_F(EveryMethod, SettingsInWholeViews) {
     EXPECT_EQ(shown(pool(1), "SPWriteCacheSettings") + shown(pool(1), "SPReadCacheMode"), "20");
 }
 
+// Else a setting would be that of the first controller.
+TEST_F(EveryMethod, KeysAndPropertiesInCapitals) {
+    on(drives);
+    const auto inCapitals = [&](CimObject object) {
+        for (CimValues* values : {&object.keys, &object.properties})
+            for (auto& [name, value] : *values) std::ranges::transform(name, name.begin(), [](char c) { return char(std::toupper(c)); });
+        return object;
+    };
+    const auto change = [&](const string& target, const char* name, const CimValue& value) {
+        CimObject changed = program->host.classes().path(target);
+        changed.properties = {{name, value}};
+        changed = inCapitals(changed);
+        EXPECT_EQ(provider.modify(changed, {{changed.properties[0].first}}).rc, CMPI_RC_OK) << name;
+    };
+    change(view(), "CSAutomaticFailOver", {CMPI_boolean, "true"});
+    change(pool(1), "SPElementName", "LOUD");
+    const CimValues off = {{"ALARMSTATE", {CMPI_uint16, "2"}}};
+    EXPECT_EQ(provider.call(inCapitals(program->host.classes().path(view())), "SetAlarmState", off).value->text(), "0");
+    refresh();
+    EXPECT_EQ(shown(view(), "CSAutomaticFailOver") + shown(pool(1), "SPElementName"), "true\"LOUD\"");
+    EXPECT_EQ(setting(&Adapter::getAlarmState), alarmOff);
+}
+
 TEST_F(EveryMethod, OfAController) {
     on(settings);
     const struct {

@@ -284,6 +284,41 @@ TEST_F(Comparison, OfSesEnclosures) {
     expect([](Adapter& a) { a.getSES2EnclosureDevice(0)->addChild(new SESElement(sesOK, "alarm", sesAudibleAlarm)); }, cases);
 }
 
+// One that refuses its pages silences nobody else, and nothing in it is new when it tells them again, but for what has failed.
+TEST_F(Comparison, WhileAnEnclosureIsSilent) {
+    const std::pair<Change, const char*> cases[] = {
+        {[](Adapter& a) { a.batStatus = batteryDischarging; }, "The charge of the cache battery is low"},
+        {[](Adapter& a) { a.alarmState = alarmSilence; }, "The audible alarm was silenced"},
+        {[](Adapter& a) { logical(a).blockedAccess = true; }, "Access to a logical drive is blocked"},
+        {[](Adapter& a) { static_cast<QorBasicLogicalDrive&>(logical(a)).setLogicalName("R&D"); },
+         "The name of a logical drive has changed from \"DATA\" to \"R&D\""},
+    };
+    const auto refresh = [&] { return monitor->forceCacheUpdate(), cycle(); };
+    for (const auto& [change, news] : cases) {
+        SCOPED_TRACE(news);
+        std::uint32_t fan = sesOK;
+        bool happens = false;
+        library->change = [&](Adapter& a) {
+            if (happens) change(a);
+            if (a.getSES2EnclosureDevice(0)->getSESElement(0)) element(a, sesPowerSupply) = sesNotInstalled, element(a, sesCooling) = fan;
+        };
+        restart();
+        answers("500/12/0x642002", "w0=21");
+        EXPECT_EQ(refresh(), Texts());
+        EXPECT_EQ(refresh(), Texts());
+        happens = true;
+        EXPECT_EQ(refresh(), Texts{news});
+        forget();
+        EXPECT_EQ(cycle(), Texts());
+        EXPECT_TRUE(sent(500).empty()) << "it is not read again for ever";
+
+        fan = sesCritical;
+        answersAgain();
+        EXPECT_EQ(refresh(), Texts{"Fan 1 has failed"});
+        EXPECT_EQ(refresh(), Texts());
+    }
+}
+
 TEST_F(Comparison, OfSafteEnclosures) {
     unsigned char thirdFan = SafteFan::operational, hot = 0;
     std::uint16_t supplies = 1;

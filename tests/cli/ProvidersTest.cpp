@@ -71,6 +71,9 @@ TEST_F(CLIProviderTest, HasOneInstance) {
     EXPECT_EQ(find(one.objects[0].properties, "InstanceID")->string, "QOR_CLI_Engine");
     EXPECT_EQ(provider.remove(path).rc, CMPI_RC_ERR_NOT_SUPPORTED);
 
+    EXPECT_EQ(provider.names(elsewhere("ROOT/Wyx/qor/CLI", "qor_cliexecutor", "")).objects.size(), 1u);
+    EXPECT_EQ(provider.get(elsewhere("ROOT/Wyx/qor/CLI", "qor_cliexecutor", "QOR_CLI_Engine")).objects.size(), 1u);
+
     const CimObject foreign = elsewhere("root/other", "QOR_CLIExecutor", "QOR_CLI_Engine");
     EXPECT_EQ(provider.names(foreign).rc, CMPI_RC_ERR_INVALID_CLASS);
     EXPECT_EQ(provider.get(foreign).rc, CMPI_RC_ERR_INVALID_NAMESPACE);
