@@ -34,12 +34,13 @@ Facts outline(QorAdapter& controller) {
     return facts;
 }
 
-// What else clients see change: the controller's settings, all of its logical drives, and batteries.
+// What else is news: the controller's settings, all of its logical drives, batteries, and drives that predict their failure.
 std::string details(QorAdapter& controller) {
     char* text = nullptr;
     XMLWriter writer(&text);
     controller.writeToXML(&writer);
     for (const LogicalDrive* drive : each<LogicalDrive>(&controller, false)) drive->writeTo(&writer);
+    for (const HardDrive* drive : each<HardDrive>(&controller, false)) writer.writeBool("pfaError", drive->getPfaError());
     for (const std::int32_t state : {controller.getBatStatus(), std::int32_t{controller.IsBatTempWarning()}, controller.getBLBUStatus(),
                                      controller.getBuStatus(), controller.getBuStorageStatus(), controller.getBuFuelStatus()})
         writer.writeLong("state", state);
@@ -70,8 +71,8 @@ QorAdapter* twinIn(System* snapshot, const QorAdapter& controller) {
 }
 
 // The state of a drive rests on several lists. Where one of them was not read, the state stays as it was known, with the bad news of the
-// others on top.
-void keepKnownStates(Adapter& read, Adapter& known) {
+// others on top. So do the slots that an enclosure does not tell.
+void keepKnown(Adapter& read, Adapter& known) {
     for (LogicalDrive* drive : each<LogicalDrive>(&read, false)) {
         if (!drive->stateUnread) continue;
         const std::vector<LogicalDrive*> all = each<LogicalDrive>(&known, false);
@@ -83,8 +84,13 @@ void keepKnownStates(Adapter& read, Adapter& known) {
         drive->stateUnread = (*last)->stateUnread;
     }
     for (HardDrive* drive : each<HardDrive>(&read, false))
-        if (drive->unread && drive->isMissing())
-            for (const HardDrive* last : known.drivesAt(drive->getChannelID(), drive->getDeviceID())) drive->state = last->getState();
+        for (const HardDrive* last : known.drivesAt(drive->getChannelID(), drive->getDeviceID())) {
+            if (drive->unread && drive->isMissing()) drive->state = last->getState();
+            const bool isSame = std::string_view(drive->getSerialNumber()) == last->getSerialNumber();
+            if (drive->getSlotID() != kUnset || !isSame) continue;
+            drive->setEnclosureID(last->getEnclosureID());
+            drive->setSlotID(last->getSlotID());
+        }
 }
 
 // Shows a controller of another snapshot in the place of one of this. It stays a part of the other, which lives as long as this one.
@@ -158,7 +164,7 @@ Renewal renewSnapshot(StorLib& library, System* stored) {
         Adapter* known = twinIn(earlier, controller);
         for (Adapter* one : stored ? stored->getAdapters() : std::vector<Adapter*>())
             if (!known && isSame(*one, controller)) known = one;
-        if (known) keepKnownStates(controller, *known);
+        if (known) keepKnown(controller, *known);
     };
 
     Renewal renewal = Renewal::settled;

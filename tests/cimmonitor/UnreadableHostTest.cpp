@@ -306,6 +306,15 @@ TEST_F(PartlyReadable, StartsWithoutFalseNews) {
     }
 }
 
+TEST_F(PartlyReadable, ShowsWhatChangesWhileAnEnclosureIsSilent) {
+    const Views known = shown();
+    answers("500/12/0x642002", "w0=21");
+    EXPECT_EQ(refresh(2), Texts());
+    std::ranges::copy("NEW", uvosim::controller().ld[1].info.name);
+    EXPECT_EQ(refresh(), Texts{"The name of a logical drive has changed from \"DATA\" to \"NEW\""});
+    EXPECT_EQ(difference(known, shown()), "SPElementName") << "drives keep their slots";
+}
+
 // Whatever the controller does not tell any more stays as it was known, and what happens to other drives is told, once.
 TEST_F(PartlyReadable, TellsNoNewsThatIsNone) {
     const std::set<std::string> all = kinds();

@@ -178,8 +178,8 @@ void putOfflineMembers(FSAAPI_CONTEXT& c, const RirApiEntryExit& trace, const QO
         if (segment.hPhyDev != none) {
             putDrive(c, member, segment.hPhyDev, 3);
         } else if (segment.hLogDev != none) {
-            info.membersAreDrives = 0;
             const RirQorIoLogDevInfo* leg = config ? logDevOfHandle(*config, segment.hLogDev) : nullptr;
+            if (leg) info.membersAreDrives = 0;
             if (leg && info.extendedType == RIR_TYPE_VOLUME) info.extendedType = volumeOf(*leg);
             member.device.kind = leg ? leg->record.containerNum : none;
             member.device.byLocation = segment.hLogDev;
