@@ -125,6 +125,21 @@ TEST_F(TakenLogicalDrives, AsMembersOfAVolume) {
     expectRefusalsInSpiteOfFaults(kinds, rows);
 }
 
+TEST_F(TakenLogicalDrives, AsPartsOfOthersThatTheHostMaySee) {
+    kinds = {{"the old form of one that is reconfigured", {"MODIFY 1 FROM 1 TO 600000 5 0 10 0 11 0 12 0 14", "set simplevolumes on"}},
+             {"a member of a volume",
+              {"CREATE 1 LOGICALDRIVE 1000 1 0 14 0 15", "time 1000000", "CREATE 1 LOGICALDRIVE RVOLUME 0 3", "set simplevolumes on"}}};
+    const std::vector<Row> rows = {
+        {"--", console, "DELETE", [&] { return command("DELETE 1 LOGICALDRIVE 61"); }},
+        {"--", program, "deleteLogicalDrive", [&] { return call(library.deleteLogicalDrive(logical(61))); }},
+        {"--", console, "TASK", [&] { return command("TASK START 1 LOGICALDRIVE 61 clear"); }},
+        {"--", program, "initializeLogicalDrive",
+         [&] { return call(library.initializeLogicalDrive(logical(61), initClear, priorityHigh)); }},
+    };
+    prepare(kinds);
+    expectOutcomes(kinds, rows);
+}
+
 TEST_F(TakenLogicalDrives, OpenOnesThatHaveFailedOrLookSo) {
     kinds = {{"failed", {"open 1 on", "fail 10", "fail 11"}},
              {"failed, beside a preserved cache", {"open 1 on", "fail 10", "fail 11", "preserve 5 70"}},

@@ -46,7 +46,10 @@ void QorAdapter::needsUnmounted(const LogicalDrive& drive) const {
 }
 
 void QorAdapter::needsErasable(const LogicalDrive& drive) const {
-    if (isHidden(drive)) refused("part of another logical drive", RIR_STS_PART_OF_MORPH); // whose data would go
+    // The host may see the parts of others, too. Their data would go.
+    const QorLogicalDriveInfo* const record = getLogicalInfoByContainerNum(drive.getLogicalDriveID());
+    const bool isPart = isHidden(drive) || drive.getParent() != this || (record && record->isOldForm());
+    if (isPart) refused("part of another logical drive", RIR_STS_PART_OF_MORPH);
     needsUnmounted(drive);
     const bool mayReconfigure = drive.isReconfiguring() || (drive.stateUnread && drive.getTaskInProgress());
     if (mayReconfigure) refused("logical drive that is reconfiguring", RIR_STS_TASK_RUNNING);

@@ -121,8 +121,7 @@ QorBasicLogicalDrive::~QorBasicLogicalDrive() = default;
 
 QorLogicalDriveInfo* QorBasicLogicalDrive::claimMember(const QorLogicalDriveInfo& record, std::uint32_t i) const {
     QorLogicalDriveInfo* const member = qorAdapter->getLogicalInfoByContainerNum(record.getRirPartition(i)->container().number);
-    constexpr std::uint32_t oldForm = 2;
-    return member && member->claim(containerRecord->getContainerInfo()->morphStatus == oldForm) ? member : nullptr;
+    return member && member->claim(containerRecord->isOldForm()) ? member : nullptr;
 }
 
 // The drive is no more redundant than its least redundant member.

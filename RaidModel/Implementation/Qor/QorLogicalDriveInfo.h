@@ -53,6 +53,7 @@ public:
     // These read the container record, which must be there; i is below getNumElements().
     std::uint32_t getNumElements() const { return record->memberCount; }
     bool isPrimaryContainer() const { return record->membersAreDrives != 0; }
+    bool isOldForm() const { return record->morphStatus == 2; }              // of one that is being reconfigured
     bool isGivenUp() const { return record->usage == RIR_CU_NOT_AVAILABLE; } // by the controller itself
     RIR_PARTITION* getRirPartition(std::uint32_t i) const { return &record->members[i]; }
     std::uint64_t getStartBlock(std::uint32_t i) const { return bytesToBlocks(record->members[i].start, record->blockSize); }
