@@ -78,8 +78,8 @@ template <class Kind>
 void compareEnclosure(Reporter& events, Adapter* adapter, Kind* now, Kind* old) {
     if (!tellsItems(now)) return;
     const bool wasTold = tellsItems(old); // else only what has failed is news
-    const auto change = [&](const Event(&events)[3][3], ItemState before, ItemState state) {
-        return wasTold ? events[before][state] : state == failed ? events[operational][failed] : Event();
+    const auto change = [&](const Event(&kinds)[3][3], ItemState before, ItemState state) {
+        return wasTold ? kinds[before][state] : state == failed ? kinds[operational][failed] : Event();
     };
     std::uint16_t fans = now->getFanCount(), powerSupplies = now->getPowerSupplyCount();
     if constexpr (isSafte<Kind>) {

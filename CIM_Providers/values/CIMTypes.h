@@ -45,7 +45,7 @@ enum Primitive_DataType : std::uint32_t {
 class CIMObjectPath;
 class CIMInstance;
 
-// Names of classes, properties, keys, methods and parameters have no letter case; object managers hand them on as a client writes them.
+// Names of classes, properties, keys and parameters have no letter case; object managers hand them on as a client writes them.
 bool sameName(std::string_view a, std::string_view b);
 
 // A datetime text as it is: the value type of datetime properties.
