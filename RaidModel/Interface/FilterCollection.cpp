@@ -2,6 +2,7 @@
 #include "RaidModel/Interface/FilterCollection.h"
 
 #include <algorithm>
+#include <cstdarg>
 #include <cstdio>
 #include <memory>
 #include <string_view>
@@ -16,9 +17,12 @@ std::uint32_t universalDebugFlag = 0;
 
 namespace {
 
-template <class... Value>
-void debugLine(std::uint32_t bits, const char* format, Value... value) {
-    if (universalDebugFlag & bits) std::fprintf(stderr, format, value...);
+[[gnu::format(printf, 2, 3)]] void debugLine(std::uint32_t bits, const char* format, ...) {
+    if (!(universalDebugFlag & bits)) return;
+    va_list values;
+    va_start(values, format);
+    std::vfprintf(stderr, format, values);
+    va_end(values);
 }
 
 constexpr std::uint32_t kAnyOperation = 0xf0;

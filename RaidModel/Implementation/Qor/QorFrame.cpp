@@ -45,7 +45,7 @@ Ret apiResult(const char* call, RIR_STATUS status, std::initializer_list<StatusC
 
 WriteHandle::WriteHandle(const RaidObject& object, std::source_location where) : grabber(&object, &opened) {
     if (grabber) return;
-    errorLine(where, "*** Busy: Failed to obtain RIR API adapter write handle ***");
+    errorLine(where, "*** Busy: %s ***", "Failed to obtain RIR API adapter write handle");
     opened.setBusy();
     throw opened;
 }
@@ -60,7 +60,7 @@ Ret caughtResult(const std::source_location& where) {
         errorLine(where, "*** Resource Error: %s ***", "out of memory");
         result.setResource();
     } catch (...) {
-        errorLine(where, "*** Exception Caught ***");
+        errorLine(where, "*** %s ***", "Exception Caught");
         result.setException();
     }
     return result;
