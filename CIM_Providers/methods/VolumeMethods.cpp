@@ -23,10 +23,13 @@ constexpr const char* noPriority = "No valid data for Task Priority";
 
 // "channel,type,device,group,logical drive,blocks,start"; without the last field the start equals the number of blocks.
 ChunkSpec parseChunk(const string& text) {
-    int channel, type, device, group, drive, end = -1;
+    long long channel, type, device, group, drive;
+    int end = -1;
     u64 blocks, start;
-    if (std::sscanf(text.c_str(), "%d,%d,%d,%d,%d,%" SCNu64 "%n", &channel, &type, &device, &group, &drive, &blocks, &end) < 6)
+    if (std::sscanf(text.c_str(), "%lld,%lld,%lld,%lld,%lld,%" SCNu64 "%n", &channel, &type, &device, &group, &drive, &blocks, &end) < 6)
         throw FSAIF_INVALID_PARAM;
+    for (const long long number : {channel, type, device, group, drive}) // cut to 32 bits it would be another
+        if (number != int(number) && number != u32(number)) throw FSAIF_INVALID_PARAM;
     if (text[end] != ',')
         start = blocks;
     else if (std::sscanf(text.c_str() + end, ",%" SCNu64, &start) != 1)

@@ -105,6 +105,7 @@ void readCapacity(Command& c) {
         big(c.reply, c.drive.info.blockSize, 4);
         c.reply.resize(32);
     } else {
+        std::fill_n(reinterpret_cast<u8*>(std::uintptr_t{c.request.data}), c.request.dataLength, u8{0xA5}); // a refusal may leave anything
         c.refuse();
     }
 }

@@ -213,6 +213,8 @@ TEST_F(ControllerInfoTest, DeviceCommandsMapTheirResults) {
 }
 
 TEST_F(ForeignControllerTest, AsksTheDeviceItself) {
+    does({"insert", "14"}); // an early one, which knows only the short command for its capacity
+    reopen();
     RIR_STORAGE_DEVICE_INFO info{};
     ASSERT_EQ(RirGetStorageDeviceInfo(handle, 1, nullptr, &info), 1U);
     EXPECT_EQ(std::string(info.vendor, 8), "SIMULATE");
@@ -229,4 +231,8 @@ TEST_F(ForeignControllerTest, AsksTheDeviceItself) {
     EXPECT_EQ(RirGetSmartData(handle, &info.device, &smart), 1U);
     EXPECT_EQ(smart.rirSmartErrorCount, 0U);
     EXPECT_TRUE(sent(500, CT_OWN).empty());
+
+    const RIR_STORAGE_DEVICE early{.target = 14};
+    ASSERT_EQ(RirGetStorageDeviceInfo(handle, 0, &early, &info), 1U);
+    EXPECT_EQ(std::uint64_t{info.rirNumBlocks}, 1953525168U);
 }

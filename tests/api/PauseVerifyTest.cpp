@@ -64,6 +64,13 @@ TEST_F(Controller, IsNotLeftPausedWhereTheAnswerIsLost) {
     }
 }
 
+TEST_F(Controller, IsNotLeftPausedWhereTheReleaseFailsForAWhile) {
+    does({"override", "500/2/66", "times=3", "errno=5"});
+    EXPECT_EQ(RirPauseResumeIo(handle, 0), 1U);
+    EXPECT_FALSE(uvosim::controller().pausedUntil);
+    EXPECT_EQ(state(), 299U);
+}
+
 TEST_F(Controller, ResetsItsBuses) {
     EXPECT_EQ(RirResetScsiBus(handle, 1), 1U);
     EXPECT_EQ(RirResetScsiBusEx(handle, 0, 2), 36U);

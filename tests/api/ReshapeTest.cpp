@@ -3,7 +3,7 @@
 #include "Command/Qor/common/link/lists.h"
 #include "Command/Qor/common/logical/container.h"
 #include "tests/api/NewDrive.h"
-#include "tests/cimcache/FailingDriver.h"
+#include "tests/inuse/Faults.h"
 
 using testing::ElementsAre;
 
@@ -113,12 +113,7 @@ TEST_F(ReshapeTest, ADriveGrowsAndChangesItsLevel) {
 
 TEST_F(ReshapeTest, TheOldFormStaysHiddenAlsoWhenNothingTellsWhatItIs) {
     ASSERT_EQ(morph(1, {.type = 45, .list = devices({14}), .add = 1}), 1U);
-    FailingDriver::answers = [](unsigned long request, void* argument) -> std::optional<int> {
-        const auto* const fib = static_cast<const _FIB*>(argument);
-        if (request != FSACTL_SENDFIB && request != FSACTL_SEND_LARGE_FIB) return {};
-        if (fib->word(1) != CT_GET_LOGDEV_INFO || fib->word(2) != 1) return {};
-        return EIO; // the record of the new form, which names the old one
-    };
+    failFor(CT_GET_LOGDEV_INFO, 1); // the new form, which names the old one
     reopen();
     EXPECT_EQ(RirPauseResumeIo(handle, 0), 1U);
     FailingDriver::answers = nullptr;

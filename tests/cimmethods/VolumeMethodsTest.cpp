@@ -117,7 +117,8 @@ TEST_F(VolumeMethods, WrongInputsCreateNothing) {
         fewer.erase(fewer.begin() + static_cast<std::ptrdiff_t>(i));
         EXPECT_EQ(run("CreateVD", view, fewer), FSAIF_INVALID_PARAM) << inputs[i].name();
     }
-    for (const char* chunk : {"", "0,0,14,0,0", "0,0,14,0,0,", "0,0,14,0,0,x,128", "0,0,14,0,0,1048576,"}) {
+    for (const char* chunk :
+         {"", "0,0,14,0,0", "0,0,14,0,0,", "0,0,14,0,0,x,128", "0,0,14,0,0,1048576,", "0,0,4294967310,0,0,1048576,128"}) {
         inputs[1] = in<std::vector<string>>("InChunkSpec", {chunk});
         EXPECT_EQ(run("CreateVD", view, inputs), FSAIF_INVALID_PARAM) << chunk;
     }

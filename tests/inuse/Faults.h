@@ -59,3 +59,13 @@ inline void during(WrongAnswer& answer, const std::function<void()>& body) {
     FailingDriver::answers = nullptr;
     answer.reached = requests > answer.request;
 }
+
+// Lets the driver fail whenever this command asks for this object, until something else is in FailingDriver::answers.
+inline void failFor(std::uint32_t subcommand, std::uint32_t object) {
+    FailingDriver::answers = [=](unsigned long request, void* argument) -> std::optional<int> {
+        if (request != FSACTL_SENDFIB && request != FSACTL_SEND_LARGE_FIB) return {};
+        const auto* const fib = static_cast<const _FIB*>(argument);
+        if (fib->word(1) != subcommand || fib->word(2) != object) return {};
+        return EIO;
+    };
+}

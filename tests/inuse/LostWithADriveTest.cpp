@@ -27,6 +27,8 @@ TEST_F(LostWithADrive, IsOnlyWhatNobodyUses) {
         {"taken by a reconfiguration", {"DELETE 1 LOGICALDRIVE 1", "MODIFY 1 FROM 0 TO 102400 5 0 8 0 9 0 10"}},
         {"the same, where the host may see all numbers",
          {"DELETE 1 LOGICALDRIVE 1", "MODIFY 1 FROM 0 TO 102400 5 0 8 0 9 0 10", "set simplevolumes on"}},
+        {"beside one that is reconfigured",
+         {"pull 11", "CREATE 1 LOGICALDRIVE 1000 1 0 10 0 14", "time 1000000", "MODIFY 1 FROM 3 TO 2000 5 0 10 0 14 0 15"}},
     };
     const auto with = [](Outcome found) {
         const uvosim::LogDev& drive = uvosim::controller().ld[1];
@@ -47,16 +49,17 @@ TEST_F(LostWithADrive, IsOnlyWhatNobodyUses) {
         // ||||||||||beside what is left of one
         // |||||||||||taken by a reconfiguration
         // ||||||||||||the same, where the host may see all numbers
-        {"G--QQQ----G--", console, "clear: TASK", [&] { return with(command("TASK START 1 DEVICE 0 10 clear")); }},
-        {"G--TTT----G--", program, "clear: startHardDriveTask",
+        // |||||||||||||beside one that is reconfigured
+        {"G--QQQ----G---", console, "clear: TASK", [&] { return with(command("TASK START 1 DEVICE 0 10 clear")); }},
+        {"G--TTT----G---", program, "clear: startHardDriveTask",
          [&] { return with(call(library.startHardDriveTask(disk, driveTaskClear))); }},
-        {"G--QQQ-G-GG--", console, "erase: TASK", [&] { return with(command("TASK START 1 DEVICE 0 10 secureerase")); }},
-        {"G--TTT-G-GG--", program, "erase: startHardDriveTask",
+        {"G--QQQ-G-GG---", console, "erase: TASK", [&] { return with(command("TASK START 1 DEVICE 0 10 secureerase")); }},
+        {"G--TTT-G-GG---", program, "erase: startHardDriveTask",
          [&] { return with(call(library.startHardDriveTask(disk, driveTaskSecureErase))); }},
-        {"G--TTT-G-GG--", console, "fail: SETSTATE", [&] { return with(command("SETSTATE 1 DEVICE 0 10 DDD")); }},
-        {"G--TTT-G-GG--", station, "fail: ForceOffline", [&] { return with(method("ForceOffline", diskView(10))); }},
-        {"G--TTT-G-GG--", program, "fail: downHardDrive", [&] { return with(call(library.downHardDrive(disk, true))); }},
-        {"G--TTT-G-GG--", program, "fail: setDeviceState", [&] { return with(call(library.setDeviceState(disk, driveFailed))); }},
+        {"G--TTT-G-GG---", console, "fail: SETSTATE", [&] { return with(command("SETSTATE 1 DEVICE 0 10 DDD")); }},
+        {"G--TTT-G-GG---", station, "fail: ForceOffline", [&] { return with(method("ForceOffline", diskView(10))); }},
+        {"G--TTT-G-GG---", program, "fail: downHardDrive", [&] { return with(call(library.downHardDrive(disk, true))); }},
+        {"G--TTT-G-GG---", program, "fail: setDeviceState", [&] { return with(call(library.setDeviceState(disk, driveFailed))); }},
     };
     const Kept start = keep();
     prepare(kinds);

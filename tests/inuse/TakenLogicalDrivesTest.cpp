@@ -135,9 +135,27 @@ TEST_F(TakenLogicalDrives, AsPartsOfOthersThatTheHostMaySee) {
         {"--", console, "TASK", [&] { return command("TASK START 1 LOGICALDRIVE 61 clear"); }},
         {"--", program, "initializeLogicalDrive",
          [&] { return call(library.initializeLogicalDrive(logical(61), initClear, priorityHigh)); }},
+        {"--", program, "containerSwapDrives", [&] { return call(library.containerSwapDrives(logical(61))); }},
     };
+    const Kept before = keep();
     prepare(kinds);
     expectOutcomes(kinds, rows);
+    does({"override", "500/2/234", "w64=0", "w65=0x10005"}); // the whole may name it as its new form, too
+    expectOutcomes(kinds, rows);
+
+    // Nor while the whole is not read, also by a program that knows it from before.
+    failFor(CT_GET_LOGDEV_INFO, 1);
+    expectOutcomes(kinds, rows);
+    FailingDriver::answers = nullptr;
+    backTo(*before);
+    restore(*kinds[0].controller);
+    failFor(CT_GET_LOGDEV_INFO, 1);
+    library.getSystemConfig();
+    EXPECT_EQ(call(library.deleteLogicalDrive(logical(61))), refused);
+
+    failFor(CT_GET_LOGDEV_SEGMENT64_LIST, 0x10001); // where that one lies says nothing about others
+    expectOutcomes(kinds, {{"TT", program, "delete another one", [&] { return call(library.deleteLogicalDrive(logical(2))); }}});
+    FailingDriver::answers = nullptr;
 }
 
 TEST_F(TakenLogicalDrives, OpenOnesThatHaveFailedOrLookSo) {

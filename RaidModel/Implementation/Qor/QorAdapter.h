@@ -74,6 +74,7 @@ public:
 
     void needsIdleTessel(const LogicalDrive& cache) const; // it gets no such data and has none, unless it has failed for good
     void needsUnmounted(const LogicalDrive& drive) const;  // the host does not work with it; one that has failed serves nobody
+    void needsWhole(const LogicalDrive& drive) const;      // no member of another one, and no form of one that is reconfigured
     void needsErasable(const LogicalDrive& drive) const;   // all that is on it may go
     void needsChangeable(const LogicalDrive& drive) const; // it may get another level, other members, sizes or stripes
 
@@ -272,7 +273,7 @@ private:
 
     Ret readResult;
     std::array<Ret, std::size_t(Unread::count)> readResults;
-    bool isIncomplete = false;
+    bool isIncomplete = false, hasOldRecords = false;
     std::string adapterName;
     std::shared_ptr<QorHandle> handle;
     RIR_GENERAL_INFO2 info{};

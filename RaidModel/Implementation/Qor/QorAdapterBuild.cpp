@@ -159,6 +159,7 @@ void QorAdapter::noteUnreadRecords() {
     const auto config = context ? qorIoConfig(*context) : nullptr;
     if (!config) return;
     isIncomplete = config->lacksDrives;
+    hasOldRecords = config->hasOldRecords;
     ask("reading the physical devices", config->unreadPhyDevs);
     ask("reading the logical drives", config->unreadLogDevs, {}, Unread::logicalDrives);
 }

@@ -45,11 +45,17 @@ void QorAdapter::needsUnmounted(const LogicalDrive& drive) const {
     if (isMounted && !drive.hasFailed()) refused("logical drive in use by the host", RIR_STS_CONTAINER_OPEN);
 }
 
-void QorAdapter::needsErasable(const LogicalDrive& drive) const {
+void QorAdapter::needsWhole(const LogicalDrive& drive) const {
     // The host may see the parts of others, too. Their data would go.
+    const bool showsAll = getLogicalDriveLimit() > info.highestContainerNumber;
+    if (showsAll && (lacksDrives() || hasOldRecords)) needsAllLogicalDrives(); // one of those may be the whole
     const QorLogicalDriveInfo* const record = getLogicalInfoByContainerNum(drive.getLogicalDriveID());
-    const bool isPart = isHidden(drive) || drive.getParent() != this || (record && record->isOldForm());
+    const bool isPart = isHidden(drive) || drive.getParent() != this || (record && (record->isOldForm() || record->isNewForm()));
     if (isPart) refused("part of another logical drive", RIR_STS_PART_OF_MORPH);
+}
+
+void QorAdapter::needsErasable(const LogicalDrive& drive) const {
+    needsWhole(drive);
     needsUnmounted(drive);
     const bool mayReconfigure = drive.isReconfiguring() || (drive.stateUnread && drive.getTaskInProgress());
     if (mayReconfigure) refused("logical drive that is reconfiguring", RIR_STS_TASK_RUNNING);

@@ -54,6 +54,7 @@ public:
     std::uint32_t getNumElements() const { return record->memberCount; }
     bool isPrimaryContainer() const { return record->membersAreDrives != 0; }
     bool isOldForm() const { return record->morphStatus == 2; }              // of one that is being reconfigured
+    bool isNewForm() const { return record->morphStatus == 3; }              // where that is a container of its own, too
     bool isGivenUp() const { return record->usage == RIR_CU_NOT_AVAILABLE; } // by the controller itself
     RIR_PARTITION* getRirPartition(std::uint32_t i) const { return &record->members[i]; }
     std::uint64_t getStartBlock(std::uint32_t i) const { return bytesToBlocks(record->members[i].start, record->blockSize); }

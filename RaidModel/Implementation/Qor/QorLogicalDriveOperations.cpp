@@ -132,6 +132,7 @@ Ret QorBasicLogicalDrive::setState(EnumLogicalDeviceState wanted, EnumLogicalDev
 
 Ret QorBasicLogicalDrive::containerSwapDrives() {
     return guarded("QorBasicLogicalDrive::containerSwapDrives()", [&] {
+        qorAdapter->needsWhole(*this);
         qorAdapter->needsNoPreserved(); // they are kept by number
         qorAdapter->needsUnmounted(*this);
         for (const LogicalDrive* first : qorAdapter->logicalDrives)

@@ -12,15 +12,17 @@
 namespace {
 const char* yesOrNo(bool value) { return value ? "Yes" : "No"; }
 
-// Releases a paused controller and waits until it has looked at its drives.
+// Releases a paused controller and waits until it has looked at its drives. While it does not accept that, the host's disks stand still.
 void resume(FSAAPI_CONTEXT& c) {
     constexpr unsigned limit = 120'000, step = 2500;
-    if (attempt([&] { CT_ReleaseIo(c); }) != RIR_STS_SUCCESS) CT_ReleaseIo(c); // else the host's disks stand still until the pause runs out
     RirDebugPrintf("internalPauseResumeIo: Begin wait for adapter to become unpaused\n");
+    c.paused = true;
+    bool accepted = false;
     unsigned waited = 0;
     for (; c.paused && waited < limit; waited += step) {
+        accepted = accepted || attempt([&] { CT_ReleaseIo(c); }) == RIR_STS_SUCCESS;
         faos_Sleep(step);
-        c.paused = RirIsAdapterPaused(c);
+        attempt([&] { c.paused = RirIsAdapterPaused(c); });
     }
     RirDebugPrintf("internalPauseResumeIo: End wait for adapter to become unpaused, adapterPaused? %s\n", yesOrNo(c.paused));
     RirDebugPrintf("internalPauseResumeIo: Slept %d millisec, %d times\n", step, waited / step);

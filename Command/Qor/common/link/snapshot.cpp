@@ -97,7 +97,7 @@ bool readOnline(FSAAPI_CONTEXT& c, const RirQorIoAdapterConfig& known, RirQorIoA
         if (!read(readOne)) continue;
         const auto* last = logDevOfNumber(known, number);
         if (last) devices.push_back({.record = last->record, .segments = {}});
-        config.lacksDrives |= !last;
+        (last ? config.hasOldRecords : config.lacksDrives) = true;
     }
     for (auto& leg : devices) {
         if (leg.topLevel()) continue;

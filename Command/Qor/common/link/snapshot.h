@@ -47,6 +47,7 @@ struct RirQorIoAdapterConfig {
     // meanwhile is not missed.
     RIR_STATUS unreadPhyDevs = RIR_STS_SUCCESS, unreadLogDevs = RIR_STS_SUCCESS;
     bool lacksDrives = false;                 // some were not known from before either
+    bool hasOldRecords = false;               // of logical drives, which may have begun to be reconfigured
     std::vector<std::uint32_t> unreadHandles; // of devices that are there, but did not tell of themselves
 
     // The device with this handle, or null.

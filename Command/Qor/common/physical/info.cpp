@@ -68,8 +68,10 @@ void askDevice(FSAAPI_CONTEXT& c, const Record& record, RIR_STORAGE_DEVICE_INFO&
     constexpr std::array<std::uint8_t, 10> shortForm{0x25};
     std::array<std::uint8_t, 32> capacity{};
     RIR_STATUS told = mayRefuse([&] { SCSI_ask(c, info.device, longForm, capacity); });
-    if (told == RIR_STS_NOT_SUPPORTED) // by an early drive: the short answer is the same, but has half as many bytes for the last block
+    if (told == RIR_STS_NOT_SUPPORTED) { // by an early drive: the short answer is the same, but has half as many bytes for the last block
+        capacity = {};                   // the driver may have filled it all the same
         told = mayRefuse([&] { SCSI_ask(c, info.device, shortForm, std::span(capacity).subspan(4, 8)); });
+    }
     if (told == RIR_STS_SUCCESS) {
         info.rirNumBlocks = bigEndian(std::span(capacity).first(8)) + 1;
         info.blockSize = std::uint32_t(bigEndian(std::span(capacity).subspan(8, 4)));

@@ -114,7 +114,10 @@ void PCK_CheckAndRemoveActiveCtrs(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle,
         PCK_ThrowIfContainerIs(c, drive.number, force ? 0 : open | locked | snapshotSource | taskRunning);
         RIR_CONTAINER_INFO_EXTND info;
         must(RirGetContainerInfo2(c.asHandle(), 0, &drive, &info, sizeof info)); // this handle may not have heard of it yet
-        if (!force && faos_ContainerIsMounted(info.deviceFile)) throw RIR_STS_CONTAINER_OPEN;
+        if (force) continue;
+        if (faos_ContainerIsMounted(info.deviceFile)) throw RIR_STS_CONTAINER_OPEN;
+        const bool hasFailed = info.usage == RIR_CU_NOT_AVAILABLE;
+        if (!hasFailed && isReconfigured(c, drive)) throw RIR_STS_PART_OF_MORPH;
     }
     for (tag_RIR_CONTAINER& drive : drives)
         must(RirContainer(c.asHandle(), &drive, force ? RIR_CO_DELETE_UNCONDITIONAL : RIR_CO_DELETE_IN_USE, nullptr));
