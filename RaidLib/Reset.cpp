@@ -58,21 +58,21 @@ Ret removeConfiguration(StorLibPlugin& library, Addr controller) try {
     QorAdapter& present = readAnew(library, controller);
     need(present.getReadResult()); // a drive that cannot be read would keep its role when its data is gone
     Ret passedOver;
-    for (QorBasicLogicalDrive* drive : each<QorBasicLogicalDrive>(&present, false)) {
+    for (QorBasicLogicalDrive* drive : each<QorBasicLogicalDrive>(&present)) {
         const Ret answer = drive->deleteEvenInUse();
         if (!isGone(answer)) need(answer);
         if (answer.getReturn() != retSuccess) passedOver = answer;
     }
     QorAdapter& cleared = readAnew(library, controller);
     if (!cleared.logicalDrives.empty()) need(passedOver); // it was not gone
-    const std::vector<HardDrive*> drives = each<HardDrive>(&cleared, false);
+    const std::vector<HardDrive*> drives = each<HardDrive>(&cleared);
     const bool someFailed = std::ranges::any_of(drives, [](const HardDrive* drive) { return drive->getState() == driveFailed; });
     Ret result;
     for (HardDrive* drive : drives) result.keepFirst(release(library, cleared, *drive));
     result.keepFirst(cleared.getReadResult()); // a drive that was not read may have kept its role
     if (!someFailed) return result;
     QorAdapter& enabled = readAnew(library, controller); // a drive that had failed may turn out to be a JBOD
-    for (HardDrive* drive : each<HardDrive>(&enabled, false))
+    for (HardDrive* drive : each<HardDrive>(&enabled))
         if (drive->isJBOD()) result.keepFirst(release(library, enabled, *drive));
     result.keepFirst(enabled.getReadResult());
     return result;

@@ -26,10 +26,10 @@ namespace {
 // What there is, and in which state; nothing that changes by itself, as temperatures and the progress of tasks do.
 Facts outline(QorAdapter& controller) {
     Facts facts;
-    for (const HardDrive* drive : each<HardDrive>(&controller, false))
+    for (const HardDrive* drive : each<HardDrive>(&controller))
         if (!drive->unread && !drive->isMissing())
             facts.add("hard drive", drive->getChannelID(), drive->getDeviceID(), drive->getSerialNumber(), drive->getState());
-    for (const LogicalDrive* drive : each<LogicalDrive>(&controller, false))
+    for (const LogicalDrive* drive : each<LogicalDrive>(&controller))
         facts.add("logical drive", drive->getLogicalDriveID(), drive->getUniqueID(), drive->getState());
     return facts;
 }
@@ -39,8 +39,8 @@ std::string details(QorAdapter& controller) {
     char* text = nullptr;
     XMLWriter writer(&text);
     controller.writeToXML(&writer);
-    for (const LogicalDrive* drive : each<LogicalDrive>(&controller, false)) drive->writeTo(&writer);
-    for (const HardDrive* drive : each<HardDrive>(&controller, false)) writer.writeBool("pfaError", drive->getPfaError());
+    for (const LogicalDrive* drive : each<LogicalDrive>(&controller)) drive->writeTo(&writer);
+    for (const HardDrive* drive : each<HardDrive>(&controller)) writer.writeBool("pfaError", drive->getPfaError());
     for (const std::int32_t state : {controller.getBatStatus(), std::int32_t{controller.IsBatTempWarning()}, controller.getBLBUStatus(),
                                      controller.getBuStatus(), controller.getBuStorageStatus(), controller.getBuFuelStatus()})
         writer.writeLong("state", state);
@@ -62,7 +62,7 @@ struct Sources : Serializable {
 QorAdapter* twinIn(System* snapshot, const QorAdapter& controller) {
     const auto serial = [](const QorAdapter& one) { return std::pair(one.getSerialNum0(), one.getSerialNum1()); };
     if (snapshot)
-        for (QorAdapter* twin : each<QorAdapter>(snapshot, false))
+        for (QorAdapter* twin : each<QorAdapter>(snapshot))
             if (std::string_view(twin->getAdapterName()) == controller.getAdapterName() &&
                 twin->getAdapterID() == controller.getAdapterID() &&
                 (!answers(*twin) || !answers(controller) || serial(*twin) == serial(controller)))
@@ -73,9 +73,9 @@ QorAdapter* twinIn(System* snapshot, const QorAdapter& controller) {
 // The state of a drive rests on several lists. Where one of them was not read, the state stays as it was known, with the bad news of the
 // others on top. So do the slots that an enclosure does not tell.
 void keepKnown(Adapter& read, Adapter& known) {
-    for (LogicalDrive* drive : each<LogicalDrive>(&read, false)) {
+    for (LogicalDrive* drive : each<LogicalDrive>(&read)) {
         if (!drive->stateUnread) continue;
-        const std::vector<LogicalDrive*> all = each<LogicalDrive>(&known, false);
+        const std::vector<LogicalDrive*> all = each<LogicalDrive>(&known);
         const auto last = std::ranges::find_if(all, [&](const LogicalDrive* one) { return one->getUniqueID() == drive->getUniqueID(); });
         if (last == all.end()) continue;
         const EnumLogicalDeviceState news = drive->getState();
@@ -83,7 +83,7 @@ void keepKnown(Adapter& read, Adapter& known) {
         if (news != logicalOptimal) drive->mergeStateProperty(news);
         drive->stateUnread = (*last)->stateUnread;
     }
-    for (HardDrive* drive : each<HardDrive>(&read, false))
+    for (HardDrive* drive : each<HardDrive>(&read))
         for (const HardDrive* last : known.drivesAt(drive->getChannelID(), drive->getDeviceID())) {
             if (drive->unread && drive->isMissing()) drive->state = last->getState();
             const bool isSame = std::string_view(drive->getSerialNumber()) == last->getSerialNumber();
@@ -168,7 +168,7 @@ Renewal renewSnapshot(StorLib& library, System* stored) {
     };
 
     Renewal renewal = Renewal::settled;
-    for (QorAdapter* controller : each<QorAdapter>(present, false)) {
+    for (QorAdapter* controller : each<QorAdapter>(present)) {
         if (isReadWhole(*controller)) continue;
         complete(*controller);
         QorAdapter* known = twinIn(earlier, *controller);
@@ -205,7 +205,7 @@ bool isHostAsBefore(StorLib& library, System* snapshot) {
         return RIR_STS_SUCCESS;
     };
     const RIR_STATUS status = RirEnumAdaptersA("", "", &now, add);
-    const std::vector<QorAdapter*> controllers = each<QorAdapter>(snapshot, false);
+    const std::vector<QorAdapter*> controllers = each<QorAdapter>(snapshot);
     for (const QorAdapter* known : controllers) before.insert(known->announced);
     if (now != before) return status != RIR_STS_SUCCESS && status != RIR_STS_NO_SUCH_ADAPTER;
     return std::ranges::none_of(controllers, [&](const QorAdapter* known) {

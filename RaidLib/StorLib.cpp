@@ -104,7 +104,7 @@ Ret StorLib::getUserConfig(char** pXmlOUT) {
         if (!pXmlOUT) badParam("pXmlOUT==NULL", 0);
         Ret result = takeSnapshot();
         // A controller that could not be opened, or does not tell its drives, would be saved as one without any.
-        for (const QorAdapter* controller : each<QorAdapter>(getSystem(), false))
+        for (const QorAdapter* controller : each<QorAdapter>(getSystem()))
             for (const Ret& read : {controller->getReadResult(), controller->getReadResult(QorAdapter::Unread::logicalDrives)})
                 result.keepFirst(read);
         handOver(pXmlOUT, [&](XMLWriter& writer) { writer.writeUserConfigTree(getSystem()); });
@@ -201,7 +201,7 @@ Ret StorLib::playConfig(char** pXmlIN, std::int32_t buffersize, EnumForceOption 
             parsedSystem = saved;
             curSystem = live;
             if (slotIDFlag) // which the enclosures tell
-                for (const QorAdapter* controller : each<QorAdapter>(live.GetSystem(), false))
+                for (const QorAdapter* controller : each<QorAdapter>(live.GetSystem()))
                     result.keepFirst(controller->getReadResult(QorAdapter::Unread::enclosures));
             // What was not read would count as not there: logical drives and spares would be made on drives that are in use.
             if (result.getReturn() != retSuccess && live->getNumAdapters()) {

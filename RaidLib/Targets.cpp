@@ -32,11 +32,11 @@ Arrangement arrangementOf(Adapter& controller, const std::set<Addr>& named) {
     const std::string identity = identityOf(controller);
     Arrangement places;
     places[controller.getAddr()].add(identity);
-    for (const LogicalDrive* drive : each<LogicalDrive>(&controller, false)) {
+    for (const LogicalDrive* drive : each<LogicalDrive>(&controller)) {
         places[drive->getAddr()].add(identity, drive->getUniqueID());
         if (drive->isMounted()) places[mountOf(drive->getAddr())].add(identity, "mounted");
     }
-    for (const HardDrive* drive : each<HardDrive>(&controller, false)) {
+    for (const HardDrive* drive : each<HardDrive>(&controller)) {
         Facts& facts = places[drive->getAddr()];
         facts.add(identity, drive->getSerialNumber());
         if (drive->isJBOD()) facts.add(identity, "JBOD");

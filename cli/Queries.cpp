@@ -36,7 +36,7 @@ bool hasTasks(Run& run, Adapter& adapter) {
 }
 
 bool initializeInVantixEnable(Adapter& adapter) {
-    const auto usable = std::ranges::count_if(each<HardDrive>(&adapter, false), [](const HardDrive* drive) {
+    const auto usable = std::ranges::count_if(each<HardDrive>(&adapter), [](const HardDrive* drive) {
         return drive->getState() != driveFailed && drive->getState() != driveRaw;
     });
     return !adapter.getExtendedLimitVersion() || usable < adapter.getLimit(limitRaidCapableDrives);

@@ -171,7 +171,7 @@ void ZentFunction::keepText() { kept = run.out.size(); }
 void ZentFunction::needSameArrangement() {
     if (!run.terminal || !run.prompt) return; // nobody was asked
     const Ret taken = takeSnapshot(run);
-    for (Adapter* known : each<Adapter>(run.earlier.back().GetSystem(), false)) {
+    for (Adapter* known : each<Adapter>(run.earlier.back().GetSystem())) {
         Adapter* present = find<Adapter>(known->getAddr());
         if (!present) throw Stop{done(taken.getReturn() != retSuccess ? taken : Ret(retFailure))};
         const Ret read = readResult(*present);

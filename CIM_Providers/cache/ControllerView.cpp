@@ -102,7 +102,7 @@ void insertFeatInfo(const Adapter& a, View& v) {
 // One element for each lane of a connector.
 void updateSasConnectorInformation(QorAdapter& a, View& v) {
     if (!(a.rirSupportedOptions2 & SUPP_CONNECTOR_MAP)) return void(WyxLogMsg(2, "[OXUIF] SAS connector map not supported!"));
-    const auto lanes = each<QorSASConnector>(&a, false);
+    const auto lanes = each<QorSASConnector>(&a);
     const string n = std::to_string(a.getAdapterID());
     v.column<string>("SPSystemCreationClassName", lanes, systemClass);
     v.column<string>("SPCreationClassName", lanes, "QOR_SASInitiatorPort");
@@ -132,7 +132,7 @@ void updateSasConnectorInformation(QorAdapter& a, View& v) {
 // The controller's own phys, then those of its SAS drives.
 void updateSASPhyInfo(Adapter& a, View& v) {
     if (a.maxSasPorts == 0 || a.maxNumPhy == 0) return;
-    const auto phys = each<QorSASPhy>(&a, false);
+    const auto phys = each<QorSASPhy>(&a);
     const string n = std::to_string(a.getAdapterID());
     v.column<u16>("IPAttachedDeviceType", phys, &SASPhy::attachedDeviceType);
     v.column<string>("IPCreationClassName", phys, "QOR_InitiatorSASPhy");
@@ -435,7 +435,7 @@ void updateAdapterinfo(u32 controller, View& view, bool jobsOnly) {
     if (!adapter) return;
     if (!jobsOnly && answers(*adapter)) {
         readAdapter(*adapter, view);
-        view.add<u16>("CSNoOfReadyDrives", each<HardDrive>(adapter, false).size());
+        view.add<u16>("CSNoOfReadyDrives", each<HardDrive>(adapter).size());
         updateAssociatedStorageSettings(*adapter);
         updatePhysicalDevice(*adapter);
         updateVirtualDisk(*adapter);

@@ -173,7 +173,7 @@ void insertStorageDevInfoDetails(const PhysicalDevice& d, const vector<SES2Enclo
 
 void updatePhysicalDevice(Adapter& adapter) {
     QorCacheManager& cache = QorCacheManager::getInstance(true);
-    const auto enclosures = each<SES2EnclosureDevice>(&adapter, false);
+    const auto enclosures = each<SES2EnclosureDevice>(&adapter);
     for (PhysicalDevice* device : each<PhysicalDevice>(&adapter, true)) {
         View v;
         if (device->getDeviceType() == deviceDisk) {

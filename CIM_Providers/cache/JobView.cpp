@@ -102,7 +102,7 @@ void updateLrcInformation(Adapter& adapter) {
     const Ret idle = library().getTasks(Addr(controller), all);
     if (idle.getReturn() == retSuccess && all.getSize() == 0) return;
 
-    for (const LogicalDrive* drive : each<LogicalDrive>(&adapter, false))
+    for (const LogicalDrive* drive : each<LogicalDrive>(&adapter))
         if (!adapter.isHidden(*drive)) addJobsAt(addressOf(_vdiskIdf{controller, drive->getLogicalDriveID()}));
-    for (const HardDrive* drive : each<HardDrive>(&adapter, false)) addJobsAt(addressOf(idOf(*drive)));
+    for (const HardDrive* drive : each<HardDrive>(&adapter)) addJobsAt(addressOf(idOf(*drive)));
 }

@@ -157,7 +157,7 @@ void readPool(LogicalDrive& d, View& v) {
 }
 
 void updateVirtualDisk(Adapter& adapter) {
-    for (LogicalDrive* drive : each<LogicalDrive>(&adapter, false)) {
+    for (LogicalDrive* drive : each<LogicalDrive>(&adapter)) {
         View v;
         readPool(*drive, v);
         insertVolumeDetails(*drive);

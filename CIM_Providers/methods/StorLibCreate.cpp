@@ -27,7 +27,7 @@ void StorLibCreate::loadArguments(std::uint64_t bytes, const string& name, std::
                                   const std::vector<CIMInstance>& extents, const std::vector<std::uint32_t>& logicalDrives) {
     const WyxTraceScope trace("StorLibCreate::loadArguments()");
     const auto needFreeName = [&](Adapter& adapter) {
-        for (const LogicalDrive* drive : each<LogicalDrive>(&adapter, false))
+        for (const LogicalDrive* drive : each<LogicalDrive>(&adapter))
             if (!name.empty() && drive->getName() == name) refuse(FSAIF_FAIL, "Requested Name Already exists");
     };
     for (std::uint32_t i = 0; i < library().getNumAdapters(); ++i)
@@ -134,7 +134,7 @@ void StorLibCreate::executeLD() {
         refuse(FSAIF_FAIL, "The requested RAID level cannot contain more than %u segments; you have selected %zu", most, m_members);
     const std::uint32_t limit = m_adapter->getMaxTopLevelLogicalDrives();
     const auto counts = [&](const LogicalDrive* drive) { return drive->getLogicalDriveID() < limit; };
-    if (std::ranges::count_if(each<LogicalDrive>(m_adapter, false), counts) >= limit)
+    if (std::ranges::count_if(each<LogicalDrive>(m_adapter), counts) >= limit)
         refuse(FSAIF_FAIL, "Cannot create another LOGICAL_DRIVE. LOGICAL_DRIVE_CAPS limit has been reached");
 
     if (m_request.level == raidLevelRaidVolume)
@@ -242,7 +242,7 @@ void StorLibCreate::setInitMethod() {
 string StorLibCreate::buildLogicalDriveName() const {
     const WyxTraceScope trace("StorLibCreate::buildLogicalDriveName()");
     std::set<std::uint32_t> taken;
-    for (const LogicalDrive* drive : each<LogicalDrive>(m_adapter, false)) taken.insert(drive->getLogicalDriveID());
+    for (const LogicalDrive* drive : each<LogicalDrive>(m_adapter)) taken.insert(drive->getLogicalDriveID());
     std::uint32_t number = 0;
     while (taken.contains(number)) ++number;
     return "Logical Device " + std::to_string(number);

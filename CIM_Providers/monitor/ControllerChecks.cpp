@@ -58,7 +58,7 @@ bool isAdapterOverTemparature(const Adapter* adapter) {
 }
 
 bool checkBadStripes(Adapter* adapter) {
-    return std::ranges::any_of(each<LogicalDrive>(adapter, false),
+    return std::ranges::any_of(each<LogicalDrive>(adapter),
                                [](const LogicalDrive* drive) { return static_cast<std::int32_t>(drive->getBadBlockCount()) > 0; });
 }
 
@@ -281,6 +281,4 @@ bool compareAdapter(Reporter& events, Adapter* newAdapter, Adapter* oldAdapter, 
     return true;
 }
 
-bool compareRelativeChanges(Adapter* a, Adapter* b) {
-    return a && b && each<LogicalDrive>(a, false).size() != each<LogicalDrive>(b, false).size();
-}
+bool compareRelativeChanges(Adapter* a, Adapter* b) { return a && b && each<LogicalDrive>(a).size() != each<LogicalDrive>(b).size(); }

@@ -62,7 +62,7 @@ void translateCacheVerification(Reporter& events, Adapter* controller, const Rir
 } // namespace
 
 LogicalDrive* getPrimaryContainer(Adapter* adapter, std::uint32_t container) {
-    const std::vector<LogicalDrive*> drives = each<LogicalDrive>(adapter, false);
+    const std::vector<LogicalDrive*> drives = each<LogicalDrive>(adapter);
     const auto find = [&](auto matches) {
         const auto found = std::ranges::find_if(drives, matches);
         return found == drives.end() ? nullptr : *found;

@@ -108,7 +108,7 @@ void compareEnclosure(Reporter& events, Adapter* adapter, Kind* now, Kind* old) 
 template <class Kind>
 void compareEnclosures(Reporter& events, Adapter* newAdapter, Adapter* oldAdapter) {
     const bool whole = isReadWhole(*newAdapter) && isReadWhole(*oldAdapter); // else what one lacks may be a gap
-    for (Kind* enclosure : each<Kind>(newAdapter, false)) {
+    for (Kind* enclosure : each<Kind>(newAdapter)) {
         if (Kind* old = findEnclosure(enclosure, oldAdapter)) {
             compareEnclosure(events, newAdapter, enclosure, old);
             continue;
@@ -117,7 +117,7 @@ void compareEnclosures(Reporter& events, Adapter* newAdapter, Adapter* oldAdapte
         events.raise("agentEventInfEnclOk", onEnclosure(newAdapter, enclosure), {events.getEventID(enclosure->getChannel())});
         checkEnclosure(events, newAdapter, enclosure);
     }
-    for (Kind* old : each<Kind>(oldAdapter, false))
+    for (Kind* old : each<Kind>(oldAdapter))
         if (whole && !findEnclosure(old, newAdapter))
             events.raise("agentEventErrEnclFail", onEnclosure(newAdapter, old), {events.getEventID(old->getChannel())});
 }
@@ -126,13 +126,13 @@ void compareEnclosures(Reporter& events, Adapter* newAdapter, Adapter* oldAdapte
 
 void checkSafte(Reporter& events, Adapter* adapter) {
     events.logDebugMsg(debugTrace, "\tEntering checkSafte(&ecIN, %d)\n", adapter->getAdapterID());
-    for (Enclosure* enclosure : each<Enclosure>(adapter, false)) {
+    for (Enclosure* enclosure : each<Enclosure>(adapter)) {
         if (enclosure->isSafteDataValid())
             checkEnclosure(events, adapter, enclosure);
         else
             events.logDebugMsg(debugError, "ERROR: BaseRaidMonitor::checkSafte enclosure SafteData is invalid!!!\n");
     }
-    for (SES2EnclosureDevice* enclosure : each<SES2EnclosureDevice>(adapter, false)) checkEnclosure(events, adapter, enclosure);
+    for (SES2EnclosureDevice* enclosure : each<SES2EnclosureDevice>(adapter)) checkEnclosure(events, adapter, enclosure);
 }
 
 void compareSafte(Reporter& events, Adapter* newAdapter, Adapter* oldAdapter) {

@@ -105,7 +105,7 @@ void checkLogicalDrive(Reporter& events, Adapter* adapter, LogicalDrive* drive) 
 }
 
 LogicalDrive* findLD(LogicalDrive* drive, Adapter* adapter) {
-    for (LogicalDrive* candidate : each<LogicalDrive>(adapter, false)) {
+    for (LogicalDrive* candidate : each<LogicalDrive>(adapter)) {
         if (candidate->getUniqueID() != drive->getUniqueID()) continue;
         return drive->getRaidLevel() != raidLevelRaidVolume || candidate->getRaidLevel() == raidLevelRaidVolume ? candidate : nullptr;
     }
@@ -232,7 +232,7 @@ std::uint32_t getRaidFamily(const LogicalDrive* drive) {
 
 void checkLogicalDrives(Reporter& events, Adapter* adapter) {
     events.logDebugMsg(debugTrace, "\tEntering checkLogicalDrives(&ecIN, %d)\n", adapter->getAdapterID());
-    for (LogicalDrive* drive : each<LogicalDrive>(adapter, false))
+    for (LogicalDrive* drive : each<LogicalDrive>(adapter))
         if (isValidLogicalDrive(events, adapter, drive)) checkLogicalDrive(events, adapter, drive);
 }
 
@@ -240,7 +240,7 @@ void compareLogicalDrives(Reporter& events, Adapter* newAdapter, Adapter* oldAda
     events.logDebugMsg(debugTrace, "\tEntering compareLogicalDrives(&ecIN, %d)\n", newAdapter->getAdapterID());
 
     const bool whole = haveAllDrives(newAdapter, oldAdapter);
-    for (LogicalDrive* old : each<LogicalDrive>(oldAdapter, false)) {
+    for (LogicalDrive* old : each<LogicalDrive>(oldAdapter)) {
         if (!isValidLogicalDrive(events, oldAdapter, old)) continue;
         if (LogicalDrive* drive = findLD(old, newAdapter))
             compareProperties(events, newAdapter, old, drive);
@@ -253,7 +253,7 @@ void compareLogicalDrives(Reporter& events, Adapter* newAdapter, Adapter* oldAda
     }
 
     LogicalDrive* critical = nullptr; // the first
-    for (LogicalDrive* drive : each<LogicalDrive>(newAdapter, false)) {
+    for (LogicalDrive* drive : each<LogicalDrive>(newAdapter)) {
         if (!isValidLogicalDrive(events, newAdapter, drive)) continue;
         const LogicalDrive* old = findLD(drive, oldAdapter);
         if (!old) {

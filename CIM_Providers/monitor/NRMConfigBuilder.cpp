@@ -196,7 +196,7 @@ public:
         getAddr2() = live.getAddr2();
         features = live.features ? std::make_unique<AdapterFeatures>(*live.features) : std::make_unique<AdapterFeatures>();
         for (const Channel* channel : live.channels) addChild(new NRMChannel(this, *channel));
-        for (const LogicalDrive* drive : each<LogicalDrive>(&live, false)) addChild(new NRMLogicalDrive(this, *drive));
+        for (const LogicalDrive* drive : each<LogicalDrive>(&live)) addChild(new NRMLogicalDrive(this, *drive));
     }
     explicit NRMAdapter(SimpleXmlParser& parser) {
         readElement(parser, *this, serializedName(), idController, [&](std::string_view tag) {

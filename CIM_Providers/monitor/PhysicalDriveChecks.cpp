@@ -129,7 +129,7 @@ void compareDrive(Reporter& events, Adapter* adapter, Adapter* oldAdapter, HardD
 
 void checkPhysicalDrives(Reporter& events, Adapter* adapter) {
     events.logDebugMsg(debugTrace, "\tEntering checkPhysicalDrives(&ecIN, %d)\n", adapter->getAdapterID());
-    for (HardDrive* drive : each<HardDrive>(adapter, false))
+    for (HardDrive* drive : each<HardDrive>(adapter))
         if (isValidPhysicalDrive(events, drive)) checkPhysicalDrive(events, adapter, drive);
 }
 
@@ -152,7 +152,7 @@ void comparePhysicalDrives(Reporter& events, Adapter* newAdapter, Adapter* oldAd
                      {events.getFullDeviceInfo(newAdapter, drive), drive->getFruNumber(), getPoolSize(newAdapter)});
     };
 
-    for (HardDrive* old : each<HardDrive>(oldAdapter, false)) {
+    for (HardDrive* old : each<HardDrive>(oldAdapter)) {
         if (!isValidPhysicalDrive(events, old)) continue;
         const HardDrive* drive = findPD(old, newAdapter);
         if (drive) {
@@ -171,7 +171,7 @@ void comparePhysicalDrives(Reporter& events, Adapter* newAdapter, Adapter* oldAd
         }
     }
 
-    for (HardDrive* drive : each<HardDrive>(newAdapter, false)) {
+    for (HardDrive* drive : each<HardDrive>(newAdapter)) {
         if (!isValidPhysicalDrive(events, drive)) continue;
         if (HardDrive* old = findPD(drive, oldAdapter)) {
             if (drive->IsTesselAssigned() && !old->IsTesselAssigned() && !tessel3) reportJoinedPool(drive);

@@ -327,8 +327,8 @@ void TaskProgress::checkProgress(Adapter* adapter, const NRMProgressCollection& 
         const RunningTask* known = remembered.find(device.key()); // else nobody would hear how it ends
         if (known) rememberTask(device, known->last);
     };
-    for (LogicalDrive* drive : each<LogicalDrive>(adapter, false)) check(Device(adapter, drive));
-    for (HardDrive* drive : each<HardDrive>(adapter, false)) check(Device(adapter, drive));
+    for (LogicalDrive* drive : each<LogicalDrive>(adapter)) check(Device(adapter, drive));
+    for (HardDrive* drive : each<HardDrive>(adapter)) check(Device(adapter, drive));
 }
 
 bool TaskProgress::checkTasks(const Device& device, const NRMProgressCollection& before) {

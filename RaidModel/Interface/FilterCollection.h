@@ -32,7 +32,7 @@ private:
 
 // All objects of class T at and below the root.
 template <class T>
-std::vector<T*> each(RaidObject* root, bool sorted) {
+std::vector<T*> each(RaidObject* root, bool sorted = false) {
     FilterCollection found(root);
     found.apply(T::kClass.name, sorted);
     std::vector<T*> result;

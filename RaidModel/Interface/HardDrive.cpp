@@ -210,7 +210,7 @@ void HardDrive::addAssignedLogical(LogicalDrive* logicalDrive) {
 
 std::vector<Chunk*> HardDrive::getChunks() const {
     std::vector<Chunk*> used;
-    for (const LogicalDrive* logicalDrive : each<LogicalDrive>(adapter, false))
+    for (const LogicalDrive* logicalDrive : each<LogicalDrive>(adapter))
         for (Chunk* chunk : logicalDrive->hardDriveChunks)
             if (chunk->getProviderHardDrive() == this) used.push_back(chunk);
     return used;

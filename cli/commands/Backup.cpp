@@ -47,12 +47,12 @@ private:
             return false;
         }
         bool good = true;
-        for (const LogicalDrive* drive : each<LogicalDrive>(adapter, false)) {
+        for (const LogicalDrive* drive : each<LogicalDrive>(adapter)) {
             if (drive->getState() == logicalOptimal) continue;
             print("Logical device %d status: %s.\n", drive->getLogicalDriveID(), getLogicalState(drive->getState(), drive->getSubState()));
             good = false;
         }
-        for (const PhysicalDevice* device : each<PhysicalDevice>(adapter, false)) {
+        for (const PhysicalDevice* device : each<PhysicalDevice>(adapter)) {
             if (!device->hasPlace() || (device->getState() != driveFailed && device->getState() != driveUnsupported)) continue;
             print("Physical device %u,%u status: %s.\n", device->getChannelID(), device->getDeviceID(),
                   getPhysicalState(device->getState()));

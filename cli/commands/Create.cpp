@@ -135,7 +135,7 @@ private:
         constexpr std::size_t longest = 16;
         const std::string& text = words.word();
         if (text.size() > longest) invalid("\nLogical device name must be no more than %zu characters\n", longest);
-        for (const LogicalDrive* drive : each<LogicalDrive>(&adapter, false))
+        for (const LogicalDrive* drive : each<LogicalDrive>(&adapter))
             if (same(trim(drive->getName()), trim(text))) refuse("\nThere exists another logical device with that name.\n");
         if (!checkNameRange(text))
             invalid("\nOne or more characters in the %s name is invalid.\n", tessel ? "Tessel container" : "logical device");
@@ -189,7 +189,7 @@ private:
     }
 
     void checkCount(Adapter& adapter) {
-        const std::vector<LogicalDrive*> present = each<LogicalDrive>(&adapter, false);
+        const std::vector<LogicalDrive*> present = each<LogicalDrive>(&adapter);
         const std::uint32_t most = adapter.getLogicalDriveLimit();
         if (std::ranges::count_if(present,
                                   [&](const LogicalDrive* drive) { return !adapter.isControllersOwn(drive->getLogicalDriveID()); }) >= most)
@@ -244,7 +244,7 @@ private:
     std::string buildLogicalDriveName(Adapter& adapter) const {
         std::set<std::string> names;
         std::set<std::uint32_t> numbers;
-        for (const LogicalDrive* drive : each<LogicalDrive>(&adapter, false)) {
+        for (const LogicalDrive* drive : each<LogicalDrive>(&adapter)) {
             names.insert(drive->getName());
             numbers.insert(drive->getLogicalDriveID());
         }
@@ -310,7 +310,7 @@ private:
             Adapter* adapter = find<Adapter>(address);
             if (run.debug && !adapter) print("no adapter?!?\n");
             Ret read = adapter ? logicalDrivesReadResult(*adapter) : Ret(retFailure);
-            for (LogicalDrive* drive : each<LogicalDrive>(adapter, false)) {
+            for (LogicalDrive* drive : each<LogicalDrive>(adapter)) {
                 Progress task;
                 if (const Ret asked = drive->getProgress(task); asked.getReturn() != retSuccess)
                     read = asked;
@@ -465,7 +465,7 @@ private:
                 "WARNING: The selected controller supports JBODs, but the currently\n"
                 "installed driver does not.  You may not see JBOD disks in your\n"
                 "operating system until you upgrade your driver.\n");
-        auto count = std::ranges::count_if(each<HardDrive>(&adapter, false), &HardDrive::isJBOD);
+        auto count = std::ranges::count_if(each<HardDrive>(&adapter), &HardDrive::isJBOD);
         for (const DeviceId& id : drives) {
             if (count >= adapter.getMaxJBODs()) {
                 print("No more JBODs may be created.\n");

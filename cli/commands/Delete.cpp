@@ -153,7 +153,7 @@ private:
         Adapter& adapter = controller(itself);
         if (adapter.getFeature(featHBAMode) > 0) refuse("JBOD deletion is not supported on the controller %u.\n", controllerNumber);
         if (all)
-            for (const HardDrive* drive : each<HardDrive>(&adapter, false))
+            for (const HardDrive* drive : each<HardDrive>(&adapter))
                 if (drive->isJBOD()) list.push_back({drive->getChannelID(), drive->getDeviceID()});
         for (const DeviceId& id : list)
             if (run.debug) print("JBOD %u,%u scheduled for deletion.\n", id.channel, id.device);

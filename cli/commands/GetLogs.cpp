@@ -18,7 +18,7 @@ struct GetLogs : ZentFunction {
         if (!ppi && type == logDriveCacheStatistics &&
             (adapter.isControllersOwn(logicalDrive) || !find<LogicalDrive>(at(adapter, logicalDrive))))
             notThere(formatted("\nLogical device %u does not exist.\n", logicalDrive));
-        if (!ppi && type == logAllCacheStatistics && each<LogicalDrive>(&adapter, false).empty()) notThere("\nNo logical devices found.\n");
+        if (!ppi && type == logAllCacheStatistics && each<LogicalDrive>(&adapter).empty()) notThere("\nNo logical devices found.\n");
         if (clear && ppi) return done(run.library->clearPPITable(adapter.getAddr()));
         if (clear && channel != kUnset) checkDrive(adapter);
         if (clear)

@@ -79,7 +79,7 @@ struct GetVersions : ZentFunction {
             return cmdCompleted;
         }
         words.end();
-        for (const Adapter* adapter : each<Adapter>(run.library->getSystem(), false)) display(adapter->getAdapterID() + 1);
+        for (const Adapter* adapter : each<Adapter>(run.library->getSystem())) display(adapter->getAdapterID() + 1);
         return cmdCompleted;
     }
 

@@ -18,7 +18,7 @@ struct SetConnectorMode : ZentFunction {
         const std::uint32_t count = std::min(static_cast<std::uint32_t>(adapter.getNumberOfConnectors()), described);
         for (const auto& [connector, mode] : modes)
             if (connector >= count) refuse("Connector number %d is not a valid connector number.\n", connector);
-        for (const LogicalDrive* logicalDrive : each<LogicalDrive>(&adapter, false))
+        for (const LogicalDrive* logicalDrive : each<LogicalDrive>(&adapter))
             for (const HardDrive* drive : logicalDrive->getHardDriveVector())
                 for (const std::int32_t connector : drive->getConnectorIDVec())
                     if (modes.contains(static_cast<std::uint32_t>(connector)))

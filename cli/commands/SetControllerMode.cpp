@@ -24,7 +24,7 @@ struct SetFunctionalMode : ZentFunction {
         const bool fewer = adapter.getFeature(featSimpleVolumeMode) && (current == modeSimpleVolume || current == modeAutoVolume) &&
                            (mode == modeRaidExposeRaw || mode == modeRaidHideRaw);
         const std::uint32_t most = adapter.getMaxTopLevelLogicalDrives();
-        if (fewer && each<LogicalDrive>(&adapter, false).size() > most)
+        if (fewer && each<LogicalDrive>(&adapter).size() > most)
             refuse(
                 "More than (%d) logical devices detected. (%s) supports only the maximum of (%d) logical devices. Please make sure you "
                 "have only the maximum of (%d) logical devices to continue the mode change\n",

@@ -21,7 +21,7 @@ struct SetName : ZentFunction {
         if (name.size() > longest) invalid("\nLogical device name must be no more than %d characters\n", longest);
 
         Adapter& adapter = controller(allLogicalDrives); // no two have one name
-        for (const LogicalDrive* other : each<LogicalDrive>(&adapter, false))
+        for (const LogicalDrive* other : each<LogicalDrive>(&adapter))
             if (other->getLogicalDriveID() != number && same(trim(other->getName()), trim(name)))
                 invalid("\nThere exists another logical device with that name.\n");
         words.end();

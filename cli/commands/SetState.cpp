@@ -103,7 +103,7 @@ private:
             tasks.getProgress(0).getStatus() == taskStateInProgress)
             refuse("The %s device has a running task.\n", "physical");
 
-        std::vector<HardDrive*> spares = each<HardDrive>(&adapter, false);
+        std::vector<HardDrive*> spares = each<HardDrive>(&adapter);
         std::erase_if(spares, [](const HardDrive* other) { return other->getState() != driveHotSpare; });
         if (adapter.getExtendedLimitVersion()) {
             needRoom(adapter, limitSpares, std::ssize(spares));
@@ -189,7 +189,7 @@ private:
         const auto unprotected = [&](const LogicalDrive* other) {
             return other->getBlockSize() == drive.getBlockSize() && drive.fitAsSpare(*other) != SpareFit::good;
         };
-        if (std::ranges::any_of(each<LogicalDrive>(&adapter, false), unprotected))
+        if (std::ranges::any_of(each<LogicalDrive>(&adapter), unprotected))
             print("One or more existing logical devices cannot be protected by this spare.\n");
         print("This global hot spare will only protect logicals whose member block size is %s.\n",
               getBlockSizeString(drive.getBlockSize()));

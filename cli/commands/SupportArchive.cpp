@@ -65,7 +65,7 @@ struct SaveSupportArchive : ZentFunction {
         const std::vector<std::string> keywords = loadArguments(words);
         if (!run.library->getSystem()) return cmdFailed;
         std::vector<std::uint32_t> controllers; // the objects themselves do not survive a new snapshot
-        for (const Adapter* adapter : each<Adapter>(run.library->getSystem(), false)) controllers.push_back(adapter->getAdapterID());
+        for (const Adapter* adapter : each<Adapter>(run.library->getSystem())) controllers.push_back(adapter->getAdapterID());
 
         std::error_code failure;
         fs::remove_all(hostPath(defaultArchive), failure);

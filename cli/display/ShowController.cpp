@@ -47,7 +47,7 @@ void printDeviceCounts(const Fields& line, Adapter& adapter, bool hba) {
         line("Defunct disk drive count", "%d", static_cast<int>(std::ranges::count_if(adapter.hardDrives, defunct)));
     }
     int all = 0, failed = 0, degraded = 0;
-    for (const LogicalDrive* drive : each<LogicalDrive>(&adapter, false)) {
+    for (const LogicalDrive* drive : each<LogicalDrive>(&adapter)) {
         if (adapter.isControllersOwn(drive->getLogicalDriveID())) continue;
         const int state = drive->getState();
         ++all;

@@ -106,7 +106,7 @@ bool hasRoomFor(const LogicalDrive& logicalDrive, HardDrive& drive) {
 
 Spares sparesOf(const LogicalDrive& logicalDrive) {
     Spares spares;
-    for (HardDrive* drive : each<HardDrive>(logicalDrive.getAdapter(), false)) {
+    for (HardDrive* drive : each<HardDrive>(logicalDrive.getAdapter())) {
         const int type = drive->getSpareType();
         if (drive->getState() == driveFailed) continue; // it helps nobody
         if ((drive->getState() != driveHotSpare && type == spareNone) || isMember(logicalDrive, *drive)) continue;
@@ -250,7 +250,7 @@ void printTessel(Run& run, Out& out, LogicalDrive& tessel) {
 
 void printQorSegmentStatus(Run&, Out& out, LogicalDrive& drive) {
     std::multimap<std::pair<std::uint32_t, std::uint32_t>, const Chunk*> members; // by group and position; null: missing
-    const std::vector<Chunk*> chunks = each<Chunk>(&drive, false);
+    const std::vector<Chunk*> chunks = each<Chunk>(&drive);
     for (const Chunk* chunk : chunks) {
         if (chunk->getDeviceID() == kUnset) continue;
         if (chunk->getGroup() == kUnset) return;

@@ -217,7 +217,7 @@ const char* getTaskType(int value, const Addr& address) {
 }
 
 const char* getAdapterChannelType(Adapter& adapter) {
-    for (Channel* channel : each<Channel>(&adapter, false)) {
+    for (Channel* channel : each<Channel>(&adapter)) {
         const int speed = channel->getTransferSpeed();
         switch (channel->getChannelType()) {
             case channelSCSI:

@@ -52,7 +52,7 @@ private:
 Arrangement arrangementNow(const Run& run, const std::set<Addr>& named) {
     Arrangement all;
     if (System* system = run.library->getSystem())
-        for (Adapter* controller : each<Adapter>(system, false)) all.merge(arrangementOf(*controller, named));
+        for (Adapter* controller : each<Adapter>(system)) all.merge(arrangementOf(*controller, named));
     return all;
 }
 

@@ -217,7 +217,7 @@ TEST_F(LogicalDevices, JbodsAreForControllersWithoutModes) {
     EXPECT_EQ(stateOfDrive(8) + ", " + stateOfDrive(9), "Ready, Online (JBOD)");
 
     const Answer cutShort = arranged({"CREATE", "1", "JBOD", "0,10", "0,11"},
-                                     [](::Run& run) { each<Adapter>(run.library->getSystem(), false).front()->maxJBODs = 2; });
+                                     [](::Run& run) { each<Adapter>(run.library->getSystem()).front()->maxJBODs = 2; });
     EXPECT_EQ(cutShort.text, "Controllers found: 1\nCreated JBOD: 0,10\nNo more JBODs may be created.\n\nCommand failed.\n");
     expectFailed("DELETE 1 JBOD 0,8 0,9", "Controllers found: 1\n\nDevice 0,8 is not a JBOD.\nDeleting: JBOD 0,9\n");
     EXPECT_EQ(stateOfDrive(9) + ", " + stateOfDrive(10), "Ready, Online (JBOD)");

@@ -298,13 +298,13 @@ TEST_F(LogicalDriveChange, PowerAndSsdCacheSettings) {
 TEST_F(LogicalDriveChange, PreservedCacheIsDiscarded) {
     does({"preserve", "5", "10"});
     renew();
-    const auto preserved = each<PreservedLogicalDrive>(&controller(), false);
+    const auto preserved = each<PreservedLogicalDrive>(&controller());
     ASSERT_EQ(preserved.size(), 1u);
     EXPECT_EQ(preserved[0]->getPreservedContainerNumber(), 5u);
     EXPECT_EQ(preserved[0]->getPreservedCachedPercentage(), 10u);
     EXPECT_EQ(preserved[0]->clearPreservedLogicalDriveCache(), Ret());
     renew();
-    EXPECT_THAT(each<PreservedLogicalDrive>(&controller(), false), IsEmpty());
+    EXPECT_THAT(each<PreservedLogicalDrive>(&controller()), IsEmpty());
 }
 
 // ---- The host ----

@@ -122,7 +122,7 @@ TEST(RaidObject, CollectsDescendantsByClass) {
     EXPECT_EQ(all.elementAt(-1), nullptr);
     EXPECT_EQ(all.elementAt(2), nullptr);
     EXPECT_EQ(all.apply("SASPhy", false)->size(), 0); // filters add up
-    EXPECT_EQ(each<HardDrive>(root.get(), false)[0]->getDeviceID(), 4u);
+    EXPECT_EQ(each<HardDrive>(root.get())[0]->getDeviceID(), 4u);
     EXPECT_EQ(FilterCollection(nullptr).apply("HardDrive", true)->size(), 0);
 }
 

@@ -293,7 +293,7 @@ Ret QorAdapter::deleteMultipleLogicalDrives(std::vector<std::uint32_t>& ids, Enu
         const bool simpleVolumes = (getFunctionalMode() == modeSimpleVolume || getFunctionalMode() == modeAutoVolume) &&
                                    (!deleteAll || getFeature(featSimpleVolumeMode));
         const std::uint32_t limit = simpleVolumes ? maxSimpleVolumes : getMaxTopLevelLogicalDrives();
-        const std::vector<LogicalDrive*> present = each<LogicalDrive>(this, false);
+        const std::vector<LogicalDrive*> present = each<LogicalDrive>(this);
         if (deleteAll) {
             ids.clear();
             for (const LogicalDrive* drive : present)

@@ -103,7 +103,7 @@ QorBasicLogicalDrive::QorBasicLogicalDrive(QorAdapter* controller, QorBasicLogic
         if (QorLogicalDriveInfo* own = controller->getLogicalInfoByContainerNum(member->getContainer()->number))
             memberRecords.push_back(own);
     const auto driveAt = [&](const RaidObject& place) { return hardDriveAt(*controller, place.getChannelID(), place.getDeviceID()); };
-    for (QorChunk* chunk : each<QorChunk>(other, false)) {
+    for (QorChunk* chunk : each<QorChunk>(other)) {
         HardDrive* drive = driveAt(*chunk);
         if (!drive || !drive->isInstanceOf(QorHardDrive::kClass.name)) {
             QorTracePrintf("QorBasicLogicalDrive():QorhardDrive object is null");

@@ -22,9 +22,9 @@ constexpr const char* identifyScope<SCSIChannel> = "QorSCSIChannel::identifyDevi
 // Gives the copy of a channel the enclosures and drives of the original; other devices stay behind.
 QorChannelAttach* copyDevices(QorAdapter* adapter, Channel* copy, Channel* original) {
     auto* attachment = new QorChannelAttach(copy, static_cast<const QorChannelAttach&>(*original->getAttachment()));
-    for (const auto* enclosure : each<QorSES2EnclosureDevice>(original, false))
+    for (const auto* enclosure : each<QorSES2EnclosureDevice>(original))
         copy->addChild(new QorSES2EnclosureDevice(adapter, copy, *enclosure));
-    for (const auto* drive : each<QorHardDrive>(original, false)) copy->addChild(new QorHardDrive(adapter, copy, *drive));
+    for (const auto* drive : each<QorHardDrive>(original)) copy->addChild(new QorHardDrive(adapter, copy, *drive));
     return attachment;
 }
 
@@ -53,7 +53,7 @@ Ret QorChannelAttach::identifyDevice(bool on) {
     return guarded("QorChannelAttach::identifyDevice()", [&] {
         if (!channel) badParam("pChannel==NULL", 0);
         Ret result;
-        for (auto* drive : each<QorHardDrive>(channel, false))
+        for (auto* drive : each<QorHardDrive>(channel))
             if (const Ret answer = drive->identifyDevice(on); answer.getReturn() != retSuccess) result = answer;
         return result;
     });

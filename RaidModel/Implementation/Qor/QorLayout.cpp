@@ -92,7 +92,7 @@ bool anyMorphingComponents(Adapter& adapter, const layout::Source& source, const
         };
         return std::ranges::any_of(source.drives, isBelow) || std::ranges::any_of(target.drives, isBelow);
     };
-    return std::ranges::any_of(each<LogicalDrive>(&adapter, false), [&](const LogicalDrive* other) {
+    return std::ranges::any_of(each<LogicalDrive>(&adapter), [&](const LogicalDrive* other) {
         return other->isReconfiguring() && std::ranges::any_of(other->hardDriveChunks, takesPart);
     });
 }

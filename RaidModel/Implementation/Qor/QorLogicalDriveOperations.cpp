@@ -144,7 +144,7 @@ Ret QorBasicLogicalDrive::containerSwapDrives() {
 Ret QorBasicLogicalDrive::identifyDevice(bool on) {
     return guarded("QorBasicLogicalDrive::identifyDevice()", [&] {
         Ret last;
-        for (const QorChunk* chunk : each<QorChunk>(this, false)) {
+        for (const QorChunk* chunk : each<QorChunk>(this)) {
             if (!chunk->getProviderHardDrive()) continue;
             const Ret result = chunk->getProviderHardDrive()->identifyDevice(on);
             if (result.getReturn() != retSuccess) last = result;
