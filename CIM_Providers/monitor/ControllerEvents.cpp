@@ -118,7 +118,7 @@ bool configNeedsRefresh(const RirEvents& records) {
             case RIR_EM_ENCLOSURE_MANAGEMENT:
                 return subCode != enclosureTemperature;
             case RIR_EM_JOB_PROGRESS:
-                return event.taskState != stateRunning && event.taskState != stateNone;
+                return event.taskState != RIR_TASK_INFO::running && event.taskState != RIR_TASK_INFO::none;
             case RIR_EM_SMART:
                 return subCode != smartSettings;
             case RIR_EM_EXPANDED_EVENT:

@@ -3,7 +3,6 @@
 
 #include <tuple>
 
-#include "Command/Qor/common/rir_types.h"
 #include "RaidModel/Interface/Adapter.h"
 #include "storlib/util/SimpleXmlParser.h"
 

@@ -5,18 +5,17 @@
 #include <string>
 #include <vector>
 
+#include "Command/Qor/common/rir_types.h"
 #include "storlib/util/Addr.h"
 #include "storlib/util/StorTypes.h"
 
 class Adapter;
 
-enum ControllerTaskState { stateRunning, statePaused, stateComplete, stateFailed, stateAborted, stateNone, statePreempted };
-
 struct RirEventNRM {
     std::uint32_t eventCode = 0, date = 0;
     Addr address;
     std::int32_t taskFunctionCode = kUnset; // the sub code, whatever kind of event
-    std::int32_t subTypeCode = kUnset, eventGroupCode = kUnset, taskID = kUnset, taskState = stateNone, tenthsOfAPercent = 0,
+    std::int32_t subTypeCode = kUnset, eventGroupCode = kUnset, taskID = kUnset, taskState = RIR_TASK_INFO::none, tenthsOfAPercent = 0,
                  taskSpecific1 = 0, taskSpecific2 = 0, hbaConnectorID = 0, hbaOldConnectorMode = 0, hbaNewConnectorMode = 0, overheat = 0,
                  container = 0, startLBAlo = 0, startLBAhi = 0, sectorCount = 0, iteration = 0, status = kUnset, lbaStart = 0;
 };

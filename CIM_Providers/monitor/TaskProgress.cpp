@@ -18,7 +18,9 @@
 
 namespace {
 
-bool hasEnded(int state) { return state == stateComplete || state == stateFailed || state == stateAborted || state == statePreempted; }
+using Task = RIR_TASK_INFO;
+
+bool hasEnded(int state) { return state == Task::complete || state == Task::failed || state == Task::aborted || state == Task::preempted; }
 
 constexpr std::int32_t withoutFix = 2; // the second task-specific word of a verification
 
@@ -26,7 +28,7 @@ struct TaskFamily {
     Event started, running, completed, failed, aborted, preempted, stopped;
 
     Event endIn(int state) const {
-        return state == stateComplete ? completed : state == stateFailed ? failed : state == stateAborted ? aborted : preempted;
+        return state == Task::complete ? completed : state == Task::failed ? failed : state == Task::aborted ? aborted : preempted;
     }
 };
 
@@ -149,7 +151,7 @@ RirEventNRM progressToEvent(const Progress& progress, const LogicalDrive* logica
     record.eventCode = RIR_EM_JOB_PROGRESS;
     record.address = address;
     record.taskID = progress.getTaskID();
-    record.taskState = stateRunning;
+    record.taskState = Task::running;
     record.tenthsOfAPercent = static_cast<std::int32_t>(progress.getPercent() * 10);
     record.taskFunctionCode = RIR_TF_UNKNOWN;
     const std::uint32_t members = getRaidFamily(logical) & any; // none: further levels with double parity
@@ -232,7 +234,7 @@ void TaskProgress::rememberEnd(const Adapter& controller, const RirEventNRM& rec
     constexpr std::size_t most = 1000;
     const std::scoped_lock lock(endedJobsLock);
     endedJobs.emplace_front(std::to_string(controller.getAdapterID()) + "_" + std::to_string(static_cast<std::uint32_t>(record.taskID)),
-                            record.taskState == stateComplete);
+                            record.taskState == Task::complete);
     if (endedJobs.size() > most) endedJobs.pop_back();
 }
 
@@ -284,7 +286,7 @@ bool TaskProgress::compareTask(const Device& device, const RirEventNRM& record) 
         }
     }
     if (hasEnded(record.taskState)) return endTask(device, record) || changed;
-    if (record.taskState != stateRunning) return changed;
+    if (record.taskState != Task::running) return changed;
 
     if (!task) {
         reportTask(family.started, device);

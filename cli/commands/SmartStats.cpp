@@ -13,6 +13,8 @@
 
 namespace {
 
+using enum SCSICommand::LogPage;
+
 constexpr const char* notAvailable = "Not available";
 
 const char* heading(bool sas) {
@@ -153,27 +155,27 @@ private:
 
     int sasSmartsStats() {
         SCSICommand supported;
-        supported.initLogSenseCommand(0);
+        supported.initLogSenseCommand(supportedPages);
         const auto list = ask(supported);
         if (!list) refuse("The supported log pages command failed\n");
         std::array<bool, 64> has{};
         for (std::uint32_t i = 0; i < be16(*list, 2); ++i) has[list->getByte(4 + i) & 0x3F] = true;
 
-        health(has[0x2F]);
-        temperatures(has[0x0D]);
+        health(has[exceptionPage]);
+        temperatures(has[temperaturePage]);
         if (const auto defects = grownDefects())
             line("ElementsInGrownDefectList", "%u", *defects);
         else
             line("ElementsInGrownDefectList", "Unknown");
-        value("TotalUncorrectedReadErrors", has[0x03] ? uncorrected(0x03) : std::nullopt);
-        value("TotalUncorrectedWriteErrors", has[0x02] ? uncorrected(0x02) : std::nullopt);
-        if (has[0x37]) cacheStatistics();
+        value("TotalUncorrectedReadErrors", has[readErrorPage] ? uncorrected(readErrorPage) : std::nullopt);
+        value("TotalUncorrectedWriteErrors", has[writeErrorPage] ? uncorrected(writeErrorPage) : std::nullopt);
+        if (has[cachePage]) cacheStatistics();
         factoryStatistics();
         return cmdCompleted;
     }
 
     void health(bool supported) {
-        const auto page = supported ? logPage(0x2F) : std::nullopt;
+        const auto page = supported ? logPage(exceptionPage) : std::nullopt;
         const LogParameter* exception = find(page, 0);
         if (exception && exception->data.getByte(4))
             line("SMARTHealthStatus", "ASC: %d ASCQ: %d", exception->data.getByte(4), exception->data.getByte(5));
@@ -182,7 +184,7 @@ private:
     }
 
     void temperatures(bool supported) {
-        const auto page = supported ? logPage(0x0D) : std::nullopt;
+        const auto page = supported ? logPage(temperaturePage) : std::nullopt;
         const auto show = [&](const char* label, std::uint32_t code) {
             const LogParameter* degrees = find(page, code);
             value(label,
@@ -212,7 +214,7 @@ private:
     }
 
     void cacheStatistics() {
-        const auto page = logPage(0x37);
+        const auto page = logPage(cachePage);
         if (!page) return line("Seagate Cache Info is not available.", notAvailable);
         std::size_t next = 0; // the values come in this order, whatever their codes
         for (const char* label :
@@ -225,7 +227,7 @@ private:
     }
 
     void factoryStatistics() {
-        const auto page = logPage(0x3E);
+        const auto page = logPage(factoryPage);
         if (!page) return line("Seagate Factory info is not available.", notAvailable);
         const LogParameter *minutesUp = find(page, 0), *minutesToTest = find(page, 8);
         value("Number of hours powered up", minutesUp ? std::optional(number(*minutesUp) / 60) : std::nullopt);

@@ -11,8 +11,6 @@
 
 namespace {
 
-constexpr unsigned char protocolPortPage = 24; // of LOG SENSE
-
 const char* getDescFromID(std::uint32_t id) {
     constexpr struct {
         std::uint32_t id;
@@ -191,7 +189,7 @@ Ret getSATAPhyErrorLog(Out& out, HardDrive& drive, bool allDevices) {
 
 Ret getSASPhyErrorLog(Out& out, HardDrive& drive, bool allDevices) {
     SCSICommand command;
-    command.initLogSenseCommand(protocolPortPage);
+    command.initLogSenseCommand(SCSICommand::protocolPortPage);
     const Ret result = drive.scsiPassThruCommand(command);
     if (command.getScsiStatus() != 0) return Ret(retFailure);
     return result.getReturn() == retSuccess ? printSASPhyErrorLog(out, drive, command.getReadData(), allDevices) : result;

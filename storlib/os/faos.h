@@ -215,6 +215,17 @@ private:
 
 enum RIR_SCSI_DATA_DIR : std::uint32_t { RIR_SCSI_NO_DATA = 0, RIR_SCSI_DATA_IN = 1, RIR_SCSI_DATA_OUT = 2 };
 
+// What became of a command.
+enum RIR_SRB_STATUS : std::uint32_t {
+    RIR_SRB_DONE = 0x01,
+    RIR_SRB_ABORTED = 0x02,
+    RIR_SRB_FAILED = 0x04,
+    RIR_SRB_BUSY = 0x05,
+    RIR_SRB_NO_ANSWER = 0x0A,
+    RIR_SRB_OTHER_LENGTH = 0x12, // done, with fewer bytes than there was room for
+    RIR_SRB_NO_SENSE = 0x23,     // done, without sense data
+};
+
 struct FAOS_SCSI_COMMAND {
     std::span<const std::uint8_t> cdb;
     RIR_SCSI_DATA_DIR direction = RIR_SCSI_NO_DATA;
@@ -225,8 +236,10 @@ struct FAOS_SCSI_COMMAND {
     std::uint32_t transferred = 0; // the answer
     std::uint32_t senseLength = 0;
     std::uint32_t scsiStatus = 0;
-    std::uint32_t srbStatus = 0;
-    bool isOnlyNews = false; // the drive had something else to report first, and has not begun the command
+    std::uint32_t srbStatus = 0; // RIR_SRB_STATUS, and perhaps the two top bits of its byte
+    bool isOnlyNews = false;     // the drive had something else to report first, and has not begun the command
+
+    static constexpr std::uint32_t checkCondition = 2; // as `scsiStatus`: the sense data tell why
 };
 RIR_STATUS faos_SendScsiCommand(FAUX_COMM_CONTEXT& channel, const RIR_STORAGE_DEVICE& device, FAOS_SCSI_COMMAND& command);
 

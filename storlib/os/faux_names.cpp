@@ -170,13 +170,13 @@ const char* fauxAscii_RIR_FIBStructType(std::uint8_t type) {
 }
 
 std::string fauxAscii_RIR_TFibCommand(const _FIB& fib) {
-    constexpr std::uint16_t containerSize = 480, mountSize = 12;
+    constexpr std::uint16_t mountSize = 12;
     if (fib.structType != 1 || fib.command != FIB_CONTAINER) return {};
     const auto unknown = [](const char* what, std::int64_t number) {
         return "[unknown " + std::string(what) + std::to_string(number) + "]";
     };
     if (fib.size == mountSize) return fib.word(0) == 1 ? "VM_NameServe" : unknown("MNTINFO:VMCOMMAND:", static_cast<int>(fib.word(0)));
-    if (fib.size != containerSize) return unknown("TFib, Header.Size:", fib.size);
+    if (fib.size != fibPayloadSize) return unknown("TFib, Header.Size:", fib.size);
     const std::uint32_t command = fib.word(1);
     if (command == 266) return "LAST_COMMAND";
     const bool known = command <= 172 ? command != 5 && command != 124 : command == 178 || command == 179;

@@ -1,5 +1,6 @@
 // SCSI commands for physical drives, and what the driver says about itself and the host.
 #include <fcntl.h>
+#include <scsi/scsi.h>
 #include <scsi/sg.h>
 #include <sys/ioctl.h>
 #include <unistd.h>
@@ -57,31 +58,30 @@ std::string genericNode(std::uint32_t host, const Address& address) {
 
 std::uint32_t srbStatus(const sg_io_hdr_t& header) {
     switch (header.masked_status) {
-        case 0:
-            return header.host_status == 0 ? 1 : 4; // also a command that timed out or found no drive has no status of the drive
-        case 2:
-        case 8:
-        case 10:
-            return 1;
-        case 4:
-        case 20:
-            return 5;
-        case 17:
-            return 2;
+        case GOOD: // also a command that timed out or found no drive has no status of the drive
+            return header.host_status == 0 ? RIR_SRB_DONE : RIR_SRB_FAILED;
+        case CONDITION_GOOD:
+        case INTERMEDIATE_GOOD:
+        case INTERMEDIATE_C_GOOD:
+            return RIR_SRB_DONE;
+        case BUSY:
+        case QUEUE_FULL:
+            return RIR_SRB_BUSY;
+        case COMMAND_TERMINATED:
+            return RIR_SRB_ABORTED;
         default:
-            return 4;
+            return RIR_SRB_FAILED;
     }
 }
 
 // What the drive reported, as far as the caller wants it.
 void takeSense(FAOS_SCSI_COMMAND& command, std::span<const std::uint8_t> sense) {
-    constexpr std::uint32_t checkCondition = 2;
-    constexpr std::uint8_t unitAttention = 6, inDescriptors = 2;
+    constexpr std::uint8_t inDescriptors = 2;
     command.senseLength = static_cast<std::uint32_t>(command.wantSense ? std::min(sense.size(), command.sense.size()) : 0);
     if (command.wantSense) std::ranges::fill(command.sense, std::uint8_t{0});
     std::copy_n(sense.begin(), command.senseLength, command.sense.begin());
-    command.isOnlyNews =
-        command.scsiStatus == checkCondition && sense.size() > 2 && (sense[sense[0] & inDescriptors ? 1 : 2] & 0xF) == unitAttention;
+    command.isOnlyNews = command.scsiStatus == command.checkCondition && sense.size() > 2 &&
+                         (sense[sense[0] & inDescriptors ? 1 : 2] & 0xF) == UNIT_ATTENTION;
 }
 
 // False when the host's own SCSI layer has no way to the drive.

@@ -83,6 +83,7 @@ std::span<std::uint8_t> bytesOf(T& record) {
 inline constexpr std::uint32_t fibSize = 512;       // of an ordinary FIB, header included
 inline constexpr std::uint32_t largeFibSize = 2048; // the largest that a controller takes
 inline constexpr std::uint32_t fibHeaderSize = 32;
+inline constexpr std::uint16_t fibPayloadSize = fibSize - fibHeaderSize; // of an ordinary FIB
 
 // What a FIB asks for.
 enum FibCommand : std::uint16_t {

@@ -15,8 +15,9 @@ enum Limit : std::int32_t {                                 // of Adapter::getLi
     limitLogicalDrives = 1, limitArrays, limitSpannedArrays, limitChannels, limitID, limitDevicesPerArray, limitControllers,
     limitGlobalSparesAgain, limitConfiguredDrives, limitGlobalSpares, limitDedicatedSparesPerDrive, limitSimpleVolumes,
     limitRaid0,                                             // from here on the extended limits, in the order of ExtendedLimits
-    limitRaid1, limitRaid10, limitRaid1E, limitRaid5, limitRaid50, limitRaid6, limitRaid60, limitRaidCapableDrives,
-    limitSpares = 26, limitDedicatedSpares, limitPooledSpares, limitArraysPerDrive
+    limitRaid1, limitRaid10, limitRaid1E, limitRaid5, limitRaid50, limitRaid6, limitRaid60, limitRaidCapableDrives, limitDrives,
+    limitRaidConnectorDrives, limitHbaConnectorDrives, limitExpanders, limitSpares, limitDedicatedSpares, limitPooledSpares,
+    limitArraysPerDrive
 };
 enum EnumHostBusType : std::int32_t { hostBusUnknown, hostBusPCI, hostBusPCIX, hostBusPCIe };
 enum EnumRescanMarker : std::int32_t { rescanIdle, rescanRunning };

@@ -35,6 +35,17 @@ public:
     bool IsRead() const;
     bool IsWrite() const;
 
+    enum LogPage : unsigned char { // of SAS drives
+        supportedPages = 0x00,
+        writeErrorPage = 0x02,
+        readErrorPage = 0x03,
+        temperaturePage = 0x0D,
+        protocolPortPage = 0x18,
+        exceptionPage = 0x2F,
+        cachePage = 0x37,
+        factoryPage = 0x3E,
+    };
+
     // Each builder makes the command block and the buffers that the answer needs. Data to be sent is the caller's, by setWriteData,
     // unless the builder takes it.
     void initInquiry(unsigned char page);

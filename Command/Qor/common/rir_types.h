@@ -80,6 +80,20 @@ enum SupportedOption : std::uint32_t {
     SUPP_LARGE_NUMBERS = 0x10000000,    // the host may see more logical drives
     SUPP_EVENT_GROUPS = 0x20000000,
 };
+// In `raidSupport`.
+enum SupportedLevel : std::uint32_t {
+    LEVEL_SIMPLE_VOLUME = 0x1,
+    LEVEL_SPANNED_VOLUME = 0x2,
+    LEVEL_RAID0 = 0x8,
+    LEVEL_RAID1 = 0x10,
+    LEVEL_RAID10 = 0x20,
+    LEVEL_RAID1E = 0x40,
+    LEVEL_RAID5 = 0x80,
+    LEVEL_RAID50 = 0x100,
+    LEVEL_RAID5EE = 0x200,
+    LEVEL_RAID6 = 0x400,
+    LEVEL_RAID60 = 0x800,
+};
 
 inline constexpr std::uint32_t jbodOption = 0x80;              // in `raidOptions`: the driver shows single drives
 inline constexpr std::uint32_t untoldCachePolicy = 0xFFFFFFFF; // as `deviceCachePolicy`: the controller refuses to tell it
@@ -157,7 +171,7 @@ struct RIR_GENERAL_INFO2 {
     std::uint8_t supplementBlock116[8];
     std::uint32_t longSerialNumber;
     std::uint8_t expanderAddresses[2][8]; // of those on the board
-    std::uint32_t raidSupport;            // a bit for each RAID level
+    std::uint32_t raidSupport;            // SupportedLevel
     std::uint32_t raidOptions;
     std::uint32_t supplementWord156;
     std::uint8_t supplementByte160;
@@ -191,7 +205,7 @@ struct RIR_GENERAL_INFO2 {
     std::uint32_t portBit3;
     std::uint32_t portBit5;
     // Renewed whenever the general information is read:
-    std::uint32_t controllerMode;      // 3, 2, 1, 4, 5 or 0
+    std::uint32_t controllerMode;      // EnumFunctionalMode
     std::uint32_t dynamicCapabilities; // always 0: nothing tells them
     std::uint32_t deviceCachePolicy;   // whether drive caches are on: bit 1 of SATA, bit 0 of SAS drives
     std::uint32_t ownInterface;        // 1: the controller announces the queries and settings of controller/own.cpp
@@ -310,7 +324,8 @@ struct QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE {
 };
 static_assert(sizeof(QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE) == 480);
 
-inline constexpr unsigned lanesInTransit = 244; // where the lanes stand that change their mode with the next start
+// Where the lanes stand: those in RAID mode, those that can be in each mode, and those that change theirs with the next start.
+inline constexpr unsigned lanesInRaidMode = 232, raidCapableLanes = 236, hbaCapableLanes = 240, lanesInTransit = 244;
 
 // One value of a property that can be written. A property of several values has several rows, one behind the other, and
 // its values lie one behind the other too. Where `mask` is not 0xFF the value is the masked bits of the byte.
@@ -323,47 +338,58 @@ struct PropertyRow {
     std::uint8_t mask = 0xFF;
 };
 
+namespace rirProperty {
 // clang-format off
+enum Property : std::uint16_t {
+    controllerMode = 25, bootDevice = 26, biosHalt = 38, runtimeBios = 42, arrayBbs = 43, drivesDuringPost = 44, backplane = 45,
+    firstOwn = 128, // from here on only this family's controllers have them
+    nativeQueuing = firstOwn, cachePreservation, statistics, clearStatistics, taskPriority, performance, logSeverity, fairness,
+    fairnessWeights, linkRate, cachePerDrive, ssdWriteCache, backgroundCheck, flushRate, dirtyPages, balance, stayAwake, spinUp, pbsi,
+    lanesInUse, lanesPossible, stateBlock, backupUnit, deviceRecord, smpCommand, internalLogs, phyReadout, secureErase,
+};
+
 inline constexpr PropertyRow propertyRows[] = {
-    {25, 121, 1, 0, 18},                 // controller mode
-    {26, 124, 4, 0, 0xFFFFFFFF},         // boot device
-    {26, 128, 4, 0, 0xFFFFFFFF},
-    {38,  82, 1, 0, 255},                // BIOS halts on missing drives
-    {42,  49, 1, 0, 1, 0x20},            // run-time BIOS
-    {43,  49, 1, 0, 1, 0x40},            // array BBS support
-    {44,  49, 1, 0, 1, 0x80},            // drives shown during POST
-    {45,  50, 1, 0, 3, 0x03},            // backplane mode
-    {128, 200, 1, 0, 1},                 // native command queuing
-    {129, 201, 1, 0, 1},                 // cache preservation
-    {130, 202, 1, 0, 1},                 // statistics collection
-    {131, 203, 1, 0, 1},                 // clears the counters
-    {132, 204, 1, 0, 2},                 // default task priority
-    {133, 205, 1, 0, 31},                // performance mode
-    {134, 206, 1, 0, 7},                 // log severity
-    {135, 207, 1, 1, 2},                 // fairness mode
-    {136, 208, 1, 0, 255},               // fairness weights
-    {136, 209, 1, 0, 255},
-    {136, 210, 1, 0, 255},
-    {136, 211, 1, 0, 255},
-    {137, 212, 1, 6, 12},                // link rate
-    {138, 213, 1, 0, 1},                 // each drive has its own write-cache policy
-    {139, 214, 1, 0, 1},                 // SSD write caching
-    {140, 215, 1, 0, 1},                 // background check
-    {141, 216, 2, 1, 1000},              // flush-and-fetch rate
-    {142, 218, 1, 1, 100},               // dirty-page threshold
-    {143, 219, 1, 1, 10},                // read and write factor
-    {143, 220, 1, 1, 10},
-    {144, 222, 2, 0, 0xFFFF},            // stay-awake period: start, end, main switch, days
-    {144, 224, 2, 0, 0xFFFF},
-    {144, 226, 1, 0, 255},
-    {144, 227, 1, 0, 255},
-    {145, 228, 1, 0, 20},                // spin-up limits
-    {145, 229, 1, 0, 20},
-    {146, 230, 1, 0, 255},               // PBSI configuration, slave address
-    {146, 231, 1, 0, 255},
-    {147, 232, 4, 0, 0xFFFFFFFF},        // lanes in RAID mode
+    {controllerMode, 121, 1, 0, 18},
+    {bootDevice, 124, 4, 0, 0xFFFFFFFF},
+    {bootDevice, 128, 4, 0, 0xFFFFFFFF},
+    {biosHalt, 82, 1, 0, 255},           // on so many missing drives
+    {runtimeBios, 49, 1, 0, 1, 0x20},
+    {arrayBbs, 49, 1, 0, 1, 0x40},
+    {drivesDuringPost, 49, 1, 0, 1, 0x80},
+    {backplane, 50, 1, 0, 3, 0x03},
+    {nativeQueuing, 200, 1, 0, 1},
+    {cachePreservation, 201, 1, 0, 1},
+    {statistics, 202, 1, 0, 1},
+    {clearStatistics, 203, 1, 0, 1},
+    {taskPriority, 204, 1, 0, 2},
+    {performance, 205, 1, 0, 31},
+    {logSeverity, 206, 1, 0, 7},
+    {fairness, 207, 1, 1, 2},
+    {fairnessWeights, 208, 1, 0, 255},
+    {fairnessWeights, 209, 1, 0, 255},
+    {fairnessWeights, 210, 1, 0, 255},
+    {fairnessWeights, 211, 1, 0, 255},
+    {linkRate, 212, 1, 6, 12},
+    {cachePerDrive, 213, 1, 0, 1},       // each drive has its own write-cache policy
+    {ssdWriteCache, 214, 1, 0, 1},
+    {backgroundCheck, 215, 1, 0, 1},
+    {flushRate, 216, 2, 1, 1000},        // and the fetch rate
+    {dirtyPages, 218, 1, 1, 100},
+    {balance, 219, 1, 1, 10},            // read and write factor
+    {balance, 220, 1, 1, 10},
+    {stayAwake, 222, 2, 0, 0xFFFF},      // start, end, main switch, days
+    {stayAwake, 224, 2, 0, 0xFFFF},
+    {stayAwake, 226, 1, 0, 255},
+    {stayAwake, 227, 1, 0, 255},
+    {spinUp, 228, 1, 0, 20},             // internal and external drives
+    {spinUp, 229, 1, 0, 20},
+    {pbsi, 230, 1, 0, 255},              // configuration, slave address
+    {pbsi, 231, 1, 0, 255},
+    {lanesInUse, lanesInRaidMode, 4, 0, 0xFFFFFFFF},
 };
 // clang-format on
+} // namespace rirProperty
+using rirProperty::propertyRows;
 
 // The rows of one property; none for a property that cannot be written.
 inline std::span<const PropertyRow> rowsOf(unsigned property) {
@@ -464,8 +490,8 @@ struct RIR_CONTAINER_INFO_HEAD {
     char name[16];      // not always terminated
     std::uint32_t type; // RIR_CONTAINER_TYPE, as the next
     std::uint32_t extendedType;
-    std::uint32_t mirrorState;
-    std::uint32_t usage; // RIR_CONTAINER_USAGE
+    std::uint32_t mirrorState; // see isBrokenMirror
+    std::uint32_t usage;       // RIR_CONTAINER_USAGE
     std::uint32_t notConfigured;
     std::uint32_t readOnly;
     std::uint32_t locked;
@@ -483,7 +509,7 @@ struct RIR_CONTAINER_INFO_HEAD {
     std::uint8_t creationSecond;
     std::uint8_t creationMethod;
     std::uint32_t stripeSize;  // bytes
-    std::uint32_t morphStatus; // 0 none, 1 morphing, 2 source, 3 destination
+    std::uint32_t morphStatus; // MorphStatus
     tag_RIR_CONTAINER morphPartner;
     tag_RIR_CONTAINER morphSource;
     tag_RIR_CONTAINER morphDestination;
@@ -510,6 +536,11 @@ struct RIR_CONTAINER_INFO_HEAD {
     char deviceFile[51]; // "/dev/sdb", or empty when the host has none
     char reserved471;
     std::uint32_t quickInit;
+
+    // The drive itself, its old and its new form, and those that help while it morphs.
+    enum MorphStatus : std::uint32_t { notMorphing, isMorphing, isSource, isDestination, isCopy, isSpare, isTemp = 7 };
+
+    bool isBrokenMirror() const { return mirrorState == 2 || mirrorState == 3; } // then each half is a drive of its own
 };
 static_assert(offsetof(RIR_CONTAINER_INFO_HEAD, capacity) == 68 && offsetof(RIR_CONTAINER_INFO_HEAD, stripeSize) == 96);
 static_assert(offsetof(RIR_CONTAINER_INFO_HEAD, slaveHalfOfMirror) == 176 && offsetof(RIR_CONTAINER_INFO_HEAD, creationBuild) == 208);
@@ -554,6 +585,23 @@ struct RIR_CONTAINER_INFO_EXTND : RIR_CONTAINER_INFO_HEAD {
     std::uint32_t blockSize;
     std::uint32_t reserved556[4];
     RIR_PARTITION members[mostMembers];
+
+    enum StateBit : std::uint32_t {
+        compacting = 0x1,
+        compacted = 0x2,
+        expanding = 0x4,
+        copyingBack = 0x8,
+        snapshotFlags = 0x30, // as the firmware has them
+        forcedOnline = 0x40,
+        createdWithNoBuild = 0x80,
+        reedSolomon = 0x100,
+        partitionsKnown = 0x200,
+        partitioned = 0x400,
+        partitionsUnclear = 0x800,
+        impacted = 0x1000,
+        createdWithNoInit = 0x2000,
+    };
+    bool has(StateBit bit) const { return (stateBits & bit) != 0; }
 };
 static_assert(sizeof(RIR_CONTAINER_INFO_EXTND) == 572 + sizeof(RIR_PARTITION) * mostMembers);
 
@@ -562,7 +610,7 @@ constexpr std::uint32_t containerInfoSize(std::uint32_t members) { return 640 + 
 
 struct RIR_PARTITION_INFO {
     std::uint32_t reserved0[17];
-    std::uint32_t rirPartitionType; // 2, 4, 5, 7 no longer serves its logical drive, 3 is being rebuilt
+    std::uint32_t rirPartitionType; // Type, or a further one that is lost
     std::uint32_t rirPrimaryContainerType;
     std::uint32_t rirPrimaryContainerNum;
     std::uint32_t reserved80[2];
@@ -573,6 +621,11 @@ struct RIR_PARTITION_INFO {
     std::uint32_t rirMirrorSlaveSpace;
     std::uint32_t rirBadBlockCount;
     std::uint32_t reserved116[9];
+
+    enum Type : std::uint32_t { serving = 1, rebuilding = 3, dead = 4 };
+
+    // Whether it no longer serves its logical drive.
+    bool isLost() const { return rirPartitionType == 2 || rirPartitionType == dead || rirPartitionType == 5 || rirPartitionType == 7; }
 };
 static_assert(sizeof(RIR_PARTITION_INFO) == 152 && offsetof(RIR_PARTITION_INFO, rirSecondaryContainerType) == 88);
 static_assert(offsetof(RIR_PARTITION_INFO, rirReadOnly) == 104 && offsetof(RIR_PARTITION_INFO, rirBadBlockCount) == 112);
@@ -580,9 +633,11 @@ static_assert(offsetof(RIR_PARTITION_INFO, rirReadOnly) == 104 && offsetof(RIR_P
 // Cache settings of a logical drive.
 struct tag_RIR_CONTAINER_PARAMS {
     std::uint32_t read;       // bit 0: on
-    std::uint32_t write;      // bits 0 and 1: the two write-back modes
+    std::uint32_t write;      // the two write-back modes; RirContainerGetCacheMode may add that the cache is not protected now
     std::uint32_t tesselRead; // bit 0; these two count for a new logical drive only
     std::uint32_t tesselWrite;
+
+    static constexpr std::uint32_t whenProtected = 0x1, writeBack = 0x2, unprotected = 0x8; // in `write`
 };
 
 struct _ContainerCreationInfo {
@@ -623,7 +678,7 @@ struct Partition {
     std::uint8_t morphPartnerLink;
     std::uint16_t secondaryOffset;
     std::uint16_t reserved82;
-    std::uint32_t state; // 0x40: redundancy is being built
+    std::uint32_t state; // see isBeingBuilt
     std::uint16_t member;
     std::uint8_t morphSourceLink;
     std::uint8_t morphDestinationLink;
@@ -655,6 +710,8 @@ struct Partition {
 
     // Whether the logical drive is one that the controller has. The table may also list members that drives had before.
     bool isConfigured() const { return (flags & 1) != 0; }
+    bool isBeingBuilt() const { return (state & 0x40) != 0; }                    // its redundancy
+    bool isBrokenMirror() const { return mirrorState == 3 || mirrorState == 4; } // numbered otherwise than in RIR_CONTAINER_INFO
 };
 static_assert(sizeof(Partition) == 420 && offsetof(Partition, drive) == 40 && offsetof(Partition, primaryNumber) == 52);
 static_assert(offsetof(Partition, dead) == 64 && offsetof(Partition, secondaryMembers) == 76 && offsetof(Partition, state) == 84);
@@ -738,7 +795,7 @@ struct RIR_STORAGE_DEVICE_INFO {
     std::uint32_t rirNegotiatedSpeedInMbps;
     std::uint32_t programmedMaxSpeedInMbps;
     std::uint32_t rirDiskCacheSetting; // 1 to 4; 3 on, 4 off
-    std::uint32_t deviceFlags;         // bit 0: exposed directly to the host
+    std::uint32_t deviceFlags;         // exposedToHost
     std::uint32_t rirSharedBus;
     std::uint32_t rirIsCandidateSpare;
     std::uint32_t rirUnsupportedDeviceReason; // bit 1: unsupported
@@ -759,6 +816,8 @@ struct RIR_STORAGE_DEVICE_INFO {
     std::uint8_t rirEnclNvsramIndex;
     std::uint8_t reserved;
     std::uint8_t connector[8]; // 1 for the connector that the drive hangs on
+
+    static constexpr std::uint32_t exposedToHost = 0x1; // in `deviceFlags`: the host works on the drive itself
 };
 
 struct RIR_SMART_DATA {
@@ -875,8 +934,10 @@ struct RIR_TASK_DESCRIPTOR {
 static_assert(sizeof(RIR_TASK_DESCRIPTOR) == 76);
 
 struct RIR_TASK_INFO {
+    enum State : std::uint32_t { running, suspended, complete, failed, aborted, none, preempted, pending };
+
     RIR_TASK_DESCRIPTOR taskDesc;
-    std::uint32_t state = 0;    // 0 running, 1 suspended, else ended
+    std::uint32_t state = running;
     std::uint32_t progress = 0; // tenths of a per cent
     std::uint32_t value1 = 0;
     std::uint32_t explanation = 0;
@@ -1036,25 +1097,46 @@ struct RIR_NVRAM_INFO {
     std::uint32_t newBattery;
 };
 
+// In `valid` of the next record: its fields of the same name, and `dates` for those of both reconditions.
+namespace rirBattery {
+enum Valid : std::uint32_t {
+    present = 0x1,
+    remainingCapacity = 0x2,
+    fullCapacity = 0x4,
+    designCapacity = 0x8,
+    current = 0x10,
+    recondition = 0x20,
+    half26 = 0x80,
+    bytes36 = 0x100,
+    bytes38 = 0x200,
+    halves44 = 0x400,
+    temperature = 0x800,
+    half40 = 0x4000,
+    voltage = 0x8000,
+    halves52 = 0x10000,
+    dates = 0x80000000,
+};
+} // namespace rirBattery
+
 struct RIR_BATTERY_INFO { // operation 1 fills the first 40 bytes
-    std::uint32_t valid;  // 1 present; each field names its own bit
+    std::uint32_t valid;
     std::uint32_t reserved;
     std::uint32_t status;
-    std::int16_t temperature;        // 0x800, tenths of a kelvin
-    std::int16_t current;            // 0x10, mA
-    std::uint16_t designCapacity;    // 0x8, mAh
-    std::uint16_t fullCapacity;      // 0x4
-    std::uint16_t remainingCapacity; // 0x2
+    std::int16_t temperature;     // tenths of a kelvin
+    std::int16_t current;         // mA
+    std::uint16_t designCapacity; // mAh, as the next two
+    std::uint16_t fullCapacity;
+    std::uint16_t remainingCapacity;
     std::uint16_t reserved22[2];
-    std::uint16_t half26;          // 0x80
-    std::uint32_t nextRecondition; // 0x80000000, as the next one
+    std::uint16_t half26;
+    std::uint32_t nextRecondition;
     std::uint32_t lastRecondition;
-    std::uint8_t bytes36[2];   // 0x100
-    std::uint8_t bytes38[2];   // 0x200
-    std::uint16_t half40;      // 0x4000
-    std::uint16_t voltage;     // 0x8000, mV
-    std::uint16_t halves44[4]; // 0x400
-    std::uint16_t halves52[4]; // 0x10000
+    std::uint8_t bytes36[2];
+    std::uint8_t bytes38[2];
+    std::uint16_t half40;
+    std::uint16_t voltage; // mV
+    std::uint16_t halves44[4];
+    std::uint16_t halves52[4];
 };
 static_assert(sizeof(RIR_BATTERY_INFO) == 60 && offsetof(RIR_BATTERY_INFO, half26) == 26);
 

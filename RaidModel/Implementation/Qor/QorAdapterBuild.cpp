@@ -21,7 +21,6 @@
 #include "RaidModel/Implementation/Qor/QorHelpers.h"
 #include "RaidModel/Implementation/Qor/QorPhysicalDeviceAttach.h"
 #include "RaidModel/Implementation/Qor/QorPreservedLogicalDrive.h"
-#include "RaidModel/Implementation/Qor/QorProperties.h"
 #include "RaidModel/Implementation/Qor/QorSASConnector.h"
 #include "RaidModel/Implementation/Qor/QorSASPhy.h"
 #include "RaidModel/Implementation/Qor/QorSES2EnclosureDevice.h"
@@ -260,8 +259,9 @@ void QorAdapter::buildPhysAndConnectors() {
     QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE properties{};
     _CONNECTOR_VANTIX_INFO_STRUCT modes{0xFFFFFFFF, 0, 0xFFFFFFFF, 0};
     const bool known = ask("RirGetAdapterProperties()", RirGetAdapterProperties(open, &properties), {}, what);
-    if (known && properties.valid(lanesInUse) && properties.valid(lanesPossible))
-        modes = {properties.value(236, 4), properties.value(240, 4), properties.value(232, 4), properties.value(244, 4)};
+    if (known && properties.valid(rirProperty::lanesInUse) && properties.valid(rirProperty::lanesPossible))
+        modes = {properties.value(raidCapableLanes, 4), properties.value(hbaCapableLanes, 4), properties.value(lanesInRaidMode, 4),
+                 properties.value(lanesInTransit, 4)};
 
     const auto lanes = [](std::uint32_t word, std::size_t connector) { return connector < 8 ? word >> 4 * connector & 0xF : 0; };
     constexpr std::uint8_t inTransit = 15;

@@ -94,7 +94,8 @@ Caches cachesOf(const QorAdapter& adapter, const LogicalDriveSpec& spec) {
     Caches caches;
     if (spec.isTessel) return caches;
     caches.params.read = spec.readCacheSetting == cacheOn;
-    caches.params.write = spec.writeCacheSetting == cacheOn ? 2 : spec.writeCacheSetting == cacheOnWhenProtected ? 1 : 0;
+    if (spec.writeCacheSetting == cacheOn) caches.params.write = caches.params.writeBack;
+    if (spec.writeCacheSetting == cacheOnWhenProtected) caches.params.write = caches.params.whenProtected;
     caches.params.tesselRead = spec.tesselPreferredSetting == tesselEnabled;
     if (!(adapter.rirSupportedOptions2 & SUPP_POOL_WRITE_CACHE)) return caches;
     caches.params.tesselWrite = spec.tesselWriteCachePreferredSetting == tesselWriteCacheEnabled;
@@ -139,7 +140,8 @@ Segments segmentsOf(const LogicalDriveSpec& spec, const Members& members) {
 const QorRaidLevel& levelOf(const QorAdapter& adapter, EnumRaidLevel wanted) {
     const auto level = std::ranges::find(qorRaidLevels, wanted, &QorRaidLevel::level);
     if (level == std::end(qorRaidLevels)) badParam("invalid RAID level", wanted);
-    if (level->refusal && !adapter.getFeature(level->capability)) notSupported(level->refusal, 0);
+    if (level->needed && !adapter.getFeature(level->capability))
+        notSupported(("RAID level not supported by adapter: " + std::string(level->needed)).c_str(), 0);
     return *level;
 }
 

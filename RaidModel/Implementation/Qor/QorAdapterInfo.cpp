@@ -9,13 +9,14 @@
 #include "RaidModel/Implementation/Qor/QorAdapter.h"
 #include "RaidModel/Implementation/Qor/QorFrame.h"
 #include "RaidModel/Implementation/Qor/QorHelpers.h"
-#include "RaidModel/Implementation/Qor/QorProperties.h"
 #include "RaidModel/Implementation/Qor/QorRaidLevels.h"
 #include "RaidModel/Interface/AdapterFeatures.h"
 #include "RaidModel/Interface/Fields.h"
 #include "storlib/layout/Change.h"
 #include "storlib/util/StorDebug.h"
 #include "storlib/util/StringUtils.h"
+
+using namespace rirProperty;
 
 namespace {
 
@@ -150,7 +151,7 @@ void readState(AdapterData& a, const Properties& p) {
 }
 
 void readBattery(QorAdapter& a) {
-    constexpr std::uint32_t installed = 0x1, remaining = 0x2, full = 0x4, current = 0x10; // validity flags
+    using namespace rirBattery;
     constexpr std::uint32_t reconditionRequired = 0x10;
     static constexpr EnumBatteryStatus byState[] = {batteryFailed, batteryMaintenance, batteryDischarging, batteryOptimal};
     RIR_BATTERY_INFO battery{};
@@ -159,13 +160,13 @@ void readBattery(QorAdapter& a) {
     const bool reported = a.ask("RirBattery()", RirBattery(handle, 1, &battery), {QorAdapter::anyRefusal});
     if (!reported) battery = {};
     a.batStatus = reported ? batteryNotInstalled : batteryNoInformation;
-    if (battery.valid & installed)
+    if (battery.valid & present)
         a.batStatus = a.ask("RirNvram()", RirNvram(handle, 0, &nvram), {QorAdapter::anyRefusal}) && nvram.batteryState < std::size(byState)
                           ? byState[nvram.batteryState]
                           : batteryStateUntold;
     a.batReconditionRequired = battery.status & reconditionRequired;
-    a.batFullCapacity = battery.valid & full ? battery.fullCapacity : 0;
-    a.batRemainingCapacity = battery.valid & remaining ? battery.remainingCapacity : 0;
+    a.batFullCapacity = battery.valid & fullCapacity ? battery.fullCapacity : 0;
+    a.batRemainingCapacity = battery.valid & remainingCapacity ? battery.remainingCapacity : 0;
     a.batCurrentDraw = battery.valid & current ? battery.current * 10 : 0;
 }
 

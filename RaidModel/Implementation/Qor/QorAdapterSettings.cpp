@@ -9,8 +9,9 @@
 #include "RaidModel/Implementation/Qor/QorFrame.h"
 #include "RaidModel/Implementation/Qor/QorHelpers.h"
 #include "RaidModel/Implementation/Qor/QorPhysicalDeviceAttach.h"
-#include "RaidModel/Implementation/Qor/QorProperties.h"
 #include "RaidModel/Interface/HardDrive.h"
+
+using namespace rirProperty;
 
 namespace {
 

@@ -17,8 +17,6 @@ namespace {
 
 using Record = QorLogicalDriveInfo;
 
-enum PartitionType : std::uint32_t { partitionRebuilding = 3, partitionDead = 4 };
-
 bool isRaid6(EnumRaidLevel level) { return level >= raidLevel6 && level <= raidLevel60RS; }
 
 // What the member takes the place of is gone, whoever answers at its address now.
@@ -147,7 +145,7 @@ QorBasicLogicalDrive::Member QorBasicLogicalDrive::addSegment(QorLogicalDriveInf
     const std::uint32_t type = partition.rirPartitionType;
     // Another drive answers at the member's address, and has nothing in its place or a member of another logical drive.
     const bool replaced = status == RIR_STS_SUCCESS ? !owns(record, partition) : status == RIR_STS_PARTITION_NOT_FOUND;
-    if (replaced || (type == partitionDead && !qorAdapter->IsAutoFailoverEnabled())) {
+    if (replaced || (type == partition.dead && !qorAdapter->IsAutoFailoverEnabled())) {
         markMissing(member);
         drive = addDeadHardDrive(*qorAdapter, member.device);
     }
@@ -181,11 +179,11 @@ QorBasicLogicalDrive::Member QorBasicLogicalDrive::addSegment(QorLogicalDriveInf
     }
     if (!countsBadStripes(*qorAdapter)) badBlockCount += partition.rirBadBlockCount;
     if (drive->getState() == driveFailed) return lost("state == DRIVE_DEAD");
-    if (type == 2 || type == partitionDead || type == 5 || type == 7) return lost("partitionType == " + std::to_string(type));
-    if (type != partitionRebuilding) return Member::serving;
+    if (partition.isLost()) return lost("partitionType == " + std::to_string(type));
+    if (type != partition.rebuilding) return Member::serving;
     drive->setStateProperty(driveRebuilding);
-    const bool moves = containerRecord->getContainerInfo()->stateBits & (Record::expanding | Record::copyingBack);
-    if (moves) return Member::serving;
+    const RIR_CONTAINER_INFO_EXTND& info = *containerRecord->getContainerInfo();
+    if (info.has(info.expanding) || info.has(info.copyingBack)) return Member::serving;
     return isRaid6(raidLevel) || !dead ? lost("partitionType == RIR_FPT_REBUILD") : Member::rebuilding;
 }
 

@@ -10,17 +10,8 @@ QorChunk::QorChunk(const RIR_PARTITION_INFO* partition, RaidObject* from, Logica
     : Chunk(from, to, start, count, type, groupNumber, state, position, size) {
     if (!partition) return;
     partitionInfo = *partition;
-    switch (partitionInfo.rirPartitionType) {
-        case 2:
-        case 4:
-        case 5:
-        case 7:
-            chunkState = chunkInconsistent;
-            break;
-        case 3:
-            chunkState = chunkRebuilding;
-            break;
-    }
+    if (partition->isLost()) chunkState = chunkInconsistent;
+    if (partition->rirPartitionType == partition->rebuilding) chunkState = chunkRebuilding;
 }
 
 QorChunk::QorChunk(QorAdapter*, QorChunk* other, QorBasicLogicalDrive* to, QorHardDrive* from)

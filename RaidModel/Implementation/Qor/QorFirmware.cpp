@@ -75,9 +75,8 @@ void setField24(SCSICommand& command, std::uint32_t at, std::uint32_t value) {
 
 // Every command transfers a whole chunk. Of a shorter piece the device takes only its length, and the controller may tell that.
 bool isTaken(SCSICommand& command, std::uint32_t length) {
-    constexpr std::uint32_t completed = 1, lessThanSent = 0x12;
     const bool isShort = length < command.getWriteData().Size() && command.getScsiStatus() == 0;
-    return command.getSrbStatus() == completed || (isShort && command.getSrbStatus() == lessThanSent);
+    return command.getSrbStatus() == RIR_SRB_DONE || (isShort && command.getSrbStatus() == RIR_SRB_OTHER_LENGTH);
 }
 
 // Sends a drive its pieces. The retries count for the whole download.
@@ -90,7 +89,6 @@ struct DriveSender {
 
     void send(std::uint32_t length) {
         constexpr std::int32_t controllerBusy = 10;
-        constexpr std::uint32_t again = 10, checkCondition = 2;
         constexpr int recovered = 1, notReady = 2;
         for (;;) {
             Ret result;
@@ -112,8 +110,8 @@ struct DriveSender {
             }
             if (isTaken(command, length)) return QorTracePrintf(" scsiPassThruCommand- successful");
             const int senseKey = command.getSenseData().getByte(2) & 0x0F;
-            const bool refusal = scsiStatus == checkCondition && senseKey > recovered;
-            const bool mayRetry = refusal ? senseKey == notReady : srbStatus == again;
+            const bool refusal = scsiStatus == FAOS_SCSI_COMMAND::checkCondition && senseKey > recovered;
+            const bool mayRetry = refusal ? senseKey == notReady : srbStatus == RIR_SRB_NO_ANSWER;
             if (mayRetry && retries-- > 0) continue;
             if (mayRetry) dump(result, "qualifier  = ");
             throw Ret(retPassThruFailed);

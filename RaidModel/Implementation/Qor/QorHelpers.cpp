@@ -31,13 +31,12 @@ EnumRaidLevel getRaidLevelFromRir(const RIR_CONTAINER_INFO_EXTND* record) {
         7, 7, 7, none, 7, 14, 2, 2, 2, 2, 14, 16, 16, 16, 16, 17, 17, 17, 17, 17, 0,
     };
     // clang-format on
-    constexpr std::uint32_t reedSolomon = 0x100;
     const std::uint32_t type = record->extendedType ? record->extendedType : record->type;
     if (type >= std::size(levels) || levels[type] == none) return raidLevelUnset;
     const EnumRaidLevel level{levels[type]};
     if (level == raidLevelSimpleVolume && record->memberCount > 1) return raidLevelSpannedVolume;
-    if (level == raidLevel6 && (record->stateBits & reedSolomon)) return raidLevel6RS;
-    if (level == raidLevel60 && (record->stateBits & reedSolomon)) return raidLevel60RS;
+    if (level == raidLevel6 && record->has(record->reedSolomon)) return raidLevel6RS;
+    if (level == raidLevel60 && record->has(record->reedSolomon)) return raidLevel60RS;
     return level;
 }
 
@@ -78,8 +77,7 @@ void prepareDrives(void* writeHandle, const std::vector<const RIR_STORAGE_DEVICE
         RIR_STORAGE_DEVICE_INFO now{};
         mustSucceed("RirGetStorageDeviceInfo()", RirGetStorageDeviceInfo(writeHandle, 0, &info->device, &now));
         if (!isUnprepared(now)) continue;
-        constexpr std::uint32_t hostWorksOnIt = 1;
-        if ((info->deviceFlags | now.deviceFlags) & hostWorksOnIt) refused("raw drive of the host", RIR_STS_DEVICE_CONFIGURED);
+        if ((info->deviceFlags | now.deviceFlags) & now.exposedToHost) refused("raw drive of the host", RIR_STS_DEVICE_CONFIGURED);
         unprepared.push_back(info->device);
     }
     if (unprepared.empty()) return;
@@ -143,6 +141,7 @@ EnumTaskType QorGetTaskType(const RIR_TASK_DESCRIPTOR* task) {
 }
 
 void QorGetTaskDetails(void* handle, Progress& progress, Ret& result) {
+    // By RIR_TASK_INFO::State.
     static constexpr EnumTaskState states[] = {taskStateInProgress, taskStatePaused, taskStateComplete,  taskStateFailed,
                                                taskStateAborted,    taskStateNone,   taskStatePreempted, taskStatePending};
     constexpr std::uint32_t onlyVerifies = 2;

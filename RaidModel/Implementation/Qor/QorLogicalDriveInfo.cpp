@@ -102,7 +102,7 @@ void QorLogicalDriveInfo::describe(Attributes& visit) const {
     visit("rirBadStripeCount", info.badUnitCount, Full);
     visit("rirNumberOfElements", info.memberCount, Full);
     const auto has = [&](FeatureEnum capability) { return logicalDrive && logicalDrive->getQorAdapter()->getFeature(capability); };
-    if (has(featCopyBack)) visit("copybackInProgress", bool(info.stateBits & copyingBack), Full);
+    if (has(featCopyBack)) visit("copybackInProgress", info.has(info.copyingBack), Full);
     const bool compacts = has(featRaid5EE) && logicalDrive->getRaidLevel() == raidLevel5EE;
     visit("Raid5EEState", int(compacts ? logicalDrive->getRaid5EEState() : static_cast<std::int32_t>(kUnset)), Full);
     visit("rirReadCacheFlags", cacheParameters.read, Full);

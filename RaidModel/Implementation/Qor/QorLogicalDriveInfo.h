@@ -14,20 +14,6 @@ class QorBasicLogicalDrive;
 
 class QorLogicalDriveInfo {
 public:
-    enum StateBit : std::uint32_t { // of the record's `stateBits`
-        compacting = 0x1,
-        compacted = 0x2,
-        expanding = 0x4,
-        copyingBack = 0x8,
-        forcedOnline = 0x40,
-        createdWithNoBuild = 0x80,
-        partitionsKnown = 0x200,
-        partitioned = 0x400,
-        partitionsUnclear = 0x800,
-        impacted = 0x1000,
-        createdWithNoInit = 0x2000,
-    };
-
     // Each argument may be null: its part then stays as it was.
     QorLogicalDriveInfo(const RIR_CONTAINER_INFO_EXTND* info, const tag_RIR_CONTAINER_PARAMS* cacheParams,
                         const tag_RIR_CONTAINER_PARAMS* cacheMode);
@@ -53,9 +39,9 @@ public:
     // These read the container record, which must be there; i is below getNumElements().
     std::uint32_t getNumElements() const { return record->memberCount; }
     bool isPrimaryContainer() const { return record->membersAreDrives != 0; }
-    bool isOldForm() const { return record->morphStatus == 2; }              // of one that is being reconfigured
-    bool isNewForm() const { return record->morphStatus == 3; }              // where that is a container of its own, too
-    bool isGivenUp() const { return record->usage == RIR_CU_NOT_AVAILABLE; } // by the controller itself
+    bool isOldForm() const { return record->morphStatus == record->isSource; }      // of one that is being reconfigured
+    bool isNewForm() const { return record->morphStatus == record->isDestination; } // where that is a container of its own, too
+    bool isGivenUp() const { return record->usage == RIR_CU_NOT_AVAILABLE; }        // by the controller itself
     RIR_PARTITION* getRirPartition(std::uint32_t i) const { return &record->members[i]; }
     std::uint64_t getStartBlock(std::uint32_t i) const { return bytesToBlocks(record->members[i].start, record->blockSize); }
     std::uint64_t getNumBlocks(std::uint32_t i) const { return bytesToBlocks(record->members[i].size, record->blockSize); }

@@ -293,7 +293,8 @@ std::optional<std::uint32_t> cacheFlags(EnumLogicalDriveCacheMode mode, std::uin
 
 Ret QorBasicLogicalDrive::setCache(EnumLogicalDriveCacheMode read, EnumLogicalDriveCacheMode write) {
     return guarded("QorBasicLogicalDrive::setCache()", [&] {
-        constexpr std::uint32_t readOn = 1, writeBack = 2, whenProtected = 1;
+        using Params = tag_RIR_CONTAINER_PARAMS;
+        constexpr std::uint32_t readOn = 1;
         const WriteHandle handle(*this);
         if (read == cacheNoChange && write == cacheNoChange) badParam("Both read/write cache settings set to LD_CACHE_NO_CHANGE", 0);
         if (read == cacheNoChange) read = readCacheSetting == cacheOn ? cacheOn : cacheOff;
@@ -301,12 +302,13 @@ Ret QorBasicLogicalDrive::setCache(EnumLogicalDriveCacheMode read, EnumLogicalDr
             write = writeCacheSetting == cacheOn || writeCacheSetting == cacheOnWhenProtected ? writeCacheSetting : cacheOff;
         const auto readFlags = cacheFlags(read, readOn, 0, "Unknown value passed for readCacheSettingIN");
         const auto writeFlags =
-            readFlags ? cacheFlags(write, writeBack, whenProtected, "Unknown value passed for writeCacheSettingIN") : std::nullopt;
+            readFlags ? cacheFlags(write, Params::writeBack, Params::whenProtected, "Unknown value passed for writeCacheSettingIN")
+                      : std::nullopt;
         if (!writeFlags) {
             std::uint32_t value = 0;
             return apiResult("RirReleaseContainerCache(x,x,x)", RirReleaseContainerCache(handle, getContainer(), &value));
         }
-        tag_RIR_CONTAINER_PARAMS params{*readFlags, *writeFlags, 0, 0};
+        Params params{*readFlags, *writeFlags, 0, 0};
         return apiResult("RirContainerSetCacheParams(x,x,x)", RirContainerSetCacheParams(handle, getContainer(), &params));
     });
 }

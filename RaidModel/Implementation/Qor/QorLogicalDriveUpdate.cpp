@@ -115,11 +115,10 @@ bool savesPower(const Info& info, const LogicalDrive& drive) {
 void setHostView(const Info& info, const QorAdapter& adapter, LogicalDrive& drive) {
     constexpr std::uint32_t highestOnHost = 63;
     const bool asleep = savesPower(info, drive);
-    const auto has = [&](QorLogicalDriveInfo::StateBit bit) { return (info.stateBits & bit) != 0; };
-    if (has(QorLogicalDriveInfo::partitionsKnown))
-        drive.setHasPartitionProperty(has(QorLogicalDriveInfo::partitioned)         ? partitionYes
-                                      : has(QorLogicalDriveInfo::partitionsUnclear) ? partitionUnknown
-                                                                                    : partitionNo);
+    if (info.has(info.partitionsKnown))
+        drive.setHasPartitionProperty(info.has(info.partitioned)         ? partitionYes
+                                      : info.has(info.partitionsUnclear) ? partitionUnknown
+                                                                         : partitionNo);
     else if (info.usage == RIR_CU_NOT_AVAILABLE || asleep || info.id.number > highestOnHost)
         drive.setHasPartitionProperty(partitionUnknown);
     else
@@ -133,16 +132,18 @@ void setHostView(const Info& info, const QorAdapter& adapter, LogicalDrive& driv
 
 void setCaches(const tag_RIR_CONTAINER_PARAMS& settings, const tag_RIR_CONTAINER_PARAMS& mode, const Adapter& adapter,
                LogicalDrive& drive) {
-    enum Flags : std::uint32_t { whenProtected = 0x1, writeBack = 0x2, unprotected = 0x8 };
     if (!adapter.getFeature(featCacheSupport)) {
         drive.readCacheSetting = drive.writeCacheSetting = drive.writeCacheMode = cacheNotSupported;
         return;
     }
     drive.readCacheSetting = settings.read ? cacheOn : cacheOff;
-    drive.writeCacheSetting = settings.write & whenProtected ? cacheOnWhenProtected : settings.write & writeBack ? cacheOn : cacheOff;
+    drive.writeCacheSetting = settings.write & settings.whenProtected ? cacheOnWhenProtected
+                              : settings.write & settings.writeBack   ? cacheOn
+                                                                      : cacheOff;
     const std::int32_t battery = adapter.getBatStatus();
     const bool noBattery = (battery >= batteryNotRead && battery <= batteryNotInstalled) || battery == batteryFailed;
-    const bool writesBack = mode.write & whenProtected ? !(mode.write & unprotected) && !noBattery : (mode.write & writeBack) != 0;
+    const bool writesBack =
+        mode.write & mode.whenProtected ? !(mode.write & mode.unprotected) && !noBattery : (mode.write & mode.writeBack) != 0;
     drive.writeCacheMode = writesBack ? cacheOn : cacheOff;
 }
 
@@ -175,7 +176,7 @@ void setSsdCache(const Info& info, const Adapter& adapter, LogicalDrive& drive) 
 
 void refineState(const Info& info, LogicalDrive& drive) {
     if (info.notRedundant) {
-        const bool moves = info.stateBits & (QorLogicalDriveInfo::expanding | QorLogicalDriveInfo::copyingBack);
+        const bool moves = info.has(info.expanding) || info.has(info.copyingBack);
         const EnumLogicalDeviceState state = drive.getState();
         const bool suboptimal = state >= logicalSuboptimal && state <= logicalSuboptimalSystemTask;
         if (info.initiallyRedundant && !moves && !suboptimal)
@@ -186,7 +187,7 @@ void refineState(const Info& info, LogicalDrive& drive) {
     if (info.unconfigured) drive.mergeStateProperty(logicalFailed);
     if (info.quickInit)
         drive.setSubState(subStateQuickInitialized);
-    else if (info.stateBits & QorLogicalDriveInfo::impacted)
+    else if (info.has(info.impacted))
         drive.setSubState(subStateImpacted);
 }
 
@@ -225,7 +226,8 @@ void QorLogicalDriveInfo::UpdateLogicalDrive() {
     if (!logicalDrive || !record) return;
     QorBasicLogicalDrive& drive = *logicalDrive;
     Info& info = *record;
-    const auto has = [own = info.stateBits](StateBit bit) { return (own & bit) != 0; }; // before it adopts those of a member
+    using enum Info::StateBit;
+    const auto has = [own = info.stateBits](Info::StateBit bit) { return (own & bit) != 0; }; // before it adopts those of a member
     std::vector<QorLogicalDriveInfo*> members;
     drive.getSecondLevelVectorInfo(members);
     if (!members.empty() && isSnapshot(info.type)) adoptMember(info, *members.front()->record);

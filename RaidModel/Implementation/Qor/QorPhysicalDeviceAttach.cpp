@@ -121,9 +121,9 @@ void QorPhysicalDeviceAttach::doScsiPassThru(SCSICommand& command, Ret& result) 
             outcome.setReturn(retPassThruFailed);
         } else {
             // Callers look into the sense data of a command that ended with a check condition.
-            constexpr std::uint32_t completed = 1, underrun = 0x12, withoutSense = 0x23, aborted = 4, good = 0, checkCondition = 2;
-            const bool done = srbStatus == completed || srbStatus == underrun || srbStatus == withoutSense;
-            if (done || (srbStatus != aborted && (scsiStatus == good || scsiStatus == checkCondition))) return outcome;
+            const bool done = srbStatus == RIR_SRB_DONE || srbStatus == RIR_SRB_OTHER_LENGTH || srbStatus == RIR_SRB_NO_SENSE;
+            const bool isTold = scsiStatus == 0 || scsiStatus == FAOS_SCSI_COMMAND::checkCondition;
+            if (done || (srbStatus != RIR_SRB_FAILED && isTold)) return outcome;
             QorErrorPrintf(__FILE__, __LINE__, "RirSendScsiCommand(),srbStatus = %x scsiStatus = %x", srbStatus, scsiStatus);
             outcome.setReturn(retMoreInfo);
         }

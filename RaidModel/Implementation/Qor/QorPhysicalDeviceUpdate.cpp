@@ -34,14 +34,14 @@ void addReservedArea(HardDrive& drive, std::uint64_t start, std::uint64_t blocks
 void addReservedAreas(HardDrive& drive, const RIR_STORAGE_DEVICE_INFO& info) {
     constexpr std::uint64_t label = 128; // blocks behind the usable ones that belong to no area
     if (info.reservedAtBeginning) addReservedArea(drive, 0, info.reservedAtBeginning);
-    const bool raw = (info.deviceFlags & 1) && info.rirStorageDeviceUsage == RIR_DU_NONE;
+    const bool raw = (info.deviceFlags & info.exposedToHost) && info.rirStorageDeviceUsage == RIR_DU_NONE;
     const std::uint64_t end = info.rirNumUsableBlocks + label;
     if (!raw && info.rirNumBlocks > end) addReservedArea(drive, end, info.rirNumBlocks - end);
 }
 
 void setDriveState(HardDrive& drive, const RIR_STORAGE_DEVICE_INFO& info, const QorAdapter* adapter) {
     const std::uint32_t usage = info.rirStorageDeviceUsage;
-    if (info.deviceFlags & 1) {
+    if (info.deviceFlags & info.exposedToHost) {
         if (usage == RIR_DU_NONE) {
             drive.rawDevice = true;
             drive.state = driveRaw;

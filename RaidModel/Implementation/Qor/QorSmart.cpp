@@ -136,7 +136,7 @@ std::uint64_t bigEndian(const Buffer& bytes) {
 }
 
 std::vector<ReportElement> sasAttributes(HardDrive& drive) {
-    constexpr unsigned char writeErrors = 0x02, readErrors = 0x03, temperature = 0x0D, exceptions = 0x2F;
+    using enum SCSICommand::LogPage;
     std::vector<ReportElement> attributes;
     const auto add = [&](const char* name, std::uint64_t value) {
         attributes.emplace_back("Attribute").add("name", std::string(name)).add("rawValue", value);
@@ -147,15 +147,15 @@ std::vector<ReportElement> sasAttributes(HardDrive& drive) {
         const std::optional<Buffer> answer = ask(drive, command);
         return answer ? logParameter(*answer, code) : std::nullopt;
     };
-    if (const auto now = parameter(temperature, 0)) add("Temperature", now->getByte(1));
-    if (const auto reference = parameter(temperature, 1)) add("ReferenceTemperature", reference->getByte(1));
+    if (const auto now = parameter(temperaturePage, 0)) add("Temperature", now->getByte(1));
+    if (const auto reference = parameter(temperaturePage, 1)) add("ReferenceTemperature", reference->getByte(1));
     SCSICommand defects;
     defects.initReadDefectData10();
     if (const auto list = ask(drive, defects)) add("GrownDefects", be16(*list, 2) / (list->getByte(1) & 7 ? 8 : 4));
     constexpr std::uint32_t uncorrected = 6;
-    if (const auto errors = parameter(readErrors, uncorrected)) add("UncorrectedReadErrors", bigEndian(*errors));
-    if (const auto errors = parameter(writeErrors, uncorrected)) add("UncorrectedWriteErrors", bigEndian(*errors));
-    if (const auto health = parameter(exceptions, 0)) {
+    if (const auto errors = parameter(readErrorPage, uncorrected)) add("UncorrectedReadErrors", bigEndian(*errors));
+    if (const auto errors = parameter(writeErrorPage, uncorrected)) add("UncorrectedWriteErrors", bigEndian(*errors));
+    if (const auto health = parameter(exceptionPage, 0)) {
         add("ASC", health->getByte(0));
         add("ASCQ", health->getByte(1));
     }

@@ -97,24 +97,7 @@ static_assert(sizeof(BatteryStatus) == 24 && offsetof(BatteryStatus, temperature
 static_assert(sizeof(ExtendedBattery) == 56 && offsetof(ExtendedBattery, nextRecondition) == 16);
 static_assert(offsetof(ExtendedBattery, status) == 28 && offsetof(ExtendedBattery, voltage) == 38);
 
-// Bits of `valid` in the record that callers get.
-enum Valid : std::uint32_t {
-    present = 0x1,
-    remainingCapacity = 0x2,
-    fullCapacity = 0x4,
-    designCapacity = 0x8,
-    current = 0x10,
-    recondition = 0x20,
-    half26 = 0x80,
-    bytes36 = 0x100,
-    bytes38 = 0x200,
-    halves44 = 0x400,
-    temperature = 0x800,
-    half40 = 0x4000,
-    voltage = 0x8000,
-    halves52 = 0x10000,
-    dates = 0x80000000,
-};
+using namespace rirBattery;
 
 enum BatteryCommand : std::uint32_t { getBatteryStatus = 0x30000, getNextRecondition = 0xA0000, getExtendedBattery = 0x700000 };
 

@@ -38,8 +38,8 @@ std::uint32_t fromZero(std::uint32_t number, std::uint32_t last) { return number
 
 RIR_STATUS RirInvokeSetBiosParamsCommand(void* handle, std::uint32_t command, std::uint32_t flag, int value) {
     return tracedEntry("RirInvokeSetBiosParamsCommand", handle, [&](FSAAPI_CONTEXT& c) {
-        // run-time BIOS, array BBS support, drives shown during POST; backplane mode, missing drives that halt the BIOS
-        constexpr std::uint32_t properties[] = {42, 43, 44, 45, 38}, firstWithValue = 3;
+        using namespace rirProperty;
+        constexpr std::uint32_t properties[] = {runtimeBios, arrayBbs, drivesDuringPost, backplane, biosHalt}, firstWithValue = 3;
         if (command >= std::size(properties)) return sendProperty(c, 0, {});
         const std::uint32_t property = properties[command], wanted = command < firstWithValue ? flag : std::uint32_t(value);
         const std::uint8_t mask = rowsOf(property).front().mask;
@@ -50,18 +50,16 @@ RIR_STATUS RirInvokeSetBiosParamsCommand(void* handle, std::uint32_t command, st
 
 RIR_STATUS RirInvokeSetBootDevice(void* handle, const void* device8) {
     return tracedEntry("RirInvokeSetBootDevice", handle, [&](FSAAPI_CONTEXT& c) {
-        constexpr std::uint32_t bootDevice = 26;
         if (!device8) throw RIR_STS_BAD_PARAMETER;
-        sendProperty(c, bootDevice, {static_cast<const std::uint8_t*>(device8), 8});
+        sendProperty(c, rirProperty::bootDevice, {static_cast<const std::uint8_t*>(device8), 8});
     });
 }
 
 RIR_STATUS RirInvokeCpldCommand(void* handle, std::uint32_t command, std::uint32_t subCommand) {
     return tracedEntry("RirInvokeCpldCommand", handle, [&](FSAAPI_CONTEXT& c) {
-        constexpr std::uint16_t payloadSize = 480;
         constexpr std::uint32_t forcedReload = 2;
         if (!c.feature(FEAT_EXTENDED_COMMANDS)) throw RIR_STS_NOT_SUPPORTED;
-        _FIB fib(FIB_CPLD, payloadSize);
+        _FIB fib(FIB_CPLD, fibPayloadSize);
         fib.word(2, fromZero(command, 7));
         if (command == 3 || command == 4 || command == 6) fib.word(3, fromZero(subCommand, 6));
         RirInternalSendReceiveFib(c, fib);

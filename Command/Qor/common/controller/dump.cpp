@@ -76,8 +76,7 @@ public:
         cttype record;
         std::uint32_t type = 0;
         if (number >= shown_.size() || !CT_GetContainer(c_, number, record, type)) return false;
-        const bool isSnapshot = type == FW_TYPE_SNAPSHOT_RW || type == FW_TYPE_SNAPSHOT_RO;
-        if ((record.entries == 0 && !isSnapshot) || shown_[number]) return false;
+        if ((record.entries == 0 && !isSnapshot(type)) || shown_[number]) return false;
         shown_.set(number);
 
         const std::vector<Partition> members = membersOf(record);
@@ -87,7 +86,7 @@ public:
         const char* typeName = nameOf(type, typeNames, "???");
         const std::string size = sizeOf(number, std::uint64_t{record.blocks[1]} << 32 | record.blocks[0]), chunk = PChunk(chunkMember);
         const char* locked = record.flags & cttype::locked ? "YES" : "NO ";
-        if (isSnapshot) {
+        if (isSnapshot(type)) {
             print_("%-2d    %6s %7s       %-3s  %s      ", number, typeName, size.c_str(), locked, chunk.c_str());
             print_(" SNAPSHOT(rw:%d ro:%d original:%d)\n", record.word(cttype::readWriteView), record.word(cttype::readOnlyView),
                    record.word(cttype::original));
@@ -112,9 +111,9 @@ private:
 
     // At least two; an empty place is all zeros.
     std::vector<Partition> membersOf(const cttype& record) const {
-        std::vector<Partition> members(std::min<std::size_t>(record.entries, std::size(record.partition)));
-        for (std::size_t i = 0; i < members.size(); ++i) {
-            members[i] = record.partition[i] ? CT_GetPartitionInMemory(c_, record.partition[i]) : Partition{};
+        std::vector<Partition> members;
+        for (const std::uint32_t entry : record.partitions()) {
+            members.push_back(entry ? CT_GetPartitionInMemory(c_, entry) : Partition{});
         }
         members.resize(std::max<std::size_t>(members.size(), 2));
         return members;
@@ -135,14 +134,13 @@ private:
         int indent = 2;
         for (const Partition& member : members) {
             if (!member.primaryMembers) continue;
-            constexpr std::uint32_t redundancyBuilt = 0x40;
             RIR_STORAGE_DEVICE device;
             SCSI_GetStandardID(c_, device, member.deviceHandle);
             print_("%*s%12s %u:%x:%u %3d   %3d   ", std::exchange(indent, 39), "", sizeOf(number, member.count, 8).c_str(), device.bus,
                    device.target, device.lun, member.drive, member.number);
             char end[64];
             std::snprintf(end, sizeof end, " 0x%016llx %2s %04X\n", static_cast<unsigned long long>(member.start),
-                          hasParity(type) && member.state & redundancyBuilt ? "I" : " ", member.userFlags);
+                          hasParity(type) && member.isBeingBuilt() ? "I" : " ", member.userFlags);
             printCreation(print_, member.creation, end);
         }
     }
@@ -250,15 +248,15 @@ void showBattery(FSAAPI_CONTEXT& c, const Printer& print) {
         return askBattery(c, command, number) ? text(int{number}) : std::string(missing);
     };
     const auto drawnCurrent = [](int number) { return number & 0x8000 ? formatted("%d mA", 65536 - number) : std::to_string(number); };
-    constexpr std::uint32_t dates = 0x80000000;
+    using namespace rirBattery;
     print("\nBattery Serial Number:     %s", word(0x80000, [](int number) { return std::to_string(number); }).c_str());
-    print("\nFull Charge Capacity:      %s", value(0x4, "%hu mAh", info.fullCapacity).c_str());
-    print("\nDesign capacity:           %s", value(0x8, "%hu mAh", info.designCapacity).c_str());
-    print("\nRemaining Capacity:        %s", value(0x2, "%hu mAh", info.remainingCapacity).c_str());
-    print("\nVoltage:                    %s", value(0x8000, "%hu mV", info.voltage).c_str());
-    print("\nCurrent:                   %s", value(0x10, "%hd mA", info.current).c_str());
+    print("\nFull Charge Capacity:      %s", value(fullCapacity, "%hu mAh", info.fullCapacity).c_str());
+    print("\nDesign capacity:           %s", value(designCapacity, "%hu mAh", info.designCapacity).c_str());
+    print("\nRemaining Capacity:        %s", value(remainingCapacity, "%hu mAh", info.remainingCapacity).c_str());
+    print("\nVoltage:                    %s", value(voltage, "%hu mV", info.voltage).c_str());
+    print("\nCurrent:                   %s", value(current, "%hd mA", info.current).c_str());
     print("\nSpecification Information: %s", word(0x100, drawnCurrent).c_str());
-    print("\nTemperature:               %s", value(0x800, "%.1f K", info.temperature / 10.0).c_str());
+    print("\nTemperature:               %s", value(temperature, "%.1f K", info.temperature / 10.0).c_str());
     print("\nLast recondition date:     %s", value(dates, "0x%x", info.lastRecondition).c_str());
     print("\nNext recondition date:     %s", value(dates, "0x%x", info.nextRecondition).c_str());
 }

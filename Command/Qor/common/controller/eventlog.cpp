@@ -69,9 +69,8 @@ static_assert(sizeof(DeadDriveHead) == 32 && sizeof(StoredEvent) == 144);
 
 // The controller's event log: a count byte and then the events.
 std::vector<StoredEvent> storedEvents(FSAAPI_CONTEXT& c) {
-    constexpr std::uint16_t payloadSize = 480;
     constexpr std::size_t mostBytes = 1 + 255 * sizeof(StoredEvent);
-    _FIB fib(FIB_EVENT_LOG, payloadSize);
+    _FIB fib(FIB_EVENT_LOG, fibPayloadSize);
     RirInternalSendReceiveFib(c, fib);
     if (fib.word(0) != ST_OK) throw RIR_STS_BAD_PACKET;
     if (fib.word(2) == CT_RES_EVENT_LOG_EMPTY) return {};
@@ -81,7 +80,7 @@ std::vector<StoredEvent> storedEvents(FSAAPI_CONTEXT& c) {
     }
     std::vector<std::uint8_t> data(mostBytes);
     const std::size_t received = std::min<std::size_t>(fib.word(3), data.size());
-    ctFetch(c, std::span(fib.payload).first(payloadSize), data);
+    ctFetch(c, std::span(fib.payload).first(fibPayloadSize), data);
     std::vector<StoredEvent> events(std::min<std::size_t>(data[0], received == 0 ? 0 : (received - 1) / sizeof(StoredEvent)));
     std::copy_n(data.begin() + 1, events.size() * sizeof(StoredEvent), listBytes(events).begin());
     return events;
@@ -165,8 +164,7 @@ RIR_STATUS RirGetNvramEventLog(void* handle, void* buffer, std::uint32_t size) {
 
 RIR_STATUS RirResetNvramEventLog(void* handle) {
     return logEntry("RirResetNvramEventLog", handle, [](FSAAPI_CONTEXT& c) {
-        constexpr std::uint16_t payloadSize = 480;
-        _FIB fib(FIB_RESET_EVENT_LOG, payloadSize);
+        _FIB fib(FIB_RESET_EVENT_LOG, fibPayloadSize);
         const RIR_STATUS status = attempt([&] { RirInternalSendReceiveFib(c, fib); });
         RirDebugPrintf("RirResetNvramEventLog: <> %s", status == RIR_STS_SUCCESS ? "return RIR_STS_SUCCESS" : "catch");
         must(status);

@@ -247,7 +247,7 @@ void readSerialNumber(FSAAPI_CONTEXT& c) {
 
 void readHostBus(FSAAPI_CONTEXT& c) {
     if (!(c.info.furtherOptions & hostBusInformation)) return;
-    _FIB fib(FIB_HOST_BUS_INFO, 480);
+    _FIB fib(FIB_HOST_BUS_INFO, fibPayloadSize);
     RirInternalSendReceiveFib(c, fib);
     const std::uint8_t byte4 = fib.payload[4];
     c.info.portByte4 = byte4;
@@ -278,21 +278,21 @@ std::uint32_t readRaidSupport(FSAAPI_CONTEXT& c, std::span<const ContainerParame
         if (missing) mask &= ~bits;
     };
     const bool noSecondLevel = level[5].least == 0xFFFFFFFF || level[5].members == 0xFFFFFFFF;
-    without(level[0].absent(), 0x1 | 0x2);
-    without(level[0].least == 1 && level[0].members == 1, 0x2);
-    without(level[4].absent() || !(info.raidOptions & 0x100), 0x4);
-    without(level[1].absent(), 0x8);
-    without(level[2].absent(), 0x10 | 0x20);
-    without(level[3].absent() || !(info.optionWordB & 0x20000), 0x80 | 0x100);
-    without(noSecondLevel, 0x20 | 0x100 | 0x800);
+    without(level[0].absent(), LEVEL_SIMPLE_VOLUME | LEVEL_SPANNED_VOLUME);
+    without(level[0].least == 1 && level[0].members == 1, LEVEL_SPANNED_VOLUME);
+    without(level[4].absent() || !(info.raidOptions & 0x100), 0x4); // nobody reads this one
+    without(level[1].absent(), LEVEL_RAID0);
+    without(level[2].absent(), LEVEL_RAID1 | LEVEL_RAID10);
+    without(level[3].absent() || !(info.optionWordB & 0x20000), LEVEL_RAID5 | LEVEL_RAID50);
+    without(noSecondLevel, LEVEL_RAID10 | LEVEL_RAID50 | LEVEL_RAID60);
     if (c.feature(FEAT_EXTENDED_COMMANDS)) {
         ContainerParameters500 further{};
         CT_SendReceiveFIB(c, CT_CONTAINER_OPTIONS_500, {}, {}, bytesOf(further));
-        without(further.level[2].absent() || !(info.raidOptions & 0x4), 0x40);
-        without(further.level[1].absent() || !(info.raidOptions & 0x8), 0x200);
-        without(further.level[0].absent() || !(info.raidOptions & 0x10), 0x400 | 0x800);
+        without(further.level[2].absent() || !(info.raidOptions & 0x4), LEVEL_RAID1E);
+        without(further.level[1].absent() || !(info.raidOptions & 0x8), LEVEL_RAID5EE);
+        without(further.level[0].absent() || !(info.raidOptions & 0x10), LEVEL_RAID6 | LEVEL_RAID60);
     } else {
-        without(true, 0x40 | 0x200 | 0x400 | 0x800);
+        without(true, LEVEL_RAID1E | LEVEL_RAID5EE | LEVEL_RAID6 | LEVEL_RAID60);
     }
     return mask;
 }

@@ -8,11 +8,12 @@
 #include "Command/Qor/common/link/send.h"
 #include "Command/Qor/common/link/snapshot.h"
 #include "Command/Qor/common/physical/partitiontable.h"
+#include "storlib/util/ModelEnums.h"
 
 namespace {
 
-constexpr std::uint32_t firstOwnProperty = 128;
 constexpr std::size_t ownValuesAt = 200;
+constexpr std::uint8_t hbaMode = 3; // as the firmware numbers it
 
 // Sends the record with this VM command in its first word.
 _FIB exchange(FSAAPI_CONTEXT& c, const QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE& record, VmCommand command) {
@@ -22,8 +23,6 @@ _FIB exchange(FSAAPI_CONTEXT& c, const QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE& reco
     request.word(0, command);
     return sendWithRetry(c, request);
 }
-
-constexpr unsigned mode = 25, lanesInRaidMode = 147;
 
 // The drives that the handle knows. One that is away hangs on no connector and goes nowhere.
 std::vector<QORIO_PHYDEV_INFO_S> presentDrives(FSAAPI_CONTEXT& c) {
@@ -48,9 +47,10 @@ void checkLeaving(FSAAPI_CONTEXT& c, std::uint32_t lanes) {
 // In HBA mode all drives do, and none may be prepared for logical drives: another program may be about to make one. A failed one takes
 // none.
 void checkAllLeaving(FSAAPI_CONTEXT& c) {
-    constexpr std::uint8_t prepared = QORIO_PHYDEV_INFO_S::initialised, failed = QORIO_PHYDEV_INFO_S::failed;
-    for (const auto& drive : presentDrives(c))
-        if ((readPhyDev(c, drive.handle).flags[0] & (prepared | failed)) == prepared) throw RIR_STS_DISK_IN_USE;
+    for (const auto& drive : presentDrives(c)) {
+        const QORIO_PHYDEV_INFO_S now = readPhyDev(c, drive.handle);
+        if (now.isInitialised() && !(now.flags[0] & now.failed)) throw RIR_STS_DISK_IN_USE;
+    }
 }
 
 } // namespace
@@ -58,8 +58,10 @@ void checkAllLeaving(FSAAPI_CONTEXT& c) {
 void RirReadProperties(FSAAPI_CONTEXT& c) {
     if (!c.feature(FEAT_DYNAMIC_PROPERTIES)) return;
     SendGetDynamicAdapterPropertiesFib(c, c.properties);
-    if (!c.properties.valid(mode)) return;
-    c.info.controllerMode = lookUp(c.properties.bytes[rowsOf(mode).front().offset], {{0, 3}, {3, 2}, {6, 1}, {8, 4}, {18, 5}}, 0);
+    if (!c.properties.valid(rirProperty::controllerMode)) return;
+    c.info.controllerMode =
+        lookUp(c.properties.bytes[rowsOf(rirProperty::controllerMode).front().offset],
+               {{0, modeRaidHideRaw}, {hbaMode, modeHBA}, {6, modeAutoVolume}, {8, modeSimpleVolume}, {18, modeVantix}}, modeRaidExposeRaw);
 }
 
 void SendGetDynamicAdapterPropertiesFib(FSAAPI_CONTEXT& c, QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE& record) {
@@ -90,7 +92,7 @@ RIR_STATUS RirGetAdapterProperties(void* handle, QORIO_DYN_ADAP_PROPS_INTERFACE_
         if (!properties) throw RIR_STS_BAD_PARAMETER;
         *properties = c.properties;
         if (!c.info.ownInterface) {
-            std::fill_n(properties->bytes + 4 + firstOwnProperty / 8, 16, 0);
+            std::fill_n(properties->bytes + 4 + rirProperty::firstOwn / 8, 16, 0);
             std::fill(properties->bytes + ownValuesAt, std::end(properties->bytes), 0);
         }
     });
@@ -100,7 +102,7 @@ RIR_STATUS RirGetAdapterProperties(void* handle, QORIO_DYN_ADAP_PROPS_INTERFACE_
 RIR_STATUS RirSetAdapterProperty(void* handle, std::uint32_t property, const void* value) {
     return entry<Gate::Write>("RirSetAdapterProperty", handle, [&](FSAAPI_CONTEXT& c) {
         const std::span<const PropertyRow> rows = rowsOf(property);
-        if (rows.empty() || (property >= firstOwnProperty && !c.info.ownInterface)) throw RIR_STS_NOT_SUPPORTED;
+        if (rows.empty() || (property >= rirProperty::firstOwn && !c.info.ownInterface)) throw RIR_STS_NOT_SUPPORTED;
         if (!value) throw RIR_STS_BAD_PARAMETER;
         QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE record{};
         record.select(property);
@@ -110,9 +112,8 @@ RIR_STATUS RirSetAdapterProperty(void* handle, std::uint32_t property, const voi
         if (const std::uint8_t mask = rows.front().mask; mask != 0xFF) {
             record.bytes[first] = std::uint8_t(record.bytes[first] << std::countr_zero(mask) & mask);
         }
-        constexpr std::uint8_t hbaMode = 3;
-        if (property == mode && record.bytes[first] == hbaMode) checkAllLeaving(c);
-        if (property == lanesInRaidMode) {
+        if (property == rirProperty::controllerMode && record.bytes[first] == hbaMode) checkAllLeaving(c);
+        if (property == rirProperty::lanesInUse) {
             RirReadProperties(c);
             checkLeaving(c, c.properties.value(first, 4) & ~record.value(first, 4));
         }

@@ -64,8 +64,6 @@ bool isFormat(std::uint32_t function) {
     return isOneOf(function, {RIR_TF_CTR_FORMAT_NTFS, RIR_TF_CTR_FORMAT_FAT, RIR_TF_CTR_FORMAT_FAT32});
 }
 
-constexpr std::uint32_t running = 0, suspended = 1;
-
 std::vector<AifJobDesc> jobsFor(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE* device, const tag_RIR_CONTAINER* container) {
     if (device && container) throw RIR_STS_BAD_PARAMETER;
     if (device) return jobsOf(c, AifReqJobsForScsi, SCSI_GetInternalID(c, *device));
@@ -116,22 +114,24 @@ RIR_TASK_DESCRIPTOR CB_JobDescToTaskDesc(FSAAPI_CONTEXT& c, const AifJobDesc& jo
 }
 
 RIR_TASK_INFO CB_JobPRToTaskInfo(FSAAPI_CONTEXT& c, const AifJobProgressReport& report) {
-    constexpr std::uint32_t complete = 1000;
-    constexpr std::array<std::uint32_t, 7> ended{5, 2, 2, 4, 3, 6, 7}; // states by the job's status
+    constexpr std::uint32_t whole = 1000;
     RIR_TASK_INFO info;
     info.taskDesc = CB_JobDescToTaskDesc(c, report.job);
-    info.progress = report.finalTick == 0 ? 0 : std::uint32_t(report.currentTick * complete / report.finalTick);
+    info.progress = report.finalTick == 0 ? 0 : std::uint32_t(report.currentTick * whole / report.finalTick);
     info.value1 = report.value1;
     info.explanation = report.explanation;
     info.controllerSerial = c.serial();
-    if (report.status == 102) {
-        info.state = running;
-    } else if (report.status == 101) {
-        info.state = suspended;
-    } else {
-        info.state = report.status < ended.size() ? ended[report.status] : ended[0];
-    }
-    if (info.state == 2) info.progress = complete;
+    info.state = lookUp(report.status,
+                        {{1, info.complete},
+                         {2, info.complete},
+                         {3, info.aborted},
+                         {4, info.failed},
+                         {5, info.preempted},
+                         {6, info.pending},
+                         {101, info.suspended},
+                         {102, info.running}},
+                        info.none);
+    if (info.state == info.complete) info.progress = whole;
     return info;
 }
 
@@ -176,7 +176,7 @@ RIR_STATUS RirTask(void* handle, std::uint32_t taskId, int action) {
                     {AifStsAlreadyRunning, RIR_STS_TASK_ALREADY_RUNNING}},
                    RIR_STS_GENERAL_FAILURE));
         if (action == stop) return;
-        const std::uint32_t before = action == 0 ? running : suspended;
+        const std::uint32_t before = action == 0 ? RIR_TASK_INFO::running : RIR_TASK_INFO::suspended;
         pollUntil(10'000, 1000, [&] {
             RIR_TASK_INFO info;
             return attempt([&] { info = detailsOf(c, taskId); }) != RIR_STS_SUCCESS || info.state != before;

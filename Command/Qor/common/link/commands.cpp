@@ -73,7 +73,7 @@ bool CT_GetContainer(FSAAPI_CONTEXT& c, std::uint32_t number, cttype& record, st
         std::copy_n(&older[36], 141, record.words133);
     }
     must(status);
-    return record.entries != 0 || type == FW_TYPE_SNAPSHOT_RW || type == FW_TYPE_SNAPSHOT_RO;
+    return record.entries != 0 || isSnapshot(type);
 }
 
 bool CT_CheckConflicts(FSAAPI_CONTEXT& c, std::uint32_t number) {

@@ -66,7 +66,7 @@ void CTaskCallbackManager::DoCallback(RIR_TASK_INFO info) {
 }
 
 _FIB AIF_SendFIB(FSAAPI_CONTEXT& c, std::span<const std::uint8_t> payload) {
-    if (payload.size() > fibSize - fibHeaderSize) throw RIR_STS_BAD_PARAMETER;
+    if (payload.size() > fibPayloadSize) throw RIR_STS_BAD_PARAMETER;
     _FIB fib(FIB_AIF_REQUEST, std::uint16_t(payload.size()));
     std::ranges::copy(payload, fib.payload.begin());
     RirInternalSendReceiveFib(c, fib);

@@ -58,7 +58,7 @@ private:
     std::deque<_FIB> fibs_;
 };
 
-inline bool isAlive(const RIR_TASK_INFO& task) { return task.state <= 1; } // running or suspended
+inline bool isAlive(const RIR_TASK_INFO& task) { return task.state == task.running || task.state == task.suspended; }
 
 struct ProgressCallbackInfo {
     std::uint32_t taskId = 0; // 0: every task
@@ -93,7 +93,7 @@ struct AifState {
     std::uint32_t userValue = 0;
 };
 
-// Sends a request of up to 480 payload bytes and returns the answer; throws the transport's status.
+// Sends a request of up to fibPayloadSize bytes and returns the answer; throws the transport's status.
 _FIB AIF_SendFIB(FSAAPI_CONTEXT& c, std::span<const std::uint8_t> payload);
 // Sends a request that has no more than a subject and a further word; RIR_STS_GENERAL_FAILURE when the controller does not accept it.
 _FIB AIF_Request(FSAAPI_CONTEXT& c, AifCommand request, std::uint32_t subject = 0, std::uint32_t argument = 0);

@@ -121,7 +121,7 @@ CtReply fetch(FSAAPI_CONTEXT& c, const _FIB& request, std::span<const std::uint8
 
 FibLimits fibLimits(const FSAAPI_CONTEXT& c) {
     if (c.option(OPT_LARGE_FIBS)) return {largeFibSize, largeFibSize - fibHeaderSize, 1984, 448};
-    return {fibSize, fibSize - fibHeaderSize, 432, 432};
+    return {fibSize, fibPayloadSize, 432, 432};
 }
 
 CtReply CT_SendReceiveFIB(FSAAPI_CONTEXT& c, std::uint32_t command, Params params, std::span<const std::uint8_t> input,
@@ -152,7 +152,7 @@ CtReply ctFetch(FSAAPI_CONTEXT& c, std::span<const std::uint8_t> payload, std::s
 void CT_SendReceiveHistBufferFIB(FSAAPI_CONTEXT& c, std::uint32_t command, std::array<std::uint32_t, 6>& words,
                                  std::span<std::uint8_t> output, VmCommand vmCommand) {
     const RirApiEntryExit trace("CT_SendReceiveHistBufferFIB");
-    _FIB fib(FIB_CONTAINER, fibSize - fibHeaderSize);
+    _FIB fib(FIB_CONTAINER, fibPayloadSize);
     fib.word(0, vmCommand);
     fib.word(1, command);
     put(fib.payload, 8, words);

@@ -3,12 +3,16 @@
 // `reserved` one is left alone.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
+#include <span>
 
 #include "Command/Qor/common/link/numbers.h"
 #include "Command/Qor/common/rir_types.h"
+
+static_assert(isSnapshot(FW_TYPE_SNAPSHOT_RW) && isSnapshot(FW_TYPE_SNAPSHOT_RO)); // both numberings have the same two
 
 #pragma pack(push, 4)
 
@@ -172,7 +176,7 @@ struct QORIO_PHYDEV_INFO_S {
     std::uint64_t sliceSize;
     std::uint64_t largestPiece;
     std::uint32_t cacheSetting; // 3 write-back, 4 write-through
-    std::uint8_t flags[4];      // byte 0: 0x01 failed, 0x04 global spare, 0x50 initialised for this controller
+    std::uint8_t flags[4];
     char vendor[8];
     char product[16];
     char revision[4];
@@ -212,6 +216,7 @@ struct QORIO_PHYDEV_INFO_S {
     };
     static constexpr std::uint8_t failed = 0x01, globalSpare = 0x04, initialised = 0x50; // in flags[0]
 
+    bool isInitialised() const { return (flags[0] & initialised) == initialised; }                             // for this controller
     bool isOnLanes(std::uint32_t lanes) const { return connector < 8 && (lanes >> 4 * connector & 0xF) != 0; } // four for each connector
 };
 static_assert(sizeof(QORIO_PHYDEV_INFO_S) == 440 && offsetof(QORIO_PHYDEV_INFO_S, lun) == 24);
@@ -316,6 +321,7 @@ struct cttype {
         std::memcpy(&value, reinterpret_cast<const char*>(this) + 4 * index, 4);
         return value;
     }
+    std::span<const std::uint32_t> partitions() const { return {partition, std::min<std::size_t>(entries, std::size(partition))}; }
     static constexpr std::uint32_t locked = 0x80000000, readOnly = 0x10000000, hidden = 0x80; // in flags
     // Words with the numbers of other drives: the two that a snapshot is tied to, and the two views of the snapshot itself.
     static constexpr unsigned original = 135, partner = 136, readWriteView = 137, readOnlyView = 138;
@@ -433,6 +439,8 @@ static_assert(sizeof(RIR_PPI_ENTRY) == 16);
 struct FailoverData {
     std::uint32_t count;
     std::int32_t slice[64];
+
+    static constexpr std::int32_t sliceBits = 0x7FFFFFFF; // the top bit of a global spare's slice is a flag
 };
 static_assert(sizeof(FailoverData) == 260);
 

@@ -54,7 +54,7 @@ void readPartitionSettings(FSAAPI_CONTEXT& c, std::uint32_t number, tag_RIR_CONT
             number = record.word(cttype::partner);
             continue;
         }
-        if (type == FW_TYPE_SNAPSHOT_RW || type == FW_TYPE_SNAPSHOT_RO) {
+        if (isSnapshot(type)) {
             std::uint32_t otherType = 0;
             if (!CT_GetContainer(c, record.word(type == FW_TYPE_SNAPSHOT_RW ? cttype::original : cttype::partner), record, otherType))
                 return;
@@ -119,7 +119,8 @@ RIR_STATUS RirContainerSetCacheParams(void* handle, const tag_RIR_CONTAINER* con
         if (!params) throw RIR_STS_BAD_PARAMETER;
         refreshInformation(c); // the controller's mode decides which drives the host sees
         const std::uint32_t number = checkForCaching(c, container, hostLimit(c));
-        const std::array<std::uint32_t, 7> command{number, params->read & 1 ? params->read : 0, params->write & 3 ? params->write : 0};
+        const bool writesBack = params->write & (params->whenProtected | params->writeBack);
+        const std::array<std::uint32_t, 7> command{number, params->read & 1 ? params->read : 0, writesBack ? params->write : 0};
         CT_UpdateCacheParms(c, bytesOf(command));
     });
 }
@@ -139,7 +140,8 @@ RIR_STATUS RirContainerGetCacheMode(void* handle, const tag_RIR_CONTAINER* conta
         "RirContainerGetCacheMode", handle, container, params,
         [&](const QORIO_LOGDEV_INFO_S& drive) {
             params->read = drive.readCacheSetting;
-            params->write = (drive.writeCacheFlags & 1 ? 8 : 0) | (drive.writeCacheFlags & 2 ? 4 : 0) | (drive.writeCacheMode == 1 ? 2 : 0);
+            params->write = (drive.writeCacheFlags & 1 ? params->unprotected : 0) | (drive.writeCacheFlags & 2 ? 4 : 0) |
+                            (drive.writeCacheMode == 1 ? params->writeBack : 0);
         },
         [&](FSAAPI_CONTEXT& c, std::uint32_t number) {
             constexpr std::size_t mostDrives = 256;

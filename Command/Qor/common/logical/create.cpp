@@ -106,7 +106,7 @@ void putCacheSettings(const FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER_PARAMS& c
             record.readCache = 2;
         }
     }
-    record.writeCache = (cache.write & 1) != 0 ? 1 : (cache.write & 2) != 0 ? 2 : 0;
+    record.writeCache = cache.write & cache.whenProtected ? 1 : cache.write & cache.writeBack ? 2 : 0;
     if (!c.supported(SUPP_POOL_WRITE_CACHE)) return;
     record.tesselWriteCache = cache.tesselWrite & 1;
     record.tesselPolicy = std::uint8_t(policy <= 4 ? policy : 0);

@@ -25,9 +25,9 @@ std::vector<std::uint32_t> GetContainerTree(FSAAPI_CONTEXT& c, std::uint32_t num
     cttype record, member;
     std::uint32_t type;
     if (CT_GetContainer(c, number, record, type)) {
-        for (std::size_t i = 0; i < std::min<std::size_t>(record.entries, std::size(record.partition)); ++i) {
-            if (record.partition[i] == 0) continue;
-            const Partition partition = CT_GetPartitionInMemory(c, record.partition[i]);
+        for (const std::uint32_t entry : record.partitions()) {
+            if (entry == 0) continue;
+            const Partition partition = CT_GetPartitionInMemory(c, entry);
             if (liesOnLogicalDrive(partition) && CT_GetContainer(c, partition.drive, member, type)) tree.push_back(partition.drive);
         }
     }

@@ -94,7 +94,6 @@ RIR_STATUS RirGetContainerInfo(void* handle, int next, const tag_RIR_CONTAINER* 
 
 RIR_STATUS RirGetRirPartitionInfo(void* handle, int, const RIR_PARTITION* member, RIR_PARTITION_INFO* info) {
     return entry<Gate::Read>("RirGetRirPartitionInfo", handle, [&](FSAAPI_CONTEXT& c) {
-        constexpr std::uint32_t serving = 1, rebuilding = 3, dead = 4, beingBuilt = 0x40;
         if (!member || !info) throw RIR_STS_BAD_PARAMETER;
         const auto table = listFor(qorIoConfig(c), c.partitionTable, [&] { return CT_GetPartitionsInMemory(c); });
         const std::uint32_t deviceHandle = SCSI_GetInternalID(c, member->device);
@@ -122,7 +121,7 @@ RIR_STATUS RirGetRirPartitionInfo(void* handle, int, const RIR_PARTITION* member
         if (found == entries.end()) throw RIR_STS_PARTITION_NOT_FOUND;
 
         *info = {};
-        info->rirPartitionType = !isDead(*found) ? serving : found->state & beingBuilt ? rebuilding : dead;
+        info->rirPartitionType = !isDead(*found) ? info->serving : found->isBeingBuilt() ? info->rebuilding : info->dead;
         info->rirPrimaryContainerType = CT_GetRirCtrType(found->primaryType);
         info->rirPrimaryContainerNum = found->primaryNumber;
         info->rirSecondaryContainerType = CT_GetRirCtrType(found->secondaryType);

@@ -147,7 +147,7 @@ void mirror(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id, std::span<const std:
 void unmirror(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id) {
     if (isSingleLevel(c, id.number)) return CT_UnMirror(c, id.number);
     const RIR_CONTAINER_INFO_EXTND info = infoOf(c, id);
-    if (info.mirrorState == 2 || info.mirrorState == 3) throw RIR_STS_UNMIRROR_WRONG_STATE;
+    if (info.isBrokenMirror()) throw RIR_STS_UNMIRROR_WRONG_STATE;
     for (std::uint32_t i = 0; i < std::min(info.memberCount, mostMembers); ++i) CT_UnMirror(c, info.members[i].container().number);
 }
 

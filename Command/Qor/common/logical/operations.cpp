@@ -27,7 +27,7 @@ RIR_STATUS RirContainerForceOnline(void* handle, const tag_RIR_CONTAINER* contai
         if (ctLists(c)->onlineAge == 0) CT_GetContainerList(c, QORIO_CMD_GET_LOGDEV_LIST);
         const std::uint32_t age = ctLists(c)->onlineAge;
 
-        _FIB fib(FIB_CONTAINER, 480);
+        _FIB fib(FIB_CONTAINER, fibPayloadSize);
         const std::array<std::uint32_t, 7> request{
             VM_ContainerConfig, CT_ENABLE_RAID_ENHANCED, container->number, container->uid, command, argument, age};
         put(fib.payload, 0, request);

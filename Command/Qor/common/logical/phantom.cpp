@@ -20,7 +20,8 @@ namespace {
 using Element = RIR_PARTITION_CACHE_ELEMENT;
 
 constexpr std::uint32_t none = 0xFFFFFFFF;
-enum MorphStatus : std::uint32_t { isPartner = 1, isSource = 2, isDestination = 3, isCopy = 4, isSpare = 5, isTemp = 7 };
+using MorphStatus = RIR_CONTAINER_INFO_HEAD::MorphStatus;
+using enum MorphStatus;
 
 std::uint32_t apiType(std::uint32_t firmwareType) { return classicRaidType(firmwareType, NamedIn::partitions).api; }
 
@@ -160,7 +161,7 @@ private:
         take(p.morphTempLink, info_.morphTemp, isTemp);
         if (p.morphPartnerLink != p.morphSourceLink) {
             info_.morphPartner = linkOf(p, p.morphPartnerLink, 2);
-            if (p.morphPartnerLink == number_) info_.morphStatus = isPartner;
+            if (p.morphPartnerLink == number_) info_.morphStatus = isMorphing;
         }
         take(p.morphSourceLink, info_.morphSource, isSource);
         take(p.morphSpareLink, info_.morphSpare, isSpare);
@@ -200,7 +201,7 @@ private:
     }
     void takeMirror(const Partition& p, std::uint16_t partner) {
         info_.mirrorState = mirrorState(p.mirrorState);
-        if (info_.mirrorState != 2 && info_.mirrorState != 3) return;
+        if (!info_.isBrokenMirror()) return;
         info_.slaveHalfOfMirror = partner == number_;
         info_.mirrorPartner = kinOf(p, info_.slaveHalfOfMirror ? number_ : partner);
     }
@@ -254,7 +255,7 @@ private:
         info_.readOnly = info_.membersAreDrives = 0;
         info_.driveLetter = 0x3F;
         info_.parent.number = none;
-        info_.morphStatus = isPartner;
+        info_.morphStatus = isMorphing;
         kind_ = Kind::linked;
         if (sized && info_.morphDestination.number != number_) {
             const auto destination = std::make_unique<RIR_CONTAINER_INFO_EXTND>();

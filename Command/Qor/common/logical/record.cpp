@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <ranges>
 
 #include "Command/Qor/common/link/commands.h"
 #include "Command/Qor/common/link/entry.h"
@@ -29,23 +30,20 @@ std::uint32_t typeBelow(FSAAPI_CONTEXT& c, const Partition& partition) {
 // The API's container type of a logical drive of the classic command set.
 std::uint32_t GetExtendedType(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint32_t classicType, const cttype& record) {
     const RirApiEntryExit trace("GetExtendedType");
-    if (classicType == FW_TYPE_SNAPSHOT_RW ||
-        classicType == FW_TYPE_SNAPSHOT_RO) { // snapshots are of the type of the drive that they are tied to
+    if (isSnapshot(classicType)) { // of the type of the drive that it is tied to
         const std::uint32_t tied = record.word(classicType == FW_TYPE_SNAPSHOT_RW ? cttype::original : cttype::partner);
         cttype other;
         std::uint32_t type;
         if (tied == number || !CT_GetContainer(c, tied, other, type)) return RIR_TYPE_SNAPSHOT_RO;
-        return type == FW_TYPE_SNAPSHOT_RW || type == FW_TYPE_SNAPSHOT_RO ? std::uint32_t{RIR_TYPE_SNAPSHOT_RO}
-                                                                          : GetExtendedType(c, tied, type, other);
+        return isSnapshot(type) ? std::uint32_t{RIR_TYPE_SNAPSHOT_RO} : GetExtendedType(c, tied, type, other);
     }
     if (classicType != FW_TYPE_VOLUME && classicType != FW_TYPE_STRIPE) return classicRaidType(classicType, NamedIn::records).api;
 
     // Volumes and stripes are named after the logical drives that they lie on, which must all be of one type.
     const std::uint32_t below = typeBelow(c, CT_GetPartitionInMemory(c, record.partition[0]));
     if (below == 0) return classicType == FW_TYPE_VOLUME ? RIR_TYPE_VOLUME : RIR_TYPE_STRIPE;
-    const std::size_t count = std::min<std::size_t>(record.entries, std::size(record.partition));
-    for (std::size_t i = 1; i < count; ++i) {
-        if (typeBelow(c, CT_GetPartitionInMemory(c, record.partition[i])) != below) return RIR_TYPE_UNKNOWN;
+    for (const std::uint32_t entry : record.partitions() | std::views::drop(1)) {
+        if (typeBelow(c, CT_GetPartitionInMemory(c, entry)) != below) return RIR_TYPE_UNKNOWN;
     }
     const RaidType& legs = classicRaidType(below, NamedIn::records);
     return classicType == FW_TYPE_VOLUME ? legs.volumeOver : legs.stripeOver;
@@ -60,13 +58,16 @@ void putCreationDate(RIR_CONTAINER_INFO_HEAD& info, std::uint32_t date, std::uin
     info.creationYear = std::uint16_t(year + 1900);
 }
 
-std::uint32_t stateBits(const FSAAPI_CONTEXT& c, const QORIO_LOGDEV_INFO_S& record, bool reedSolomon) {
-    const auto task = [&](std::uint32_t type) { return std::uint32_t{record.taskType == type && record.taskState != 0}; };
-    const std::uint32_t partitionsKnown = c.feature(FEAT_DRIVE_SETS);
-    return task(9) | bit(record.flags1, 9) << 1 | task(8) << 2 | task(7) << 3 | bit(record.ssFlags, 0) << 4 | bit(record.ssFlags, 1) << 5 |
-           bit(record.flags1, 8) << 6 | bit(record.flags1, 7) << 7 | std::uint32_t{reedSolomon} << 8 | partitionsKnown << 9 |
-           (partitionsKnown & bit(record.flags1, 11)) << 10 | (partitionsKnown & bit(record.flags1, 12)) << 11 |
-           bit(record.performanceFlags, 0) << 12 | bit(record.flags1, 4) << 13;
+std::uint32_t stateBits(const FSAAPI_CONTEXT& c, const QORIO_LOGDEV_INFO_S& record, bool isReedSolomon) {
+    using enum RIR_CONTAINER_INFO_EXTND::StateBit;
+    const auto task = [&](std::uint32_t type, std::uint32_t state) { return record.taskType == type && record.taskState != 0 ? state : 0; };
+    const auto flag = [&](unsigned number, std::uint32_t state) { return bit(record.flags1, number) * state; };
+    std::uint32_t bits = task(9, compacting) | flag(9, compacted) | task(8, expanding) | task(7, copyingBack) |
+                         (record.ssFlags << 4 & snapshotFlags) | flag(8, forcedOnline) | flag(7, createdWithNoBuild) |
+                         bit(record.performanceFlags, 0) * impacted | flag(4, createdWithNoInit);
+    if (isReedSolomon) bits |= reedSolomon;
+    if (c.feature(FEAT_DRIVE_SETS)) bits |= partitionsKnown | flag(11, partitioned) | flag(12, partitionsUnclear);
+    return bits;
 }
 
 void putTesselState(const QORIO_LOGDEV_INFO_S& record, RIR_CONTAINER_INFO_EXTND& info) {
@@ -242,7 +243,7 @@ void CT_ConvertCtrInfo(FSAAPI_CONTEXT& c, const QORIO_LOGDEV_INFO_S& record, RIR
 
     const bool morphing = record.taskType == taskMorph;
     const std::uint32_t morphSerial = morphing ? serial : 0;
-    info.morphStatus = morphing;
+    info.morphStatus = morphing ? info.isMorphing : info.notMorphing;
     info.morphPartner = morphing ? tag_RIR_CONTAINER{record.containerNum, record.uid, serial} : tag_RIR_CONTAINER{none, 0, 0};
     info.morphSource = {CT_FindCtrNumFromHandle(c, record.hMorphSource), record.hMorphSource, morphSerial};
     info.morphDestination = {CT_FindCtrNumFromHandle(c, record.hMorphDestination), record.hMorphDestination, morphSerial};
@@ -269,13 +270,15 @@ void CT_ConvertOnlineCtrInfo(FSAAPI_CONTEXT& c, const RirQorIoAdapterConfig& con
     info.snapshotBase = {CT_FindCtrNumFromHandle(c, record.ssHOriginal), record.ssHOriginal,
                          record.ssFlags != 0 || record.ssHOriginal != 0 ? serial : 0};
 
-    info.morphStatus = 0;
+    info.morphStatus = info.notMorphing;
     info.morphPartner = info.morphSource = info.morphDestination = {none, 0, 0};
     if (record.taskType == taskMorph) {
         const std::uint32_t self = record.hLogDev;
         const auto idOf = [&](std::uint32_t handle) { return tag_RIR_CONTAINER{CT_FindCtrNumFromHandle(c, handle), handle, serial}; };
-        info.morphStatus = record.hMorphSource == self ? 2 : record.hMorphDestination == self ? 3 : device.topLevel();
-        info.morphPartner = info.morphStatus == 1 ? tag_RIR_CONTAINER{record.containerNum, self, serial} : idOf(partner);
+        info.morphStatus = device.topLevel() ? info.isMorphing : info.notMorphing;
+        if (record.hMorphDestination == self) info.morphStatus = info.isDestination;
+        if (record.hMorphSource == self) info.morphStatus = info.isSource;
+        info.morphPartner = info.morphStatus == info.isMorphing ? tag_RIR_CONTAINER{record.containerNum, self, serial} : idOf(partner);
         info.morphSource = idOf(record.hMorphSource);
         info.morphDestination = idOf(record.hMorphDestination);
         info.extendedType = info.type;

@@ -36,11 +36,10 @@ std::span<const RIR_STORAGE_DEVICE> drivesToChange(FSAAPI_CONTEXT& c, const std:
 }
 
 Devices sparesOf(FSAAPI_CONTEXT& c, std::uint32_t target) {
-    constexpr std::int32_t number = 0x7FFFFFFF; // the top bit of a global spare's slice is a flag
     const FailoverData data = CT_GetFailover(c, target);
     Devices spares;
     for (std::int32_t slice : std::span(data.slice, data.count)) {
-        if (target == globalSpares) slice &= number;
+        if (target == globalSpares) slice &= data.sliceBits;
         if (slice < 0) continue;
         const SliceDetails details = CT_GetSliceInfo(c, std::uint32_t(slice));
         if (details.size != 0) SCSI_GetStandardID(c, spares.emplace_back(), details.handle); // else its drive is gone

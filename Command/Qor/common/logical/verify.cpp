@@ -4,10 +4,10 @@
 
 #include "Command/Qor/common/link/commands.h"
 #include "Command/Qor/common/link/entry.h"
+#include "Command/Qor/common/link/events.h"
 
 namespace {
 enum VerifyOperation { RIR_BG_VERIFY_START = 0, RIR_BG_VERIFY_STOP = 1, RIR_BG_VERIFY_ADJUST_PRIORITY = 2 };
-constexpr std::uint32_t running = 0, suspended = 1; // states of a task
 
 bool isLevel(std::uint32_t value) { return value >= 1 && value <= 3; }
 
@@ -27,7 +27,7 @@ std::optional<RIR_TASK_INFO> CtFindVerifyTask(FSAAPI_CONTEXT& c) {
             RIR_TASK_INFO info;
             if (tasks[i].taskFunction != RIR_TF_ADAPTER_VERIFY) continue;
             if (RirGetTaskDetails(c.asHandle(), tasks[i].taskId, &info) != RIR_STS_SUCCESS) continue;
-            if (info.state == running || info.state == suspended) found = info;
+            if (isAlive(info)) found = info;
         }
         return found.has_value();
     });
@@ -74,7 +74,7 @@ RIR_STATUS RirVerifyContainer2(void* handle, int operation, const RIR_BG_VERIFY_
         }
         if (operation == RIR_BG_VERIFY_START) {
             if (const auto task = CtFindVerifyTask(c)) {
-                must(task->state == running ? RIR_STS_VERIFY_ALREADY_RUNNING : RirTask(handle, task->taskDesc.taskId, resume));
+                must(task->state == task->running ? RIR_STS_VERIFY_ALREADY_RUNNING : RirTask(handle, task->taskDesc.taskId, resume));
                 return;
             }
             CT_StartContainerVerify(c, true);

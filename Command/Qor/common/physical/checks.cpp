@@ -16,6 +16,7 @@
 #include "Command/Qor/common/physical/scsi.h"
 #include "Command/Qor/common/rir_api.h"
 #include "storlib/util/Blocks.h"
+#include "storlib/util/ModelEnums.h"
 
 namespace {
 
@@ -35,9 +36,7 @@ public:
         return *usage_;
     }
 
-    bool isBrokenHalf() const {
-        return keptType == FW_TYPE_MIRROR && (examined.mirrorState == 3 || examined.mirrorState == 4) && examined.primaryMirror == number;
-    }
+    bool isBrokenHalf() const { return keptType == FW_TYPE_MIRROR && examined.isBrokenMirror() && examined.primaryMirror == number; }
 
     FSAAPI_CONTEXT& c;
     const std::uint32_t number;
@@ -76,9 +75,8 @@ constexpr Condition ofRecord[] = {
     {refuse::readWrite, RIR_STS_IS_READ_WRITE, [](DriveFacts& f) { return (f.record.flags & cttype::readOnly) == 0; }},
     {refuse::reconfigurationHalf, RIR_STS_IS_HIDDEN, [](DriveFacts& f) { return (f.record.flags & cttype::hidden) != 0; }},
     {refuse::notVolume, RIR_STS_NOT_VOLUME, [](DriveFacts& f) { return f.type != FW_TYPE_VOLUME; }},
-    {refuse::notSnapshot, RIR_STS_NOT_SNAPSHOT,
-     [](DriveFacts& f) { return f.type != FW_TYPE_SNAPSHOT_RW && f.type != FW_TYPE_SNAPSHOT_RO; }},
-    {refuse::snapshot, RIR_STS_IS_SNAPSHOT, [](DriveFacts& f) { return f.type == FW_TYPE_SNAPSHOT_RW || f.type == FW_TYPE_SNAPSHOT_RO; }},
+    {refuse::notSnapshot, RIR_STS_NOT_SNAPSHOT, [](DriveFacts& f) { return !isSnapshot(f.type); }},
+    {refuse::snapshot, RIR_STS_IS_SNAPSHOT, [](DriveFacts& f) { return isSnapshot(f.type); }},
     {refuse::parity, RIR_STS_IS_RAID5, [](DriveFacts& f) { return f.type == FW_TYPE_RAID5 || f.type == FW_TYPE_RAID5EE; }},
     {refuse::passThrough, RIR_STS_IS_PASS_THROUGH, [](DriveFacts& f) { return f.type == FW_TYPE_PASS_THROUGH; }},
     {refuse::locked, RIR_STS_CONTAINER_LOCKED, [](DriveFacts& f) { return (f.record.flags & cttype::locked) != 0; }},
@@ -111,14 +109,10 @@ void check(std::span<const Condition> conditions, std::uint64_t mask, DriveFacts
     }
 }
 
-std::span<const std::uint32_t> partitionsOf(const cttype& record) {
-    return {record.partition, std::min<std::size_t>(record.entries, std::size(record.partition))};
-}
-
 // Fills in the facts about the partitions, and returns the record of the member that a drive of drives is judged by.
 cttype walkPartitions(DriveFacts& facts, std::uint64_t mask) {
     cttype kept{};
-    for (const std::uint32_t entry : partitionsOf(facts.record)) {
+    for (const std::uint32_t entry : facts.record.partitions()) {
         if (entry == 0) continue;
         facts.examined = CT_GetPartitionInMemory(facts.c, entry);
         if (!liesOnLogicalDrive(facts.examined)) {
@@ -174,13 +168,13 @@ void testContainer(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint64_t mask, 
     check(ofNumber, mask, facts);
     if (!CT_GetContainer(c, number, facts.record, facts.type)) throw Refusal{RIR_STS_CONTAINER_NOT_FOUND, false};
     check(ofRecord, mask, facts);
-    if (facts.type == FW_TYPE_SNAPSHOT_RW || facts.type == FW_TYPE_SNAPSHOT_RO) return testSnapshot(facts, mask, tested);
+    if (isSnapshot(facts.type)) return testSnapshot(facts, mask, tested);
     if (facts.type == FW_TYPE_MORPH) return;
 
     const cttype member = walkPartitions(facts, mask);
     check(ofPartitions, mask, facts);
     if (facts.multilevel) {
-        const auto partitions = partitionsOf(member);
+        const auto partitions = member.partitions();
         const auto first = std::ranges::find_if(partitions, [](std::uint32_t entry) { return entry != 0; });
         if (first == partitions.end()) throw Refusal{RIR_STS_NO_PARTITIONS, false};
         facts.examined = CT_GetPartitionInMemory(c, *first);
@@ -209,8 +203,7 @@ bool overlap(const RIR_STORAGE_DEVICE_SPACE& one, const RIR_STORAGE_DEVICE_SPACE
 
 // Whether the host has the drive, or gets it with the next start, perhaps since the caller looked.
 bool isLeaving(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle) {
-    constexpr std::uint32_t hbaMode = 2;
-    if (c.info.controllerMode == hbaMode) return true;
+    if (c.info.controllerMode == modeHBA) return true;
     const auto config = qorIoConfig(c);
     const RirQorIoPhyDevInfo* const drive = config ? config->RirGetPhyDevFromHandle(deviceHandle) : nullptr;
     return c.info.ownInterface && drive && drive->record.isOnLanes(c.properties.value(lanesInTransit, 4));
@@ -231,7 +224,7 @@ void checkFreePiece(const RIR_PARTITION_CACHE& cache, std::uint32_t deviceHandle
 } // namespace
 
 std::uint32_t hostLimit(const FSAAPI_CONTEXT& c) {
-    const bool extended = c.supported(SUPP_LARGE_NUMBERS) && (c.info.controllerMode == 4 || c.info.controllerMode == 1);
+    const bool extended = c.supported(SUPP_LARGE_NUMBERS) && isOneOf(c.info.controllerMode, {modeSimpleVolume, modeAutoVolume});
     return extended ? c.info.extendedHostVisibleDrives : c.info.hostVisibleDrives;
 }
 
@@ -264,7 +257,7 @@ void PCK_ThrowIfScsiDeviceIs(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle) {
 }
 
 void PCK_ValidateUserChunkSize(const FSAAPI_CONTEXT& c, std::uint32_t& stripeSize) {
-    if (c.info.controllerMode == 4 || stripeSize == 0) return;
+    if (c.info.controllerMode == modeSimpleVolume || stripeSize == 0) return;
     if (stripeSize == 8 || stripeSize == 16 || stripeSize == 32 || stripeSize == 64) stripeSize *= 1024;
     for (std::uint64_t size = c.info.smallestStripe; size != 0 && size <= c.info.largestStripe; size *= 2) {
         if (size == stripeSize) return;

@@ -8,7 +8,6 @@
 
 namespace {
 
-constexpr std::uint16_t payloadSize = 480;
 constexpr std::size_t dataAt = 32, mostData = largeFibSize - fibHeaderSize - dataAt;
 
 using Words = std::array<std::uint32_t, 5>;
@@ -36,7 +35,7 @@ void ECM_SendReceiveFIB(FSAAPI_CONTEXT& c, std::uint32_t command, Words& words, 
     const std::uint32_t limit = c.info.enclosureLimit;
     const bool ordinary = input.size() <= limit;
     const std::uint32_t size = ordinary ? fibSize : largeFibSize;
-    _FIB fib(FIB_CONTAINER, std::uint16_t(payloadSize + (ordinary ? 0 : (input.size() + 7) / 8 * 8 - limit)));
+    _FIB fib(FIB_CONTAINER, std::uint16_t(fibPayloadSize + (ordinary ? 0 : (input.size() + 7) / 8 * 8 - limit)));
     fib.word(0, VM_EnclosureMgt);
     fib.word(1, command);
     put(fib.payload, 8, words);
@@ -49,7 +48,8 @@ void ECM_SendReceiveFIB(FSAAPI_CONTEXT& c, std::uint32_t command, Words& words, 
         throw RIR_STS_ENCLOSURE_FAILED;
     }
     if (fib.word(2) == CT_RES_PIECES_FOLLOW) {
-        words[0] = ctFetch(c, std::span(fib.payload).first(payloadSize), output, FibLimits{fibSize, payloadSize, limit, limit}).result;
+        words[0] =
+            ctFetch(c, std::span(fib.payload).first(fibPayloadSize), output, FibLimits{fibSize, fibPayloadSize, limit, limit}).result;
         return;
     }
     if (std::max(input.size(), output.size()) > mostData) {

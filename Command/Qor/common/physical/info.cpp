@@ -12,6 +12,7 @@
 #include "Command/Qor/common/physical/partitions.h"
 #include "Command/Qor/common/physical/partitiontable.h"
 #include "Command/Qor/common/physical/scsi.h"
+#include "storlib/util/ModelEnums.h"
 
 namespace {
 
@@ -81,9 +82,8 @@ void askDevice(FSAAPI_CONTEXT& c, const Record& record, RIR_STORAGE_DEVICE_INFO&
         info.reservedAtBeginning = slice.size != 0 ? dataStart : 0;
     }
     // The mode says whether the host works on the drives that are not initialised. Where it is not told, they count as ready.
-    constexpr std::uint32_t modeProperty = 25, hidesRawDrives = 3;
-    const bool initialised = (record.flags[0] & Record::initialised) == Record::initialised;
-    info.deviceFlags = !initialised && c.properties.valid(modeProperty) && c.info.controllerMode != hidesRawDrives;
+    const bool tellsMode = c.properties.valid(rirProperty::controllerMode);
+    info.deviceFlags = !record.isInitialised() && tellsMode && c.info.controllerMode != modeRaidHideRaw ? info.exposedToHost : 0;
     Page caching{};
     if (read(c, info.device, std::array<std::uint8_t, 6>{0x1A, 0x08, 0x08, 0, roomForPages, 0}, caching) &&
         caching[3] + 6u < caching.size()) {
@@ -122,7 +122,7 @@ void readRecord(const Record& record, RIR_STORAGE_DEVICE_INFO& info) {
     info.tesselCapable = bit(Record::poolCapable);
     info.tesselAssigned = bit(Record::inPool);
     info.rirUnsupportedDeviceReason = bit(Record::unsupported) << 1;
-    info.deviceFlags = bit(Record::exposed);
+    info.deviceFlags = bit(Record::exposed) ? info.exposedToHost : 0;
     info.vantixMode[0] = info.vantixMode[1] = bit(Record::onHbaLane);
     info.directExposure = !bit(Record::onHbaLane); // 0 makes the drive a raw one
     info.reservedAtBeginning = record.reservedBlocks;
@@ -185,7 +185,7 @@ RIR_DEVICE_USAGE usageByPartitions(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle
 RIR_DEVICE_USAGE usageOf(FSAAPI_CONTEXT& c, const Record& record) {
     if (record.flags[0] & Record::failed) return RIR_DU_FAILED;
     const RIR_DEVICE_USAGE usage = c.supported(SUPP_NEWER_COMMANDS) ? RIR_DU_NONE : usageByPartitions(c, record.handle);
-    return usage == RIR_DU_NONE && (record.flags[0] & Record::initialised) == Record::initialised ? RIR_DU_INITIALISED : usage;
+    return usage == RIR_DU_NONE && record.isInitialised() ? RIR_DU_INITIALISED : usage;
 }
 
 _RIR_SAS_DISK_PHY_INFO diskPhy(std::uint8_t phy, const std::uint8_t* sasAddress, std::uint32_t speed) {

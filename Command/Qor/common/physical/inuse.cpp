@@ -34,10 +34,9 @@ bool holdsOffline(FSAAPI_CONTEXT& c, std::uint32_t slice) {
 std::uint32_t usesByRecord(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle) {
     using Record = QORIO_PHYDEV_INFO_S;
     const Record record = readPhyDev(c, deviceHandle);
-    const bool initialised = (record.flags[0] & Record::initialised) == Record::initialised;
     std::uint32_t uses = 0;
     if (record.flags[0] & Record::globalSpare) uses |= useSpare;
-    if (record.bits & Record::exposed) uses |= initialised ? useJbod : useRaw;
+    if (record.bits & Record::exposed) uses |= record.isInitialised() ? useJbod : useRaw;
     if (record.bits & Record::inPool) uses |= usePooled;
     return uses;
 }
@@ -53,10 +52,10 @@ std::vector<QORIO_LOGDEV_INFO_S> recordsNow(FSAAPI_CONTEXT& c) {
 // Dedicated spares stand only in the lists of the logical drives, global ones in the drives' records where there are any.
 bool isSpare(FSAAPI_CONTEXT& c, std::span<const std::uint32_t> slices) {
     const auto isSpareOf = [&](std::uint32_t target) {
-        constexpr std::uint32_t number = 0x7FFFFFFF; // the top bit of a global spare's slice is a flag
         const FailoverData spares = CT_GetFailover(c, target);
-        return std::ranges::any_of(std::span(spares.slice, spares.count),
-                                   [&](std::int32_t slice) { return std::ranges::count(slices, std::uint32_t(slice) & number) != 0; });
+        return std::ranges::any_of(std::span(spares.slice, spares.count), [&](std::int32_t slice) {
+            return std::ranges::count(slices, std::uint32_t(slice & FailoverData::sliceBits)) != 0;
+        });
     };
     if (!c.supported(SUPP_NEWER_COMMANDS) && isSpareOf(globalSpares)) return true;
     return std::ranges::any_of(recordsNow(c), [&](const QORIO_LOGDEV_INFO_S& drive) {

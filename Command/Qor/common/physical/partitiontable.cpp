@@ -87,10 +87,9 @@ std::uint64_t wholeSize(const FSAAPI_CONTEXT& c, const SliceInfo& slice, std::ui
 } // namespace
 
 bool outlivesLoss(const Partition& partition, std::uint32_t members) {
-    constexpr std::uint32_t beingBuilt = 0x40;
     const std::uint32_t type = partition.primaryType;
     if (!isRedundant(type)) return type != FW_TYPE_VOLUME && type != FW_TYPE_STRIPE && type != FW_TYPE_PASS_THROUGH;
-    const bool lacksParity = hasParity(type) && partition.dead == 0 && (partition.state & beingBuilt) != 0; // built for the first time
+    const bool lacksParity = hasParity(type) && partition.dead == 0 && partition.isBeingBuilt(); // built for the first time
     if (lacksParity) return false;
     if (isDead(partition)) return true; // it does without this one already
     return std::uint32_t(std::popcount(partition.dead)) + members <= (type == FW_TYPE_RAID6 ? 2 : 1);

@@ -95,9 +95,8 @@ void SCSI_ask(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device, std::span<con
     must(faos_SendScsiCommand(c.channel, device, command));
     if (command.scsiStatus != 0) throw(sense[2] & 0xF) == illegalRequest ? RIR_STS_NOT_SUPPORTED : RIR_STS_GENERAL_FAILURE;
     // A command that never reached the drive has no SCSI status.
-    constexpr std::uint32_t outcomeBits = 0x3F, done = 0x01, otherLength = 0x12;
-    const std::uint32_t outcome = command.srbStatus & outcomeBits;
-    if (outcome != done && outcome != otherLength) throw RIR_STS_GENERAL_FAILURE;
+    constexpr std::uint32_t outcomeBits = 0x3F;
+    if (!isOneOf(command.srbStatus & outcomeBits, {RIR_SRB_DONE, RIR_SRB_OTHER_LENGTH})) throw RIR_STS_GENERAL_FAILURE;
 }
 
 RIR_STATUS RirSendScsiCommand(void* handle, const RIR_STORAGE_DEVICE* device, std::uint32_t cdbLength, const std::uint8_t* cdb,
