@@ -63,8 +63,6 @@ enum _FSAIF_Return : std::uint32_t {
     FSAIF_IMAGE_REFUSED = 26,
 };
 
-void logFsaifError(const _FSAIF_Return& code); // the name as the whole line
-
 // The identifier texts of the views. A parser wants every number, within the range of its kind, and nothing else.
 std::string controllerName(std::uint32_t controller); // "qorController_1"
 std::optional<std::uint16_t> parseController(const std::string& name);
@@ -119,3 +117,7 @@ public:
         add<std::vector<T>>(std::move(name), values, key);
     }
 };
+
+// ---- Nothing in the system calls this ----
+
+void logFsaifError(const _FSAIF_Return& code); // the name as the whole line

@@ -23,6 +23,7 @@ struct Level {
 };
 
 // clang-format off
+// In the order of EnumRaidLevel. Rows with nothing but the fewest drives are levels that cannot be made.
 constexpr Level kLevels[] = {
     {2, 0, featRaid0, limitRaid0, &Limits::maxRaid0Members, true},
     {2, 0, featRaid1, limitRaid1, nullptr, true},                     // exactly 2 drives

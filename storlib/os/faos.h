@@ -74,15 +74,12 @@ private:
     std::atomic<int> count_ = 0;
 };
 
-void faos_CreateThread(std::function<void()> routine); // starts a detached thread; throws RIR_STS_UX_THREAD_CREATE
-
 struct FAOS_TIME_INFO {
     std::uint16_t year, month, dayOfWeek, day, hour, minute, second, milliseconds;
 };
 void faos_GetTime(int utc, FAOS_TIME_INFO* time);
 int faos_GetEpochTimeAndBias(int utc, unsigned* epochSeconds, int* biasMinutes); // 0, or -1 without a clock
 std::wstring faos_GetHostName();
-int faos_GetLastError();
 inline constexpr std::uint32_t osTypeUnix = 5;
 std::uint32_t faos_GetOSType();           // 5
 std::uint32_t faos_GetOEMWithNoContext(); // 1, the generic edition
@@ -91,10 +88,8 @@ int faos_GrantThreadOwnership(int);       // 1
 
 // ---- texts (faux_text.cpp); only the letters a to z have a case ----
 
-std::string FA_strupr(std::string text);
 std::string FA_strlwr(std::string text);
 std::wstring FA_wcsupr(std::wstring text);
-std::wstring FA_wcslwr(std::wstring text);
 std::wstring FA_mbstowcs(std::string_view text); // one character for each byte
 std::string FA_wcstombs(std::wstring_view text); // one byte for each character
 // Copies into a field of fixed size, cut to leave room for the terminator.
@@ -178,7 +173,6 @@ ScsiHosts faux_ScsiHosts();
 std::vector<unsigned> faux_AdapterNumbers(const ScsiHosts& hosts);
 // Keeps the node in step with the driver. False when there is no controller for it; then there is no node either.
 bool faux_CheckDeviceNode(const std::string& path, FAUX_COMM_CONTEXT& channel, const ScsiHosts& hosts = faux_ScsiHosts());
-int faux_MatchString(const std::string& text, const std::string& pattern); // end of the match, or 0
 
 // ---- folders and tables of the kernel (faux_files.cpp) ----
 
@@ -246,7 +240,6 @@ RIR_STATUS faos_SendScsiCommand(FAUX_COMM_CONTEXT& channel, const RIR_STORAGE_DE
 enum RIR_CODE_VERSION_STATUS : std::uint32_t { RIR_VERSION_FIRST = 0, RIR_VERSION_SECOND = 1, RIR_VERSION_UNKNOWN = 2 };
 RIR_STATUS faos_GetVersionStatus(FAUX_COMM_CONTEXT& channel, RIR_CODE_VERSION_STATUS* version); // RIR_STS_INVALID_HANDLE without a channel
 RIR_STATUS faos_OsAndDriverSupport64BitLBA(FAUX_COMM_CONTEXT& channel, bool* jbod);             // never fails; `jbod` is set when supported
-RIR_STATUS faos_ResetController(FAUX_COMM_CONTEXT& channel);                                    // or RIR_STS_NO_RESET_FILE
 
 // ---- logical drives in the kernel (faux_expose.cpp) ----
 // The functions of the same names that take an API context (logical/expose.h) test the number against the controller's limit
@@ -294,9 +287,6 @@ int faos_ContainerIsMounted(const std::string& name);
 // ---- what other systems must do for a logical drive, and this one need not (faux_hooks.cpp) ----
 
 bool faos_CtrIsSystemBootDevice(FAUX_COMM_CONTEXT& channel, std::uint32_t container);
-bool faos_CtrIsSystemDevice(FAUX_COMM_CONTEXT& channel, std::uint32_t container);
-bool faos_DoesFileSystemNotTakeUpFullContainer(FAUX_COMM_CONTEXT& channel, std::uint32_t container);
-int faos_GetMaxExtensionForFileSys(FAUX_COMM_CONTEXT& channel, std::uint32_t container, int* extension); // -1: not known
 void faos_ExposeExtendedContainer(FAUX_COMM_CONTEXT& channel, std::uint32_t container);
 void faos_FillHandleArray(FAUX_COMM_CONTEXT& channel, std::uint32_t container);
 void faos_FlushDataOnContainer(FAUX_COMM_CONTEXT& channel, std::uint32_t container);
@@ -304,7 +294,7 @@ void faos_PauseContainerIO(FAUX_COMM_CONTEXT& channel, std::uint32_t container);
 void faos_ResumeContainerIO(FAUX_COMM_CONTEXT& channel, std::uint32_t container);
 void faos_FreeHandleArray(FAUX_COMM_CONTEXT& channel, std::uint32_t container);
 
-// ---- debug file (faux_debug.cpp); off unless a level and modules are set ----
+// ---- debug file (faux_debug.cpp); off, as nothing in the system sets a level and modules ----
 
 enum class DebugModule : std::uint64_t {
     DEBUG = 0x100,
@@ -328,32 +318,14 @@ enum class DebugModule : std::uint64_t {
 extern std::atomic<bool> rirDisableDebugLog; // turns every trace of the API off for good
 void RirUxDbgFilePrintf(DebugModule module, int level, const char* format, ...) __attribute__((format(printf, 3, 4)));
 void fauxPrint_FIB(DebugModule module, int level, const char* label, const _FIB& fib);
-void faos_OutputDebugString(const char* text);
-RIR_STATUS RirUxDbgFileInUse();
-RIR_STATUS RirUxDbgFileOpenEmptyClose();
-void RirUxDbgFileSetLevel(int level);
-void RirUxDbgFileSetModule(std::uint32_t low, std::uint32_t high);
-void RirUxDbgFileClrModule(std::uint32_t low, std::uint32_t high);
-bool RirUxDbgFileTstModule(std::uint32_t low, std::uint32_t high);
-void RirUxDbgFileSetAdapter();
-void RirUxDbgFileSetInfra();
-void RirUxDbgFileSetOther();
-void RirUxDbgFileSetAll();
-void RirUxDbgFileSetName(const std::string& name);
 std::string RirUxDbgFileGetName();
-int RirUxParseCmdLineArg(const std::string& argument);
 
 // Records of the system as lines of the debug file (faux_print.cpp).
 void fauxPrint_REVISION(DebugModule module, int level, const char* label, const RirRevision& revision);
-void fauxPrint_OS_FileLock(DebugModule module, int level, const char* label, int command, const struct flock& lock);
-void fauxPrint_OS_StatStruct(DebugModule module, int level, const char* label, const struct stat& state);
-void fauxPrint_OS_FStatStruct(DebugModule module, int level, const char* label, int descriptor);
-void fauxPrint_OS_dirent(DebugModule module, int level, const char* label, const struct dirent& entry);
 
 // Names for trace lines (faux_names.cpp).
 const char* fauxAscii_RIR_Access(RIR_ACCESS access);
 const char* fauxAscii_RIR_Avail(RIR_ADAPTER_AVAIL_TYPE availability);
-const char* fauxAscii_RIR_Usage(RIR_CONTAINER_USAGE usage);
 const char* fauxAscii_RIR_FIBCommand(std::uint16_t command);
 const char* fauxAscii_RIR_FIBStructType(std::uint8_t type);
 std::string fauxAscii_RIR_TFibCommand(const _FIB& fib);
@@ -377,7 +349,40 @@ private:
     std::vector<std::pair<const char*, bool>> answers_;
 };
 
-// ---- signals of an interactive program (faux_signal.cpp) ----
+// ---- Nothing in the system calls these ----
 
+void faos_CreateThread(std::function<void()> routine); // starts a detached thread; throws RIR_STS_UX_THREAD_CREATE
+int faos_GetLastError();
+std::string FA_strupr(std::string text);
+std::wstring FA_wcslwr(std::wstring text);
+int faux_MatchString(const std::string& text, const std::string& pattern); // end of the match, or 0
+RIR_STATUS faos_ResetController(FAUX_COMM_CONTEXT& channel);               // or RIR_STS_NO_RESET_FILE
+bool faos_CtrIsSystemDevice(FAUX_COMM_CONTEXT& channel, std::uint32_t container);
+bool faos_DoesFileSystemNotTakeUpFullContainer(FAUX_COMM_CONTEXT& channel, std::uint32_t container);
+int faos_GetMaxExtensionForFileSys(FAUX_COMM_CONTEXT& channel, std::uint32_t container, int* extension); // -1: not known
+
+// What sets up the debug file (faux_debug.cpp).
+void RirUxDbgFileSetLevel(int level);
+void RirUxDbgFileSetModule(std::uint32_t low, std::uint32_t high);
+void RirUxDbgFileClrModule(std::uint32_t low, std::uint32_t high);
+bool RirUxDbgFileTstModule(std::uint32_t low, std::uint32_t high);
+void RirUxDbgFileSetAdapter();
+void RirUxDbgFileSetInfra();
+void RirUxDbgFileSetOther();
+void RirUxDbgFileSetAll();
+void RirUxDbgFileSetName(const std::string& name);
+int RirUxParseCmdLineArg(const std::string& argument);
+RIR_STATUS RirUxDbgFileInUse();
+RIR_STATUS RirUxDbgFileOpenEmptyClose();
+
+// Further lines and names for it.
+void faos_OutputDebugString(const char* text);
+void fauxPrint_OS_FileLock(DebugModule module, int level, const char* label, int command, const struct flock& lock);
+void fauxPrint_OS_StatStruct(DebugModule module, int level, const char* label, const struct stat& state);
+void fauxPrint_OS_FStatStruct(DebugModule module, int level, const char* label, int descriptor);
+void fauxPrint_OS_dirent(DebugModule module, int level, const char* label, const struct dirent& entry);
+const char* fauxAscii_RIR_Usage(RIR_CONTAINER_USAGE usage);
+
+// Signals of an interactive program (faux_signal.cpp).
 void RirUxInitSignal(void (*exitRoutine)(), void (*resetRoutine)());
 void RirUxInitWindowResizeSignal();

@@ -110,8 +110,9 @@ std::vector<unsigned> faux_AdapterNumbers(const ScsiHosts& hosts) {
 }
 
 bool faux_CheckDeviceNode(const std::string& path, FAUX_COMM_CONTEXT& channel, const ScsiHosts& hosts) {
+    const std::size_t numberAt = faux_mbFullAdapterName(RirUxGetDeviceNamePrefix()).size();
     int n = 0;
-    if (path.size() < 8 || std::sscanf(path.c_str() + 8, "%d", &n) != 1 || n < 0) return true;
+    if (path.size() < numberAt || std::sscanf(path.c_str() + numberAt, "%d", &n) != 1 || n < 0) return true;
     const std::string node = hostPath(path);
     const bool known = static_cast<std::size_t>(n) < hosts.numbers.size();
     if (!known && !hosts.complete) return true;

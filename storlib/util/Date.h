@@ -20,8 +20,6 @@ public:
 
     void refresh() { setTime(std::time(nullptr)); }
     void setTime(std::time_t t);
-    // A value out of range changes nothing.
-    void setMonth(std::uint32_t month) { set(&std::tm::tm_mon, month, 0, 11); }
     std::string toString() const;
 
     // ---- Nothing in the system calls these ----
@@ -32,6 +30,8 @@ public:
     int getHour() const { return local.tm_hour; }
     int getMinutes() const { return local.tm_min; }
     int getSeconds() const { return local.tm_sec; }
+    // A value out of range changes nothing.
+    void setMonth(std::uint32_t month) { set(&std::tm::tm_mon, month, 0, 11); }
     void setDay(std::uint32_t day) { set(&std::tm::tm_mday, day, 1, 31); }
     void setYear(std::uint32_t year) { set(&std::tm::tm_year, year, 70, INT32_MAX); }
     void setHour(std::uint32_t hour) { set(&std::tm::tm_hour, hour, 0, 23); }

@@ -24,6 +24,7 @@ UnixLocker::UnixLocker(EnumAdapterType number, const char* suffix) {
     path = hostPath(name);
     file = HostFile::open(name, O_RDWR | O_CREAT);
     if (file == -1) std::perror("File open failed:");
+    // Only asks whether the file is there. Keys made from the files would differ, but all lockers share one semaphore.
     if (ftok(path.c_str(), kKey) == -1) {
         std::perror("key for lock unavailable:");
         return;

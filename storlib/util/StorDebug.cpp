@@ -17,7 +17,7 @@ osThreadLocker* pStorLibGlobalThreadLocker = nullptr;
 
 namespace {
 
-constexpr int kTypes = 15, kQor = 9;
+constexpr int kTypes = 15;
 const char* const kFilePrefix[kTypes] = {"zero",  "one", "two", "zero",   "zero",   "five",     "six",     "seven",
                                          "eight", "qor", "ten", "eleven", "twelve", "thirteen", "fourteen"};
 constexpr std::uint64_t kMaxErrorLog = 0x100000, kMaxLog = 0xA00000;
@@ -53,7 +53,7 @@ struct Registry {
     osThreadLocker lock;
     std::array<std::shared_ptr<StorDebugInfo>, kTypes> logs;
     std::array<unsigned, kTypes> users{};
-    Registry() { users[kQor] = 1; } // so the family's own log outlives every single user
+    Registry() { users[storLibQor] = 1; } // so the family's own log outlives every single user
 };
 
 Registry& registry() {
@@ -65,7 +65,7 @@ bool known(int type) { return type >= 0 && type < kTypes; }
 
 int resolved(int type) {
     if (type != 0 && known(type)) return type;
-    return &gStorDebugDefaultStorLibType ? static_cast<int>(gStorDebugDefaultStorLibType) : kQor;
+    return &gStorDebugDefaultStorLibType ? gStorDebugDefaultStorLibType : storLibQor;
 }
 
 std::shared_ptr<StorDebugInfo> logOf(int type) {
@@ -254,13 +254,13 @@ void StorErrorPrintf(EnumStorLibType type, const char* file, int line, const cha
 void StorTracePrintf(EnumStorLibType type, std::uint64_t, const char* format, ...) { LOG_WITH_ARGUMENTS(type, TraceVPrintf(format, args)); }
 void STORDBG(EnumStorLibType type, const char* format, ...) { LOG_WITH_ARGUMENTS(type, TraceVPrintf(format, args)); }
 void STORDBGL2(EnumStorLibType type, const char* format, ...) { LOG_WITH_ARGUMENTS(type, TraceVPrintf(format, args)); }
-void QorTracePrintf(const char* format, ...) { LOG_WITH_ARGUMENTS(kQor, TraceVPrintf(format, args)); }
-void QorTracePrintfL2(const char* format, ...) { LOG_WITH_ARGUMENTS(kQor, TraceVPrintf(format, args)); }
+void QorTracePrintf(const char* format, ...) { LOG_WITH_ARGUMENTS(storLibQor, TraceVPrintf(format, args)); }
+void QorTracePrintfL2(const char* format, ...) { LOG_WITH_ARGUMENTS(storLibQor, TraceVPrintf(format, args)); }
 void QorErrorPrintf(const char* file, int line, const char* format, ...) {
     if (disableDebugLog) return;
-    LOG_WITH_ARGUMENTS(kQor, ErrorVPrintf(file, line, format, args));
+    LOG_WITH_ARGUMENTS(storLibQor, ErrorVPrintf(file, line, format, args));
 }
 void QorExtraErrorPrintf(const char* format, ...) {
     if (disableDebugLog) return;
-    LOG_WITH_ARGUMENTS(kQor, ExtraErrorVPrintf(format, args));
+    LOG_WITH_ARGUMENTS(storLibQor, ExtraErrorVPrintf(format, args));
 }

@@ -101,6 +101,7 @@ RIR_STATUS RirVerifyContainerGetInfo2(void* handle, RIR_BG_VERIFY_INFO* info, RI
 
 RIR_STATUS RirContainerSetCacheParams(void* handle, const tag_RIR_CONTAINER* container, const tag_RIR_CONTAINER_PARAMS* params);
 RIR_STATUS RirContainerGetCacheParams(void* handle, const tag_RIR_CONTAINER* container, tag_RIR_CONTAINER_PARAMS* params);
+// The bits of `write` tell how it caches now: 2 writes back, 1 only while the cache is protected, 8 the cache is not protected.
 RIR_STATUS RirContainerGetCacheMode(void* handle, const tag_RIR_CONTAINER* container, tag_RIR_CONTAINER_PARAMS* params);
 RIR_STATUS RirReleaseContainerCache(void* handle, const tag_RIR_CONTAINER* container, std::uint32_t* value);
 RIR_STATUS RirContainerSetITPCacheSettings(void* handle, const tag_RIR_CONTAINER* container, int enable);

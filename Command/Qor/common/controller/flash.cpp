@@ -372,7 +372,8 @@ RIR_STATUS RirCreateUFIfromFile(void* handle, const char* baseName, void* buffer
 
 RIR_STATUS RirUpdateFlashImages(void* buffer, std::uint32_t mode, void* handle, std::uint32_t startOnRequest) {
     return entry<Gate::Read>("RirUpdateFlashImages", handle, [&](FSAAPI_CONTEXT& c) {
-        constexpr std::uint32_t onlyVerify = 0, update = 1, writes = 1;
+        constexpr std::uint32_t onlyVerify = 0, update = 1; // in any other mode differences do not count
+        constexpr std::uint32_t writes = 1;                 // the bit of all modes that write
         if (!buffer) throw RIR_STS_BAD_PARAMETER;
         if (mode & writes && !c.writable()) throw RIR_STS_NOT_READ_WRITE;
         const AssembledImage assembled({static_cast<const std::uint8_t*>(buffer), flashBufferSize});

@@ -282,20 +282,6 @@ inline void CT_CommitConfig(FSAAPI_CONTEXT& c) { run(c, ctCommitConfig); }
 inline void CT_ContainerParams(FSAAPI_CONTEXT& c, _ContainerParametersT& parameters) { run(c, ctContainerParams, {}, {}, bytesOf(parameters)); }
 inline void CT_StartContainerVerify(FSAAPI_CONTEXT& c, bool on) { run(c, ctVerify, {on}); }
 inline bool CT_VerifyTaskOn(FSAAPI_CONTEXT& c) { return run(c, ctVerifyState).w3 & 1; }
-
-// ---- Nothing in the system calls these ----
-
-inline std::uint32_t CT_GetContainerDelay(FSAAPI_CONTEXT& c, std::uint32_t n) { return run(c, ctGetDelay, {n}).w3; }
-inline void CT_FlushContainer(FSAAPI_CONTEXT& c, std::uint32_t n) { run(c, ctFlush, {n}); }
-inline void CT_LockDrainContainer(FSAAPI_CONTEXT& c, std::uint32_t n) { run(c, ctLockDrain, {n}); }
-inline void CT_OfflineContainer(FSAAPI_CONTEXT& c, std::uint32_t n) { run(c, ctOffline, {n}); }
-inline void CT_Copy(FSAAPI_CONTEXT& c, std::uint32_t n, std::uint32_t to) { run(c, ctCopy, {n, to}); }
-inline void CT_SetDumpContainerFlag(FSAAPI_CONTEXT& c, std::uint32_t n) { CT_WriteUserFlags(c, n, CT_ReadUserFlags(c, n) | 2); }
-inline void CT_GetBadStripeInfo(FSAAPI_CONTEXT& c, std::uint32_t n, std::span<std::uint8_t> entry8) { run(c, ctBadStripes, {n}, {}, entry8); }
-inline void CT_RemoveSnapshot(FSAAPI_CONTEXT& c, std::uint32_t n) { run(c, ctRemoveSnapshot, {n}); }
-inline void CT_GetSnapshotInfo(FSAAPI_CONTEXT& c, std::uint32_t n, std::span<std::uint8_t> info96) { run(c, ctSnapshotInfo, {n}, {}, info96); }
-// The configuration's generation: one word that every change moves on.
-inline std::uint32_t CT_GetConfigAge(FSAAPI_CONTEXT& c) { return run(c, ctConfigAge).result; }
 // clang-format on
 
 // Reads a logical drive's classic record and firmware type; false when there is no such drive.
@@ -306,7 +292,6 @@ bool CT_CheckConflicts(FSAAPI_CONTEXT& c, std::uint32_t number);
 std::uint64_t CT_GetContainerSize(FSAAPI_CONTEXT& c, std::uint32_t number);
 // Names are cut to 16 characters.
 void CT_SetName(FSAAPI_CONTEXT& c, std::uint32_t number, std::string_view name);
-std::string CT_GetName(FSAAPI_CONTEXT& c, std::uint32_t number);
 // Minutes for standby and off, hours for verify.
 void CT_SetPowerManagement(FSAAPI_CONTEXT& c, std::uint32_t number, bool enabled, std::uint32_t standby, std::uint32_t off,
                            std::uint32_t verify);
@@ -318,14 +303,11 @@ inline constexpr std::uint32_t missingSpares = 100;
 void CT_AssignFailover(FSAAPI_CONTEXT& c, std::uint32_t target, std::uint32_t slice);
 void CT_ClearFailover(FSAAPI_CONTEXT& c, std::uint32_t target, std::uint32_t slice);
 FailoverData CT_GetFailover(FSAAPI_CONTEXT& c, std::uint32_t target);
-// At most 64.
-unsigned CT_GetSliceFailoverCount(FSAAPI_CONTEXT& c, std::uint32_t slice);
 
 // Runs one operation on the listed slices, or on all drives. The list comes back as the firmware returns it; RIR_STS_BUFFER_TOO_SMALL when
 // that is longer than the one given, which for all drives is no more than room.
 void CT_QorIoPhyDevOp(FSAAPI_CONTEXT& c, std::uint8_t operation, std::vector<std::uint32_t>& slices, bool all = false);
 
-bool CT_GetDeviceCachePolicy(FSAAPI_CONTEXT& c, std::uint32_t device);
 // Whether the caches of SATA drives (bit 1) and of SAS drives (bit 0) are on.
 inline std::uint32_t CT_GetControllerDeviceCachePolicy(FSAAPI_CONTEXT& c) { return run(c, ctGetControllerDeviceCache).w3 & 3; }
 // Sets the write caching of a logical drive by the SSD cache: mode 1 off, 2 on, 3 policy only. 0xFFFFFFFF stands for all drives or for
@@ -360,3 +342,22 @@ void CT_InvalidateCache(FSAAPI_CONTEXT& c);
 // The controller's lists may follow a change late, and until then the next request would go by the old ones: waits up to five seconds until
 // they show it. A look that fails ends the wait.
 void awaitShown(FSAAPI_CONTEXT& c, const std::function<bool()>& isShown);
+
+// ---- Nothing in the system calls these ----
+
+std::string CT_GetName(FSAAPI_CONTEXT& c, std::uint32_t number);
+unsigned CT_GetSliceFailoverCount(FSAAPI_CONTEXT& c, std::uint32_t slice); // at most 64
+bool CT_GetDeviceCachePolicy(FSAAPI_CONTEXT& c, std::uint32_t device);
+// clang-format off
+inline std::uint32_t CT_GetContainerDelay(FSAAPI_CONTEXT& c, std::uint32_t n) { return run(c, ctGetDelay, {n}).w3; }
+inline void CT_FlushContainer(FSAAPI_CONTEXT& c, std::uint32_t n) { run(c, ctFlush, {n}); }
+inline void CT_LockDrainContainer(FSAAPI_CONTEXT& c, std::uint32_t n) { run(c, ctLockDrain, {n}); }
+inline void CT_OfflineContainer(FSAAPI_CONTEXT& c, std::uint32_t n) { run(c, ctOffline, {n}); }
+inline void CT_Copy(FSAAPI_CONTEXT& c, std::uint32_t n, std::uint32_t to) { run(c, ctCopy, {n, to}); }
+inline void CT_SetDumpContainerFlag(FSAAPI_CONTEXT& c, std::uint32_t n) { CT_WriteUserFlags(c, n, CT_ReadUserFlags(c, n) | 2); }
+inline void CT_GetBadStripeInfo(FSAAPI_CONTEXT& c, std::uint32_t n, std::span<std::uint8_t> entry8) { run(c, ctBadStripes, {n}, {}, entry8); }
+inline void CT_RemoveSnapshot(FSAAPI_CONTEXT& c, std::uint32_t n) { run(c, ctRemoveSnapshot, {n}); }
+inline void CT_GetSnapshotInfo(FSAAPI_CONTEXT& c, std::uint32_t n, std::span<std::uint8_t> info96) { run(c, ctSnapshotInfo, {n}, {}, info96); }
+// The configuration's generation: one word that every change moves on.
+inline std::uint32_t CT_GetConfigAge(FSAAPI_CONTEXT& c) { return run(c, ctConfigAge).result; }
+// clang-format on

@@ -22,11 +22,10 @@ struct CtLists {
 
 inline constexpr std::uint32_t isSsdCache = 1 << 22; // in flags1 of a logical drive's record
 
-// Lists of logical drives. RIR_STS_NOT_SUPPORTED without them.
 enum QORIO_COMMANDS_T : std::uint32_t { QORIO_CMD_GET_LOGDEV_LIST = 0, QORIO_CMD_GET_OFFLINE_LOGDEV_LIST = 1 };
 std::shared_ptr<const CtLists> ctLists(FSAAPI_CONTEXT& c);                   // never null; read by the first that needs them
 std::uint32_t CT_GetContainerList(FSAAPI_CONTEXT& c, QORIO_COMMANDS_T kind); // the number of entries read
-RIR_STATUS CT_UpdateContainerLists(FSAAPI_CONTEXT& c);
+RIR_STATUS CT_UpdateContainerLists(FSAAPI_CONTEXT& c);                       // RIR_STS_NOT_SUPPORTED from a controller without lists
 // All that there are now, or the status why one may be missing. A controller without lists has none that are offline.
 std::shared_ptr<const CtLists> listsNow(FSAAPI_CONTEXT& c);
 // The firmware's record of one logical drive, named by its handle or by its number.

@@ -58,9 +58,6 @@ struct RirQorIoAdapterConfig {
 std::shared_ptr<const RirQorIoAdapterConfig> qorIoConfig(FSAAPI_CONTEXT& c);
 // Builds it anew. What could not be read stays as it was known; the last of the failures is returned.
 RIR_STATUS GetQorIoConfig(FSAAPI_CONTEXT& c);
-// Reads one device or logical drive again; `position` counts from 1 in its vector.
-RIR_STATUS GetSinglePhyDevConfig(FSAAPI_CONTEXT& c, std::uint32_t handle, std::uint32_t position);
-RIR_STATUS GetSingleLogDevConfig(FSAAPI_CONTEXT& c, std::uint32_t handle, std::uint32_t position);
 
 // The record of a device, as the firmware has it now; RIR_STS_DEVICE_NOT_FOUND when none has the handle.
 QORIO_PHYDEV_INFO_S readPhyDev(FSAAPI_CONTEXT& c, std::uint32_t handle);
@@ -72,3 +69,9 @@ std::vector<QORIO_SEGMENT64_INFO_S> readSegments(FSAAPI_CONTEXT& c, const QORIO_
 const RirQorIoLogDevInfo* logDevOfNumber(const RirQorIoAdapterConfig& config, std::uint32_t number);
 const RirQorIoLogDevInfo* logDevOfHandle(const RirQorIoAdapterConfig& config, std::uint32_t handle);
 std::uint32_t CT_FindCtrNumFromHandle(FSAAPI_CONTEXT& c, std::uint32_t handle); // or 0xFFFFFFFF
+
+// ---- Nothing in the system calls these ----
+
+// Reads one device or logical drive again; `position` counts from 1 in its vector.
+RIR_STATUS GetSinglePhyDevConfig(FSAAPI_CONTEXT& c, std::uint32_t handle, std::uint32_t position);
+RIR_STATUS GetSingleLogDevConfig(FSAAPI_CONTEXT& c, std::uint32_t handle, std::uint32_t position);

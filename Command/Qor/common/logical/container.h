@@ -46,6 +46,8 @@ void bringBackHidden(FSAAPI_CONTEXT& c, std::span<const tag_RIR_CONTAINER> wante
 void tellClients(FSAAPI_CONTEXT& c, RIR_EVENT_TYPE event, std::uint32_t number);
 void AIF_FileSystemChange(FSAAPI_CONTEXT& c, std::uint32_t number);
 
+// ---- Nothing in the system calls this ----
+
 // Throws RIR_STS_FAILOVER_DISK_TOO_SMALL when a drive has no free piece as large as the largest of the logical drive.
 void PCK_ValidateContainerDedicatedHotSpares(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& container,
                                              std::span<const RIR_STORAGE_DEVICE> spares);

@@ -29,8 +29,11 @@ void RirCtrRemovalComplete(FSAAPI_CONTEXT& c, bool failed, std::unique_ptr<FAOS_
 void RirCtrChangeComplete(FSAAPI_CONTEXT& c, std::uint32_t container);
 // For a logical drive that was made or moved. That the host does not see it yet is no failure of that.
 void RirExposeCtrToOs(FSAAPI_CONTEXT& c, std::uint32_t container);
-bool RirCtrIsSystemBootDevice(FSAAPI_CONTEXT& c, std::uint32_t container);
 
 enum FAOS_SNAPSHOT_TYPE : std::uint32_t { splitPrimary = 2, splitSecondary = 3, copyOnWrite = 4, copyOnWriteSecond = 5 };
 void faos_TakeContainerSnapshot(FSAAPI_CONTEXT& c, FAOS_SNAPSHOT_TYPE type, const std::array<std::uint32_t, 4>& cow, std::uint32_t source,
                                 std::uint32_t destination);
+
+// ---- Nothing in the system calls this ----
+
+bool RirCtrIsSystemBootDevice(FSAAPI_CONTEXT& c, std::uint32_t container);

@@ -79,6 +79,9 @@ void checkPartitionLimit(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE> 
 void PCK_ValidateFreeSpace(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE_SPACE> spaces, bool noMinimumSize,
                            std::uint32_t blockSize);
 
-bool PCK_HasNoHostDriver(const FSAAPI_CONTEXT& c);
 bool PCK_IsBrantServerRomb(const FSAAPI_CONTEXT& c);
 bool PCK_IsBrantServerLegacy(const FSAAPI_CONTEXT& c);
+
+// ---- Nothing in the system calls this ----
+
+bool PCK_HasNoHostDriver(const FSAAPI_CONTEXT& c);

@@ -66,10 +66,13 @@ std::uint32_t CTGetUid(FSAAPI_CONTEXT& c, std::uint32_t number);
 // Ids of logical drives.
 tag_RIR_CONTAINER CT_GetStandardID(FSAAPI_CONTEXT& c, std::uint32_t number);
 inline std::uint32_t CT_GetInternalID(const tag_RIR_CONTAINER& id) { return id.number; }
-inline std::uint32_t CT_GetInternalUID(const tag_RIR_CONTAINER& id) { return id.uid; }
 // The id of a logical drive that an event or a task names. The UID is 0 when the controller does not tell it: the drive may be gone, and
 // no event is lost for that.
 tag_RIR_CONTAINER AIF_ContainerId(FSAAPI_CONTEXT& c, std::uint32_t number);
 
 // False for an entry of a drive that is not attached here.
 inline bool LOCAL_ATTACHED(const RIR_PARTITION_CACHE_ELEMENT& element) { return element.partition.drive != 0xFFFFFFFF; }
+
+// ---- Nothing in the system calls this ----
+
+inline std::uint32_t CT_GetInternalUID(const tag_RIR_CONTAINER& id) { return id.uid; }

@@ -60,7 +60,6 @@ std::uint32_t CT_GetNumberOfPartitionsAlreadyOnDevice(FSAAPI_CONTEXT& c, const R
 // Marks in the drive's own sector that it may become a spare.
 void CT_SetCandidateSpare(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle);
 void CT_ClrCandidateSpare(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle);
-bool CT_IsCandidateSpare(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle); // false also when the sector cannot be read
 
 // Whether the entry claims the number of a logical drive that another, configured entry has.
 bool CT_IsConflictingPartition(const RIR_PARTITION_CACHE& cache, const RIR_PARTITION_CACHE_ELEMENT& element);
@@ -70,3 +69,7 @@ bool belongsTo(FSAAPI_CONTEXT& c, const Partition& partition, std::uint32_t uid)
 // The UID of logical drive `number`, asked for with a partition that belongs with the given one: 0 when there is none. With
 // `matchByAge` they belong together by their age, else, and when that finds none, by their snapshot links.
 std::uint32_t CT_FindUidForCtrWithPartition(FSAAPI_CONTEXT& c, std::uint32_t number, const Partition& like, bool matchByAge);
+
+// ---- Nothing in the system calls this ----
+
+bool CT_IsCandidateSpare(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle); // false also when the sector cannot be read
