@@ -56,9 +56,7 @@ Closing closingOfCall(const Ret& ret) {
                 "you must allow the task to finish before storing any data on the logical device\n",
                 exitCompleted, "success", 0};
     }
-    const bool nothingToDo =
-        status == RIR_STS_FLASH_DIFFERS || status == RIR_STS_FLASH_WRONG_CONTROLLER || status == RIR_STS_FLASH_IMAGE_NOT_SUPPORTED;
-    return {cmdLibraryResult, failed, exitFailed, "failure", nothingToDo ? 0x10u : 1u};
+    return {cmdLibraryResult, failed, exitFailed, "failure", isUnfitImage(ret) ? 0x10u : 1u};
 }
 
 Closing closingOf(const Run& run, int code) {

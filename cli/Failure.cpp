@@ -61,3 +61,8 @@ std::string getErrorTunableErrorMessage(Run& run, const Ret& ret) {
     logFailure(run, sentence);
     return sentence;
 }
+
+bool isUnfitImage(const Ret& ret) {
+    const int status = ret.getAPIReturn();
+    return status == RIR_STS_FLASH_DIFFERS || status == RIR_STS_FLASH_WRONG_CONTROLLER || status == RIR_STS_FLASH_IMAGE_NOT_SUPPORTED;
+}

@@ -1,4 +1,4 @@
-// The sentences that tell a person why a call of the storage library failed. Each also goes into the error log.
+// Why a call of the storage library failed. The sentences, which tell a person, also go into the error log.
 #pragma once
 
 #include <string>
@@ -7,3 +7,4 @@
 
 std::string getErrorMessage(Run& run, const Ret& ret);
 std::string getErrorTunableErrorMessage(Run& run, const Ret& ret); // of a refused error-tunable request
+bool isUnfitImage(const Ret& ret);                                 // the firmware in the file is not meant for the controller

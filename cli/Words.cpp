@@ -37,9 +37,12 @@ bool Words::take(const char* option) {
     return found;
 }
 
-std::size_t Words::choice(std::initializer_list<const char*> words) {
+std::size_t Words::choice(std::initializer_list<const char*> words, const char* refusal) {
     const auto found = std::ranges::find_if(words, [&](const char* word) { return take(word); });
-    if (found == words.end()) throw Stop{cmdInvalidArguments};
+    if (found == words.end()) {
+        run.out.write(refusal);
+        throw Stop{cmdInvalidArguments};
+    }
     return static_cast<std::size_t>(found - words.begin());
 }
 

@@ -46,8 +46,7 @@ Adapter& ZentFunction::controller(unsigned needs) {
 }
 
 LogicalDrive& ZentFunction::logicalDrive(Adapter& adapter, std::uint32_t number, Bound bound) {
-    const bool beyond = bound == Bound::TopLevel ? number >= adapter.getMaxTopLevelLogicalDrives()
-                                                 : bound == Bound::ByMode && adapter.isControllersOwn(number);
+    const bool beyond = bound == Bound::TopLevel ? number >= adapter.getMaxTopLevelLogicalDrives() : adapter.isControllersOwn(number);
     LogicalDrive* found = beyond ? nullptr : find<LogicalDrive>(at(adapter, number));
     if (!found) notThere(formatted("Logical device %u does not exist.\n", number));
     return *found;

@@ -63,7 +63,7 @@ protected:
 
     // Talking.
     [[gnu::format(printf, 2, 3)]] void print(const char* format, ...);
-    [[noreturn, gnu::format(printf, 2, 3)]] void refuse(const char* format, ...);  // cmdAborted; 5 when unread parts may be the reason
+    [[noreturn, gnu::format(printf, 2, 3)]] void refuse(const char* format, ...);  // cmdAborted; cmdLibraryResult when not all was read
     [[noreturn, gnu::format(printf, 2, 3)]] void already(const char* format, ...); // likewise; silent when the value was not read
     [[noreturn]] void notThere(const std::string& refusal);                        // likewise, of a device that may be unread
     [[noreturn, gnu::format(printf, 2, 3)]] void invalid(const char* format, ...); // cmdInvalidArguments

@@ -45,25 +45,25 @@ std::optional<bool> countOneMore(int file, const std::string& path) {
     return HostFile::replace(path, next + whole.substr(std::min(whole.size(), line.size() + 1))) == 0;
 }
 
-// Counts one more message. A full log is moved out of the way first, by one process only.
+// The same, but moves a full log out of the way. Nothing: it is moved, and a new one takes its place.
+std::optional<bool> countOrMove(int file, const std::string& path) {
+    const osFileLockGrabber lock(file);
+    if (!lock.IsHeld()) return true;  // somebody keeps it: the message is written all the same
+    if (!isAt(file, path)) return {}; // another process has just moved it
+    if (const auto counted = countOneMore(file, path)) return counted;
+    const std::filesystem::path log = hostPath(path);
+    std::error_code failure;
+    std::filesystem::rename(log, std::filesystem::path(log).replace_extension(".bak"), failure);
+    return failure ? std::optional(false) : std::nullopt;
+}
+
 bool checkLogSize(const std::string& path) {
     for (;;) {
         const int file = HostFile::open(path, O_RDWR | O_CREAT);
         if (file < 0) return false;
-        std::optional<bool> counted;
-        std::error_code failure;
-        {
-            const osFileLockGrabber lock(file);
-            const bool present = isAt(file, path); // else another process has just moved it
-            if (!lock.IsHeld()) counted = true;    // somebody keeps it: the message is written all the same
-            if (present && !counted) counted = countOneMore(file, path);
-            if (present && !counted) {
-                const std::filesystem::path log = hostPath(path);
-                std::filesystem::rename(log, std::filesystem::path(log).replace_extension(".bak"), failure);
-            }
-        }
+        const std::optional<bool> counted = countOrMove(file, path);
         close(file);
-        if (counted || failure) return counted.value_or(false);
+        if (counted) return *counted;
     }
 }
 

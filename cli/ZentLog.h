@@ -21,7 +21,7 @@ struct ZentLog {
     std::string userEventLog, userErrorLog; // whole paths that take their place
     bool disableZentLog = false;            // by the word "nologs"
 
-    // 1, or 2 when a log could not be opened. The text is written unchanged.
+    // 1, or 2 when a log could not be opened. The text is no format, and a log cuts a long one.
     int zentprintf(EnumOutputStream stream, std::string_view text) const;
     void event(std::string_view text) const; // a line of the event log, unless the logs are off
     void logRet(const Ret& ret) const;       // the fields of the result into the error log

@@ -64,7 +64,7 @@ private:
             priority = getPriority(words);
         } else if (words.take("INIT_METHOD") || words.take("METHOD")) {
             constexpr EnumInitMethod methods[] = {initBuild, initClear, initQuick, initSkip};
-            method = methods[value(words, {"build", "clear", "quick", "skip"}, "\nInvalid Initialization Method input.\n")];
+            method = methods[words.choice({"build", "clear", "quick", "skip"}, "\nInvalid Initialization Method input.\n")];
         } else {
             return false;
         }
@@ -93,13 +93,13 @@ private:
         } else if (words.take("RCACHE")) {
             needCache();
             spec.readCacheSetting =
-                EnumLogicalDriveCacheMode(cacheOff + value(words, {"roff", "ron"}, "\nInvalid read cache mode input.\n"));
+                EnumLogicalDriveCacheMode(cacheOff + words.choice({"roff", "ron"}, "\nInvalid read cache mode input.\n"));
         } else if (words.take("WCACHE")) {
             needCache();
             spec.writeCacheSetting =
-                EnumLogicalDriveCacheMode(cacheOff + value(words, {"wt", "wb", "wbb"}, "\nInvalid write cache mode input.\n"));
+                EnumLogicalDriveCacheMode(cacheOff + words.choice({"wt", "wb", "wbb"}, "\nInvalid write cache mode input.\n"));
         } else if (words.take("VERIFYWITHOS")) {
-            verifyWithOs = value(words, {"False", "True"}, "\nInvalid input for Verify with OS.\n");
+            verifyWithOs = words.choice({"False", "True"}, "\nInvalid input for Verify with OS.\n");
         } else {
             return takeTesselCacheOption(words);
         }
@@ -114,17 +114,17 @@ private:
         };
         if (words.take("TESSELREADCACHE")) {
             needTesselCache(featTesselSupport, "read and write cache");
-            spec.tesselPreferredSetting = EnumTesselPreferredSetting(tesselDisabled + value(words, {"ioff", "ion"}, noTesselMode));
+            spec.tesselPreferredSetting = EnumTesselPreferredSetting(tesselDisabled + words.choice({"ioff", "ion"}, noTesselMode));
         } else if (words.take("TESSELWRITECACHE")) {
             needTesselCache(featTesselWriteCacheSupport, "write cache");
             spec.tesselWriteCachePreferredSetting =
-                EnumTesselWriteCachePreferredSetting(tesselWriteCacheDisabled + value(words, {"ioff", "ion"}, noTesselMode));
+                EnumTesselWriteCachePreferredSetting(tesselWriteCacheDisabled + words.choice({"ioff", "ion"}, noTesselMode));
         } else if (words.take("TESSELWRITEPOLICY")) {
             needTesselCache(featTesselWriteCacheSupport, "write cache");
             if (spec.tesselWriteCachePreferredSetting != tesselWriteCacheEnabled)
                 invalid("Controller %u does not support Tessel write cache.\n", controllerNumber);
             spec.tesselWriteCachePolicySetting =
-                EnumTesselWriteCachePolicySetting(tesselPolicyWriteBack + value(words, {"WB", "INSTWB", "WT", "WBWITHWT"}, noTesselMode));
+                EnumTesselWriteCachePolicySetting(tesselPolicyWriteBack + words.choice({"WB", "INSTWB", "WT", "WBWITHWT"}, noTesselMode));
         } else {
             return false;
         }

@@ -87,7 +87,7 @@ private:
     bool saveParameters(const std::string& path, EnumErrorTunableProfile shown) {
         fileconfig_t file;
         if (!config_init(path, file)) refuse("The specified filepath is invalid.\n");
-        if (config_exists(file)) {
+        if (config_exists(path)) {
             print("\n %s file exists.", path.c_str());
             confirm();
         }
@@ -126,7 +126,7 @@ private:
 
     void loadFile(const std::string& path) {
         fileconfig_t file;
-        if (!config_init(path, file) || !config_exists(file)) invalid("Specified file could not be found\n");
+        if (!config_init(path, file) || !config_exists(path)) invalid("Specified file could not be found\n");
         for (int i = 0; i < parameterCount; ++i)
             if (const char* value = config_read(getErrorTunableParamString(i), file)) store(i, value);
         if (!hasAny())

@@ -43,7 +43,7 @@ struct GetConfig : ZentFunction {
         }
         if (wants(logical)) printLogicalDriveSection(run, run.out, adapter, number);
         if (wants(physical)) printPhysicalDeviceSection(run, run.out, adapter);
-        if (section == tessel && adapter.getFeature(featTessel3Supported) != 1) refuse("The controller does not support Tessel \n");
+        if (section == tessel) needTessel(adapter);
         if (wants(tessel)) printTesselSection(run, run.out, adapter);
         warnOfBackupUnit(run.out, adapter);
         if (wants(connectors) && adapter.getFeature(featVantixSupport) == 1) {

@@ -41,8 +41,8 @@ bool config_init(const std::string& path, fileconfig_t& model) {
     return true;
 }
 
-bool config_exists(const fileconfig_t& model) {
-    const int file = HostFile::open(model.path, O_RDONLY);
+bool config_exists(const std::string& path) {
+    const int file = HostFile::open(path, O_RDONLY);
     if (file >= 0) close(file);
     return file >= 0;
 }

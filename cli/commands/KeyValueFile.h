@@ -19,7 +19,7 @@ struct fileconfig_t {
 };
 
 bool config_init(const std::string& path, fileconfig_t& model); // reads the file; one that is missing is empty. False without a path
-bool config_exists(const fileconfig_t& model);
+bool config_exists(const std::string& path);
 const char* config_read(const std::string& key, const fileconfig_t& model);
 // Writes one line, a setting or a comment. Key and value null: a lone comment character, or nothing. False when it did not reach the
 // file, which has been said then.

@@ -6,16 +6,10 @@
 #include "RaidModel/Implementation/Qor/QorLayout.h"
 #include "storlib/util/Blocks.h"
 
-std::int32_t LayoutFunction::value(Words& words, std::initializer_list<const char*> values, const char* refusal) {
-    const auto found = std::ranges::find_if(values, [&](const char* one) { return words.take(one); });
-    if (found == values.end()) invalid("%s", refusal);
-    return static_cast<std::int32_t>(found - values.begin());
-}
-
 EnumPriorityLevel LayoutFunction::getPriority(Words& words) {
     if (!words.more()) throw Stop{cmdInvalidArguments};
     return EnumPriorityLevel(
-        value(words, {"low", "med", "high"}, "\nInvalid Initialization Priority input.\nValid inputs are HIGH, MED, or LOW.\n"));
+        words.choice({"low", "med", "high"}, "\nInvalid Initialization Priority input.\nValid inputs are HIGH, MED, or LOW.\n"));
 }
 
 std::uint32_t LayoutFunction::getStripeSize(Words& words) {

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <initializer_list>
 #include <optional>
 #include <vector>
 
@@ -14,8 +13,7 @@ public:
     using ZentFunction::ZentFunction;
 
 protected:
-    // Each reads one value. A wrong one stops the line as invalid, here after the text.
-    std::int32_t value(Words& words, std::initializer_list<const char*> values, const char* refusal);
+    // Each reads one value. A wrong one stops the line as invalid.
     EnumPriorityLevel getPriority(Words& words);
     std::uint32_t getStripeSize(Words& words);
     std::uint32_t getLegs(Words& words);

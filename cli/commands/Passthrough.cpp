@@ -141,7 +141,7 @@ private:
     bool transfers() const { return direction != directionNone && direction != directionNoneSense; }
     bool reads() const { return direction == directionRead || direction == directionReadSense; }
     bool writes() const { return direction == directionWrite || direction == directionWriteSense; }
-    bool wantsSense() const { return direction >= directionWriteSense && direction != directionNone; }
+    bool wantsSense() const { return direction != directionRead && direction != directionWrite && direction != directionNone; }
 
     void send(const Addr& address) {
         if (run.returnCodes) keepText(); // what the devices before it answered

@@ -19,8 +19,10 @@ constexpr EnumPerformanceMode userModes[] = {performanceDefault, performanceData
 
 enum Kind { flag, percent, size, plain }; // a size is typed and shown in KB and kept as the exponent of 2
 
+constexpr int firstValue = 32, lastValue = 44; // the last one has a wider field of its own
+
 struct Parameter {
-    int bit; // of the mask; from 32 on the parameter has a value
+    int bit; // of the mask; from `firstValue` on the parameter has a value
     const char* key;
     const char* word;
     Kind kind;
@@ -36,7 +38,7 @@ constexpr Parameter parameters[] = {
     {5, "CACHE_WRITE_LOAD_BYPASS_VALID", "WLOADBYPASS", flag},
     {6, "CACHE_LARGE_WRITE_BYPASS", "LWRITEBYPASS", flag},
     {7, "IO_COALESCING", "IOCOAL", flag},
-    {32, "CACHE_MAX_DIRTY", "MAXDIRTY", percent},
+    {firstValue, "CACHE_MAX_DIRTY", "MAXDIRTY", percent},
     {33, "CACHE_DEMAND_FLUSH_THRESHOLD", "DMDFLUSHTHR", percent},
     {34, "CACHE_PAGE_SIZE", "PAGESIZE", size},
     {35, "CACHE_RESERVED_FOR_INACTIVE", "RFINACTIVE", plain},
@@ -48,7 +50,7 @@ constexpr Parameter parameters[] = {
     {41, "IO_LIMIT_SAS_HDD", "IOLIMSASHDD", plain},
     {42, "IO_LIMIT_SAS_SSD", "IOLIMSASSSD", plain},
     {43, "R1_SEQ_READ_LOW_QD_THRESHOLD", "R1SEQRDLOQDTHR", plain},
-    {44, "R1_SEQ_DETECTION_THRESHOLD", "R1SEQDETTHR", plain},
+    {lastValue, "R1_SEQ_DETECTION_THRESHOLD", "R1SEQDETTHR", plain},
 };
 // clang-format on
 
@@ -56,17 +58,17 @@ bool has(const PERF_MODE_PARAMS& params, const Parameter& parameter) { return pa
 
 std::uint32_t valueOf(const PERF_MODE_PARAMS& params, const Parameter& parameter) {
     if (parameter.kind == flag) return params.flags >> parameter.bit & 1;
-    return parameter.bit == 44 ? params.r1SeqDetectionThreshold : params.values[parameter.bit - 32];
+    return parameter.bit == lastValue ? params.r1SeqDetectionThreshold : params.values[parameter.bit - firstValue];
 }
 
 void store(PERF_MODE_PARAMS& params, const Parameter& parameter, std::uint32_t value) {
     params.mask |= std::uint64_t{1} << parameter.bit;
     if (parameter.kind == flag)
         params.flags = (params.flags & ~(1U << parameter.bit)) | value << parameter.bit;
-    else if (parameter.bit == 44)
+    else if (parameter.bit == lastValue)
         params.r1SeqDetectionThreshold = value;
     else
-        params.values[parameter.bit - 32] = static_cast<std::uint8_t>(value);
+        params.values[parameter.bit - firstValue] = static_cast<std::uint8_t>(value);
 }
 
 std::string text(const PERF_MODE_PARAMS& params, const Parameter& parameter) {
@@ -110,7 +112,7 @@ struct GetPerform : PerformanceFunction {
         const Ret ret = run.library->GetPerfModeParameters(adapter.getAddr(), mode, params);
         if (ret.getReturn() == retSuccess) {
             show(mode, params);
-            if (save && config_exists({.entries = {}, .path = file})) {
+            if (save && config_exists(file)) {
                 print("\n %s file exists.", file.c_str());
                 confirm();
             }
@@ -224,7 +226,7 @@ private:
 
     void loadFile(const std::string& path) {
         fileconfig_t file;
-        if (!config_init(path, file) || !config_exists(file)) refuse("Specified file could not be found\n");
+        if (!config_init(path, file) || !config_exists(path)) refuse("Specified file could not be found\n");
         for (const Parameter& parameter : parameters) {
             const char* value = config_read(parameter.key, file);
             if (!value) continue;

@@ -54,15 +54,7 @@ private:
     int ownPhys(Adapter& adapter) {
         const Ret updated = adapter.updateControllerSASPhyErrorLogInfo();
         if (updated.getReturn() != retSuccess) return done(updated);
-        const auto phys = adapter.getControllerSASPhyInfo();
-        if (phys.empty()) {
-            print("No PHY logs reported by controller %u\n", adapter.getAdapterID() + 1);
-            return cmdFailed;
-        }
-        print("\n");
-        displayControllerPHYLogBanner(run.out, adapter);
-        for (SASPhy* phy : phys) displayControllerPHYInfo(run.out, *phy);
-        return cmdCompleted;
+        return printControllerPhyLog(run.out, adapter) ? cmdCompleted : cmdFailed;
     }
 
     int expander(Words& words) {

@@ -12,7 +12,6 @@
 #include "cli/Failure.h"
 #include "cli/HeldSignals.h"
 #include "cli/ZentFunction.h"
-#include "storlib/os/rir_status.h"
 #include "storlib/util/HostFile.h"
 
 namespace {
@@ -106,9 +105,7 @@ private:
             print("Succeeded\nA new software image has been applied to %s %d.\n", "controller", number);
             print("You must restart the system for firmware updates to take effect.\n");
         } else {
-            const std::int32_t status = result.getAPIReturn();
-            const bool unfit =
-                status == RIR_STS_FLASH_DIFFERS || status == RIR_STS_FLASH_WRONG_CONTROLLER || status == RIR_STS_FLASH_IMAGE_NOT_SUPPORTED;
+            const bool unfit = isUnfitImage(result);
             notMeant |= unfit;
             failed |= !unfit && result.getReturn() != retNotSupported;
             print("Failed\n%s\n", getErrorMessage(run, result).c_str());

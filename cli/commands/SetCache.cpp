@@ -6,6 +6,8 @@
 
 namespace {
 
+constexpr const char* noSuchOption = "Invalid cache option specified\n";
+
 struct SetCache : ZentFunction {
     using ZentFunction::ZentFunction;
 
@@ -21,19 +23,15 @@ struct SetCache : ZentFunction {
     }
 
 private:
-    std::size_t option(Words& words, std::initializer_list<const char*> options) {
-        for (std::size_t i = 0; i < options.size(); ++i)
-            if (words.take(options.begin()[i])) return i;
-        invalid("Invalid cache option specified\n");
+    EnumHardDriveCacheMode driveMode(Words& words) {
+        return words.choice({"wb", "wt"}, noSuchOption) == 0 ? driveWriteBack : driveWriteThrough;
     }
-
-    EnumHardDriveCacheMode driveMode(Words& words) { return option(words, {"wb", "wt"}) == 0 ? driveWriteBack : driveWriteThrough; }
 
     int setLogicalDrive(Words& words) {
         words.count(6, 6);
         const std::uint32_t number = words.number();
         constexpr EnumLogicalDriveCacheMode modes[] = {cacheOn, cacheOff, cacheDiscard, cacheOff, cacheOn, cacheOnWhenProtected};
-        const std::size_t word = option(words, {"ron", "roff", "clearcache", "wt", "wb", "wbb"});
+        const std::size_t word = words.choice({"ron", "roff", "clearcache", "wt", "wb", "wbb"}, noSuchOption);
         const EnumLogicalDriveCacheMode mode = modes[word];
         words.end();
 
@@ -66,7 +64,8 @@ private:
 
     int setPolicy(Words& words) {
         words.count(5, 5);
-        const auto policy = static_cast<EnumGlobalPhysicalDevicesWriteCachePolicy>(option(words, {"DISABLE", "ENABLE", "Drivespecific"}));
+        const auto policy =
+            static_cast<EnumGlobalPhysicalDevicesWriteCachePolicy>(words.choice({"DISABLE", "ENABLE", "Drivespecific"}, noSuchOption));
         words.end();
 
         Adapter& adapter = controller(itself);

@@ -20,7 +20,7 @@ struct SetConfig : ResetFunction {
         bool discarded = true;
         if (isPreserved(cleared))
             for (PreservedLogicalDrive* section : each<PreservedLogicalDrive>(&cleared, true)) {
-                run.out.cut(0);
+                run.out.cut(0); // callers get back the line of the last one only, as if each had been asked about
                 discarded = clearPreservedCache(run.out, *section) && discarded;
             }
         need(allToSucceed);

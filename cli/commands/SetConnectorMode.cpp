@@ -27,7 +27,7 @@ struct SetConnectorMode : ZentFunction {
                             "to the connector \n",
                             connector);
 
-        layoutOf(adapter, count);
+        layoutOf(adapter, count); // refuses before the question, after which the modes may be others
         print("\nConnector mode setting needs reboot of system for changes to take effect.\n");
         confirm("Do you want change the connector mode setting for the configuration?\n");
         return done(run.library->setConnectorFunctionalMode(adapter.getAddr(), layoutOf(controller(), count)));

@@ -98,7 +98,7 @@ private:
     int makeSpare(Adapter& adapter, HardDrive& drive) {
         need(allLogicalDrives); // a member of an unread one looks ready
         ProgressCollection tasks;
-        if (const Ret read = run.library->getTasks(address, tasks); read != Ret()) return done(read);
+        if (const Ret read = run.library->getTasks(address, tasks); read.getReturn() != retSuccess) return done(read);
         if (tasks.getProgressCount() && tasks.getProgress(0).getType() != taskNone &&
             tasks.getProgress(0).getStatus() == taskStateInProgress)
             refuse("The %s device has a running task.\n", "physical");

@@ -73,7 +73,6 @@ private:
 
     void printDeviceInfo() {
         const bool sas = isSas(*drive);
-        const std::string serial = drive->getSerialNumber();
         const std::uint32_t blockSize = drive->getBlockSize();
         const unsigned long long bytes = blocksToBytes(drive->getSize(), blockSize);
         print("Physical Device Information:\n----------------------------\n");
@@ -82,7 +81,7 @@ private:
         line("Vendor", "%s", drive->getVendor());
         line("Model", "%s", drive->getModel());
         line("Firmware", "%s", drive->getFirmwareLevel());
-        if (!serial.empty() && !same(serial, "none")) line("Serial number", "%s", trim(serial.substr(0, 256)).c_str());
+        printSerialNumber(line, *drive);
         if (drive->getWWN0() || drive->getWWN1()) {
             drive->updateWWN();
             line("World-wide name", "%s", toLower(drive->getWWN()).c_str());

@@ -249,14 +249,7 @@ private:
     void reportPhys(Out& out, Adapter& adapter) {
         const std::string rule = "\n" + std::string(97, '#') + "\n", line = std::string(17, '-') + "\n", name = title + "Phy_log.txt";
         handedOut(adapter.updateControllerSASPhyErrorLogInfo(), name);
-        const auto phys = adapter.getControllerSASPhyInfo();
-        if (phys.empty()) {
-            out.print("No PHY logs reported by controller %u\n", adapter.getAdapterID() + 1);
-        } else {
-            out.write("\n");
-            displayControllerPHYLogBanner(out, adapter);
-            for (SASPhy* phy : phys) displayControllerPHYInfo(out, *phy);
-        }
+        printControllerPhyLog(out, adapter);
         out.write("\n" + rule + "Expander Logs" + rule);
         handedOut(findExpanders(adapter), name); // none is known when it fails
         for (const _Expander_Info* expander : adapter.getExpanderListInfo()) {

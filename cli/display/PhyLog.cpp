@@ -146,19 +146,6 @@ Ret printSASPhyErrorLog(Out& out, HardDrive& drive, const Buffer& log, bool allD
     return result;
 }
 
-} // namespace
-
-std::vector<LogParameter> logParameters(const Buffer& page) {
-    std::vector<LogParameter> list;
-    const std::uint32_t end = std::min(page.Size(), 4 + be16(page, 2));
-    for (std::uint32_t at = 4; at + 4 <= end;) {
-        const std::uint32_t size = std::min<std::uint32_t>(4 + page.getByte(at + 3), end - at);
-        list.push_back({be16(page, at), Buffer(size, page.CPtr() + at)});
-        at += size;
-    }
-    return list;
-}
-
 void displayControllerPHYLogBanner(Out& out, Adapter& adapter) {
     out.write("Controller PHY Error Log:\n=========================\n\n");
     const Fields line{out, 0, 18};
@@ -176,6 +163,31 @@ void displayControllerPHYInfo(Out& out, SASPhy& phy) {
     count("Loss of DWORD Synchronization Count", phy.getLossOfDwordSyncCount());
     count("PHY Reset Problem Count", phy.getPhyResetProblemCount());
     out.write("\n");
+}
+
+} // namespace
+
+std::vector<LogParameter> logParameters(const Buffer& page) {
+    std::vector<LogParameter> list;
+    const std::uint32_t end = std::min(page.Size(), 4 + be16(page, 2));
+    for (std::uint32_t at = 4; at + 4 <= end;) {
+        const std::uint32_t size = std::min<std::uint32_t>(4 + page.getByte(at + 3), end - at);
+        list.push_back({be16(page, at), Buffer(size, page.CPtr() + at)});
+        at += size;
+    }
+    return list;
+}
+
+bool printControllerPhyLog(Out& out, Adapter& adapter) {
+    const auto phys = adapter.getControllerSASPhyInfo();
+    if (phys.empty()) {
+        out.print("No PHY logs reported by controller %u\n", adapter.getAdapterID() + 1);
+        return false;
+    }
+    out.write("\n");
+    displayControllerPHYLogBanner(out, adapter);
+    for (SASPhy* phy : phys) displayControllerPHYInfo(out, *phy);
+    return true;
 }
 
 Ret getSATAPhyErrorLog(Out& out, HardDrive& drive, bool allDevices) {

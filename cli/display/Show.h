@@ -18,7 +18,6 @@ class HardDrive;
 class LogicalDrive;
 class PhysicalDevice;
 class PreservedLogicalDrive;
-class SASPhy;
 class SES2EnclosureDevice;
 
 // ---- Controller (ShowController.cpp) ----
@@ -59,8 +58,7 @@ std::string expanderAddress(SES2EnclosureDevice& enclosure); // of the expander 
 
 // ---- PHY error logs (PhyLog.cpp) ----
 
-void displayControllerPHYLogBanner(Out& out, Adapter& adapter);
-void displayControllerPHYInfo(Out& out, SASPhy& phy);
+bool printControllerPhyLog(Out& out, Adapter& adapter); // as it was last read; false: it has none, and a line says so
 Ret getSATAPhyErrorLog(Out& out, HardDrive& drive, bool allDevices);
 Ret getSASPhyErrorLog(Out& out, HardDrive& drive, bool allDevices);
 

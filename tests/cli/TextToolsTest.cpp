@@ -74,7 +74,7 @@ TEST(KeyValueFileTest, ReadsWhatItWrote) {
     fileconfig_t file;
     EXPECT_FALSE(config_init("", file));
     ASSERT_TRUE(config_init("/tmp/x.cfg", file));
-    EXPECT_TRUE(config_exists(file));
+    EXPECT_TRUE(config_exists("/tmp/x.cfg"));
     EXPECT_EQ(file.entries.size(), 2u);
     EXPECT_STREQ(config_read("key", file), "two");
     EXPECT_EQ(config_read("A", file), nullptr);
