@@ -13,7 +13,6 @@ const std::pair<CMPIType, const char*> typeNames[] = {
     {CMPI_sint8, "sint8"},     {CMPI_sint16, "sint16"},     {CMPI_sint32, "sint32"}, {CMPI_sint64, "sint64"},
     {CMPI_string, "string"},   {CMPI_dateTime, "datetime"}, {CMPI_ref, "reference"}, {CMPI_instance, "instance"}};
 
-bool isInteger(CMPIType type) { return type >= CMPI_uint8 && type <= CMPI_sint64; }
 bool isSigned(CMPIType type) { return (type & 0x40) != 0; }
 unsigned bits(CMPIType type) { return 8u << ((type >> 4) & 3); }
 
@@ -50,6 +49,8 @@ std::string typeName(CMPIType type) {
         if (code == (type & ~CMPI_ARRAY)) return std::string(name) + (type & CMPI_ARRAY ? "[]" : "");
     return "type " + std::to_string(type);
 }
+
+bool isInteger(CMPIType type) { return type >= CMPI_uint8 && type <= CMPI_sint64; }
 
 CimValue CimValue::nullOf(CMPIType type) {
     CimValue value;

@@ -35,6 +35,7 @@ using CimValues = std::vector<std::pair<std::string, CimValue>>;
 bool sameName(std::string_view a, std::string_view b);                // letter case is ignored
 const CimValue* find(const CimValues& values, std::string_view name); // null when absent
 std::string typeName(CMPIType type);
+bool isInteger(CMPIType type);
 
 // A path (keys only) or an instance.
 struct CimObject {

@@ -8,10 +8,10 @@ using namespace cimhost;
 CMPIrc CimHostState::plannedFailure(const std::string& function) {
     const std::lock_guard lock(mutex);
     std::map<int, CMPIrc> left;
-    CMPIrc now = CMPI_RC_OK;
-    for (const auto& [calls, rc] : failures[function]) calls == 1 ? void(now = rc) : void(left[calls - 1] = rc);
+    for (const auto& [calls, rc] : failures[function]) left[calls - 1] = rc;
+    const auto now = left.extract(0);
     failures[function] = left;
-    return now;
+    return now ? now.mapped() : CMPI_RC_OK;
 }
 
 void CimHostState::noteRefusal(const std::string& line) {

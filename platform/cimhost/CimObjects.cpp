@@ -109,15 +109,19 @@ template <class C>
 C* clone(const C* object, CMPIStatus* rc) {
     return call("clone", object, rc, [&] { return make<C>(data(object)); });
 }
-template <class C>
-C* noClone(const C*, CMPIStatus* rc) {
-    if (rc) *rc = {CMPI_RC_ERR_NOT_SUPPORTED, nullptr};
-    return nullptr;
-}
 
 CMPIValueState stateOf(const CimObject& instance, const std::string& name) {
     const CimFeature* declared = current->host->classes.property(instance.nameSpace, instance.className, name);
     return declared && declared->key ? CMPI_keyValue : CMPI_goodValue;
+}
+
+using PathText = std::string CimObject::*;
+CMPIStatus setText(const char* function, CMPIObjectPath* path, PathText member, const char* text) {
+    return act(function, path, [&] { data(path).object.*member = given(text); });
+}
+
+CMPIString* getText(const char* function, const CMPIObjectPath* path, PathText member, CMPIStatus* rc) {
+    return call(function, path, rc, [&] { return make<CMPIString>({data(path).object.*member}); });
 }
 
 } // namespace
@@ -155,35 +159,22 @@ const CMPISelectExpFT Kind<CMPISelectExp>::table = {
     MISSING("evaluateUsingAccessor"),
 };
 
-using PathText = std::string CimObject::*;
-template <PathText member>
-CMPIStatus setText(CMPIObjectPath* path, const char* text) {
-    return act(member == &CimObject::host ? "setHostname" : "set", path, [&] { data(path).object.*member = given(text); });
-}
-template <PathText member>
-CMPIString* getText(const CMPIObjectPath* path, CMPIStatus* rc) {
-    constexpr const char* name = member == &CimObject::host        ? "getHostname"
-                                 : member == &CimObject::nameSpace ? "getNameSpace"
-                                                                   : "getClassName";
-    return call(name, path, rc, [&] { return make<CMPIString>({data(path).object.*member}); });
-}
-
 const CMPIObjectPathFT Kind<CMPIObjectPath>::table = {
     CMPICurrentVersion,
     release,
     clone,
-    setText<&CimObject::nameSpace>,
-    getText<&CimObject::nameSpace>,
-    setText<&CimObject::host>,
-    getText<&CimObject::host>,
-    setText<&CimObject::className>,
-    getText<&CimObject::className>,
+    [](CMPIObjectPath* path, const char* text) { return setText("setNameSpace", path, &CimObject::nameSpace, text); },
+    [](const CMPIObjectPath* path, CMPIStatus* rc) { return getText("getNameSpace", path, &CimObject::nameSpace, rc); },
+    [](CMPIObjectPath* path, const char* text) { return setText("setHostname", path, &CimObject::host, text); },
+    [](const CMPIObjectPath* path, CMPIStatus* rc) { return getText("getHostname", path, &CimObject::host, rc); },
+    [](CMPIObjectPath* path, const char* text) { return setText("setClassName", path, &CimObject::className, text); },
+    [](const CMPIObjectPath* path, CMPIStatus* rc) { return getText("getClassName", path, &CimObject::className, rc); },
     [](CMPIObjectPath* path, const char* name, const CMPIValue* value, CMPIType type) {
         return act("addKey", path, [&] {
             CimObject& object = data(path).object;
             CimValue key = copied(value, type);
             const CimFeature* declared = current->host->classes.property(object.nameSpace, object.className, given(name));
-            const bool integer = declared && declared->type >= CMPI_uint8 && declared->type <= CMPI_sint64;
+            const bool integer = declared && isInteger(declared->type);
             checkProperty(object, name, integer && key.type == CMPI_keyInteger ? declared->type : key.type);
             set(object.keys, name, std::move(key));
         });
@@ -313,7 +304,7 @@ const CMPIArrayFT Kind<CMPIArray>::table = {
 const CMPIContextFT Kind<CMPIContext>::table = {
     CMPICurrentVersion,
     release,
-    noClone,
+    unsupported,
     [](const CMPIContext* context, const char* name, CMPIStatus* rc) {
         return call("getEntry", context, rc, [&] { return named(data(context).entries, name); });
     },
@@ -331,7 +322,7 @@ const CMPIContextFT Kind<CMPIContext>::table = {
 const CMPIResultFT Kind<CMPIResult>::table = {
     CMPICurrentVersion,
     release,
-    noClone,
+    unsupported,
     [](const CMPIResult* result, const CMPIValue* value, CMPIType type) {
         return act("returnData", result, [&] {
             CimAnswer& answer = *data(result).answer;

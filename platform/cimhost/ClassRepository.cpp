@@ -299,8 +299,8 @@ CimObject ClassRepository::path(std::string_view text) const {
         if (at < text.size() && text[at] != ',') throw std::invalid_argument("no comma between two keys in " + std::string(text));
         const CimFeature* declared = property(result.nameSpace, result.className, name);
         const CMPIType type = declared ? declared->type : CMPI_string;
-        const bool integer = type >= CMPI_uint8 && type <= CMPI_sint64; // a key has no other integer type
-        result.keys.emplace_back(name, type == CMPI_ref ? CimValue(type, path(value)) : CimValue(integer ? CMPI_keyInteger : type, value));
+        const CMPIType keyType = isInteger(type) ? CMPI_keyInteger : type; // a key has no other integer type
+        result.keys.emplace_back(name, type == CMPI_ref ? CimValue(type, path(value)) : CimValue(keyType, value));
     }
     return result;
 }

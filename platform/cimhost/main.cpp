@@ -145,7 +145,9 @@ CimAnswer run(const ClassRepository& classes, const Registrations& registrations
     if (words.empty()) throw Usage(operation + " needs a word more");
     if (operation == "watch") {
         const CimAnswer subscribed = provider.subscribe(path);
-        return subscribed.rc == CMPI_RC_OK ? wait(words[0]), provider.unsubscribe(path) : subscribed;
+        if (subscribed.rc != CMPI_RC_OK) return subscribed;
+        wait(words[0]);
+        return provider.unsubscribe(path);
     }
     const std::string method = words[0];
     const CimMethod* declared = classes.method(path.nameSpace, path.className, method);

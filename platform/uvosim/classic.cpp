@@ -17,8 +17,8 @@ bool join(Controller& c, u32 number, bool stripe, u32 stripeBytes, const std::ve
         sum += ld->info.numBlocks;
         smallest = std::min(smallest, u64{ld->info.numBlocks});
     }
-    u32 type = stripe ? 2 : 0, below = c.ld[numbers[0]].info.raidType;
-    for (u32 code : {4U, 8U, 10U, 12U, 14U}) // a stripe over equal redundant drives is a level of its own
+    u32 type = stripe ? level::raid0 : level::joined, below = c.ld[numbers[0]].info.raidType;
+    for (u32 code : {level::raid10, level::raid50, level::raid50ee, level::raid60, level::raid60rs}) // stripes over equal drives
         if (stripe && levelOf(code).legs == below && std::ranges::all_of(numbers, [&](u32 n) { return c.ld[n].info.raidType == below; }))
             type = code;
     auto& top = c.ld[number];
@@ -73,7 +73,7 @@ u32 createVolumeOfMirrors(Call& call, const ClassicRecord& record) {
     auto before = std::make_unique<State>(c);
     for (u32 i = 0; i < pairs && 8 + 4 * i + 4 <= record.size(); ++i) {
         const u32* entry = &record[8 + 4 * i]; // slices, size, two first blocks
-        Plan plan{.number = freeLeg(c), .type = 3, .dataBlocks = entry[1]};
+        Plan plan{.number = freeLeg(c), .type = level::raid1, .dataBlocks = entry[1]};
         plan.members = {{entry[0] & 0xFFFF, entry[2], entry[1]}, {entry[0] >> 16, entry[3], entry[1]}};
         if (auto* ld = build(c, plan)) {
             setStamp(*ld, record, 8);
@@ -96,15 +96,15 @@ u32 createClassic(Call& call, bool older) {
     if (record[0] == 12 && !older) return createVolumeOfMirrors(call, record);
     if (kind == std::end(classicKinds)) return CT_RES_BAD_ARGUMENT;
     u32 count = kind->count ? at(kind->count) : 2, legs = 0;
-    if (kind->kind == 14) {
+    if (kind->type == level::raid50) {
         legs = count & 0xFFFF;
         count = legs * (count >> 16);
-    } else if (kind->kind == 10) {
+    } else if (kind->type == level::raid10) {
         legs = count;
         count *= 2;
     }
-    u32 half = older ? 256 : c.features & 0x10 ? 512 : 192; // bytes from one half of the pairs to the other
-    u32 entry = kind->kind == 1 ? 12 : 8;
+    u32 half = older ? 256 : c.features & State::newerForms ? 512 : 192; // bytes from one half of the pairs to the other
+    u32 entry = kind->type == level::volume ? 12 : 8;
     if (!count || count > 128 || kind->entries + count * entry > sizeof record) return CT_RES_BAD_ARGUMENT;
     Plan plan{.number = at(4),
               .type = kind->type,
@@ -112,7 +112,7 @@ u32 createClassic(Call& call, bool older) {
               .dataBlocks = u64{at(kind->high)} << 32 | at(kind->size),
               .stripe = kind->stripe ? at(kind->stripe) : 0};
     for (u32 i = 0; i < count; ++i) {
-        u32 place = kind->entries + (kind->kind == 10 ? i % 2 * half + i / 2 * 8 : i * entry);
+        u32 place = kind->entries + (kind->type == level::raid10 ? i % 2 * half + i / 2 * 8 : i * entry);
         if (place + entry > sizeof record) return CT_RES_BAD_ARGUMENT;
         u64 size = entry == 12 ? at(place + 8) : memberBlocks(kind->type, plan.dataBlocks, count, legs ? legs : 1);
         plan.members.push_back({at(place), at(place + 4), size});

@@ -102,7 +102,7 @@ void warm(Controller& c, const Words& words, std::string&) {
     constexpr u32 enclosureEvent = 13, driveTemperature = 24;
     auto& d = driveAtTarget(c, words[0]);
     d.info.temperature = u8(number(words[1], 100));
-    if (d.info.kind == 2) fillSmart(d);
+    if (d.sata()) fillSmart(d);
     notify(c, enclosureEvent, {d.info.enclosure, d.info.handle, driveTemperature});
 }
 
@@ -227,10 +227,11 @@ constexpr Switch switches[] = {
     {"battery", "the controller has one", [](Controller& c, bool on) { c.battery = on; }},
     {"connectormodes", "each connector has a mode of its own",
      [](Controller& c, bool on) { setMode(c, on ? State::vantix : State::hideRaw); }},
-    {"olderpool", "the SSD cache is a pool of drives, no logical drive", [](Controller& c, bool on) { setSupported(c, 0x20000, !on); }},
+    {"olderpool", "the SSD cache is a pool of drives, no logical drive",
+     [](Controller& c, bool on) { setSupported(c, State::newerPool, !on); }},
     {"simplevolumes", "Simple Volume mode",
      [](Controller& c, bool on) {
-         setSupported(c, 0x10000000, on);
+         setSupported(c, State::manyNumbers, on);
          setMode(c, on ? State::simpleVolumes : State::hideRaw);
      }},
 };

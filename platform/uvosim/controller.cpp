@@ -38,15 +38,14 @@ void miscStatus(Call& call) {
     MiscAdapterStatus record{};
     record.serial = u64{call.c.serial[1]} << 32 | call.c.serial[0];
     call.output(record);
-    if (!(call.c.features & 0x10)) call.data.erase(call.data.begin() + 12, call.data.begin() + 20); // the older form
+    if (!(call.c.features & State::newerForms)) call.data.erase(call.data.begin() + 12, call.data.begin() + 20); // the older form
 }
 
 void supplementInfo(Call& call) {
     _ADAPTER_SUPPLEMENT_INFO_STRUCT record{};
     std::ranges::copy(std::string_view("Velmora SIM12"), record.text);
     record.version = 15;
-    constexpr u32 hasHbaConnectors = 1U << 25;
-    record.features = call.c.features | (call.c.mode() == State::vantix ? hasHbaConnectors : 0);
+    record.features = call.c.features | (call.c.mode() == State::vantix ? State::hbaConnectors : 0);
     record.byte40 = 0xFF;
     record.featureMask = 0xF0F9B;
     record.supportedOptions = call.c.supported;
@@ -86,7 +85,7 @@ void connectorMap(Call& call) {
 
 u32 busInfo(Call& call) {
     constexpr u32 unknownCommand = 10004;
-    if ((call.c.features & 0x10) == 0) return unknownCommand; // older models have the short form only
+    if (!(call.c.features & State::newerForms)) return unknownCommand;
     EnhancedGetBusInfo_CSS record{};
     record.buses = 2;
     record.highestTarget = 255;

@@ -21,11 +21,11 @@ LogDev& newLogDev(Controller& c, u32 number, u32 type, u32 blockSize, u32 stripe
 
 // The members that a request asks for; none when it makes no sense.
 Plan planOf(Call& call, const QORIO_CREATE_HEADER_S& h) {
-    bool sized = h.type == 1;
+    bool sized = h.type == level::volume;
     u32 entry = sized ? sizeof(CreateSizedSegment) : sizeof(CreateSegment), room = call.sent - 64 - u32{sizeof h};
     if (!h.segments || h.segments * entry > room) return {};
     u32 legs = h.legs ? h.legs : 1;
-    if (h.type == 4 || h.type == 6) legs = h.legs > 1 ? h.legs : h.segments / 2;
+    if (levelOf(h.type).legs == level::raid1) legs = h.legs > 1 ? h.legs : h.segments / 2;
     if (!legs || h.segments % legs) return {};
 
     Plan plan{.number = h.flags & forSsdCache ? hostVisible : h.number,
@@ -58,7 +58,7 @@ u32 createLogicalDrive(Call& call) {
     setTessel(*ld, h.readCache == 2 || h.tesselReadCache, h.tesselWriteCache, h.tesselPolicy);
     info.taskPriority = h.priority == 0 ? 100 : h.priority == 1 ? 50 : 0;
     info.performanceFlags = h.method == 3 ? 4 : 0;
-    info.flags1 |= (h.method == 4 ? 1U << 7 : 0) | (h.flags & forSsdCache ? 1U << 22 : 0);
+    info.flags1 |= (h.method == 4 ? flag::notInitialised : 0) | (h.flags & forSsdCache ? flag::ssdCache : 0);
     for (auto* each : withLegs(c, plan.number)) {
         each->info.creationDate = h.creationDate;
         each->info.creationYear = h.creationYear;
@@ -151,7 +151,7 @@ bool isPossible(Controller& c, const Plan& plan) {
     if (plan.number >= logDevCount || c.ld[plan.number].use || !plan.dataBlocks || legs < plan.legs ||
         u64(entries) < plan.members.size() + plan.legs || (c.noRaid6 && levelOf(plan.type).redundancy == Redundancy::raid6))
         return false;
-    const bool simpleVolume = plan.type == 1 && plan.members.size() == 1;
+    const bool simpleVolume = plan.type == level::volume && plan.members.size() == 1;
     const auto* first = driveOfSlice(c, plan.members.front().slice);
     for (auto m = plan.members.begin(); m != plan.members.end(); ++m) {
         const auto* d = driveOfSlice(c, m->slice);

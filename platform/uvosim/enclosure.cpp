@@ -58,11 +58,15 @@ void enclosureHalf(Call& call) {
 struct ElementType {
     u8 type;
     const char* text;
+
+    bool operator==(const ElementType& other) const { return type == other.type; }
 };
-constexpr ElementType elementTypes[] = {{0x17, "Slot"}, {0x03, "Fan"}, {0x02, "Power supply"}, {0x04, "Temperature"}, {0x0E, "Enclosure"}};
+constexpr ElementType slot{0x17, "Slot"}, fan{0x03, "Fan"}, supply{0x02, "Power supply"}, sensor{0x04, "Temperature"},
+    whole{0x0E, "Enclosure"};
+constexpr ElementType elementTypes[] = {slot, fan, supply, sensor, whole};
 
 u32 elementCount(Controller& c, const PhyDev& enclosure, const ElementType& type) {
-    return type.type == 0x17 ? slotsOf(c, enclosure.info.enclosure) : type.type == 0x03 ? fans : type.type == 0x02 ? supplies : 1;
+    return type == slot ? slotsOf(c, enclosure.info.enclosure) : type == fan ? fans : type == supply ? supplies : 1;
 }
 
 struct Page {
@@ -92,11 +96,11 @@ void statusPage(Controller& c, const PhyDev& e, Page& page) {
     for (const auto& type : elementTypes) {
         page.add({0, 0, 0, 0});
         for (u32 i = 0; i < elementCount(c, e, type); ++i) {
-            const auto* d = type.type == 0x17 ? driveInSlot(c, e.info.enclosure, i) : &e;
-            bool blinks = d && d->blinks && (type.type == 0x17 || type.type == 0x0E);
-            if (type.type == 0x0E)
+            const auto* d = type == slot ? driveInSlot(c, e.info.enclosure, i) : &e;
+            bool blinks = d && d->blinks && (type == slot || type == whole);
+            if (type == whole)
                 page.add({good, blinks ? 0x80U : 0, 0, 0});
-            else if (type.type == 0x04)
+            else if (type == sensor)
                 page.add({good, 0, 30 + 20, 0});
             else
                 page.add({d ? good : notInstalled, 0, blinks ? 2U : 0, 0});
@@ -166,8 +170,8 @@ u32 writeSesPage(Call& call) {
     for (const auto& type : elementTypes) {
         at += 4;
         for (u32 i = 0; i < elementCount(call.c, e, type) && at + 4 <= page.size(); ++i, at += 4) {
-            auto* d = type.type == 0x17 ? driveInSlot(call.c, e.info.enclosure, i) : type.type == 0x0E ? &e : nullptr;
-            if (d && page[at] & 0x80) d->blinks = type.type == 0x17 ? (page[at + 2] & 2) != 0 : (page[at + 1] & 0x80) != 0;
+            auto* d = type == slot ? driveInSlot(call.c, e.info.enclosure, i) : type == whole ? &e : nullptr;
+            if (d && page[at] & 0x80) d->blinks = type == slot ? (page[at + 2] & 2) != 0 : (page[at + 1] & 0x80) != 0;
         }
     }
     return call.good;

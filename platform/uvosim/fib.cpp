@@ -76,7 +76,7 @@ void putData(std::span<u8> payload, u32 offset, std::span<const u8> data) {
 
 u32 continueSize(const Controller& c, u32 sent) {
     if (sent == largeFibSize) return largeFibSize - 64;
-    return c.options & 0x8000 ? fibSize - 64 : 432;
+    return c.options & State::largePieces ? fibSize - 64 : 432;
 }
 
 void containerReply(Call& call, const Key& key, _FIB& reply, std::span<u8> payload) {

@@ -13,7 +13,7 @@ const Level& levelOf(u32 raidType) {
     return levels[raidType < std::size(levels) ? raidType : 0];
 }
 
-// RAID 5EE, codes 9 and 10, has the room of a spare in its members.
+// RAID 5EE has the room of a spare in its members.
 u64 memberBlocks(u32 type, u64 data, u32 n, u32 legs) {
     switch (levelOf(type).redundancy) {
         case Redundancy::nothing:
@@ -21,19 +21,19 @@ u64 memberBlocks(u32 type, u64 data, u32 n, u32 legs) {
         case Redundancy::mirrored:
             return 2 * data / n;
         case Redundancy::raid5: {
-            const u32 parity = type > 8 ? 2 : legs;
+            const u32 parity = type > level::raid50 ? 2 : legs;
             return n > parity ? data / (n - parity) : 0;
         }
         case Redundancy::raid6:
             break;
     }
-    const auto cycle = raid6Geometry(type >= 13, legs ? n / legs : n);
+    const auto cycle = raid6Geometry(type >= level::raid6rs, legs ? n / legs : n);
     return cycle.data ? data * (cycle.parity + cycle.data) / (u64{n} * cycle.data) : 0;
 }
 
 u64 dataBlocks(u32 type, u64 member, u32 count) {
     if (levelOf(type).redundancy == Redundancy::mirrored) return member * count / 2;
-    return member * (count - (type == 7 ? 1 : type == 9 || type == 13 ? 2 : 0));
+    return member * (count - (type == level::raid5 ? 1 : type == level::raid5ee || type == level::raid6rs ? 2 : 0));
 }
 
 // With XOR parity one row of each cycle is parity.

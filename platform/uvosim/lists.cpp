@@ -46,16 +46,15 @@ QORIO_LOGDEV_INFO_S recordOf(Controller& c, u32 number) {
     auto record = ld.info;
     record.hLogDev = record.uid;
     record.containerNum = number;
-    if (ld.use == LogDev::foreign) record.flags1 |= 1U << 2; // not configured
+    if (ld.use == LogDev::foreign) record.flags1 |= flag::notConfigured;
     if (ld.offline()) record.raidType = levelOf(record.raidType).offlineType;
     record.hParentLogDev = ld.top == none ? none : c.ld[ld.top].info.uid;
     record.numChildren = shownMembers(c, ld).size();
     if (ld.offline()) record.forceOnlineFlags = forceOnlineFlags(c, number);
-    if (ld.info.raidType >= 13) record.flags1 |= 1U << 10; // Reed-Solomon parity
+    if (ld.info.raidType >= level::raid6rs) record.flags1 |= flag::reedSolomon;
     record.writeCacheMode = record.writeCacheSetting == 2 || (record.writeCacheSetting == 1 && cacheProtected(c));
-    if (number == hostVisible && !buildJob(ld.info.raidType)) record.flags1 |= 1U << 25; // nothing protects what is written to it
-    constexpr u32 ssdCachingActive = 1U << 14 | 1U << 16;
-    if (record.flags1 & ssdCachingActive && !hasSsdCache(c)) record.flags1 &= ~ssdCachingActive;
+    if (number == hostVisible && !buildJob(ld.info.raidType)) record.flags1 |= flag::unprotected;
+    if (!hasSsdCache(c)) record.flags1 &= ~flag::ssdActive;
     if (const Job* job = jobOn(c, logical, number)) {
         record.taskState = 1;
         record.taskType = job->type == job::reshaping    ? 3

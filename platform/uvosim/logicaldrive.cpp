@@ -4,8 +4,6 @@
 namespace uvosim {
 namespace {
 
-constexpr u32 readOnly = 1 << 0, locked = 1 << 1;
-
 template <u32 Flag, bool On>
 void setFlag(Call& call) {
     auto& info = call.ld->info;
@@ -94,10 +92,10 @@ const Rows rows{
     ct(21,  "MOVE_CONTAINER", changes, {logicalDrive, CT_RES_MOVE_NO_SOURCE}, CT_RES_MOVED, moveContainer),
     ct(25,  "MIRROR_DELAY", changes, {logicalDrive, 1}, CT_RES_ZERO, setMirrorDelay),
     ct(48,  "COPY", reads, {logicalDrive, 16}, CT_RES_COPY_STARTED, done),
-    ct(49,  "UNLOCK_CONTAINER", changes, logicalDrive, CT_RES_LOCK_RELEASED, setFlag<locked, false>),
-    ct(50,  "LOCK_CONTAINER", changes, logicalDrive, CT_RES_LOCK_TAKEN, setFlag<locked, true>),
-    ct(51,  "MAKE_READ_ONLY", changes, logicalDrive, CT_RES_ACCESS_CHANGED, setFlag<readOnly, true>),
-    ct(52,  "MAKE_READ_WRITE", changes, logicalDrive, CT_RES_ACCESS_CHANGED, setFlag<readOnly, false>),
+    ct(49,  "UNLOCK_CONTAINER", changes, logicalDrive, CT_RES_LOCK_RELEASED, setFlag<flag::locked, false>),
+    ct(50,  "LOCK_CONTAINER", changes, logicalDrive, CT_RES_LOCK_TAKEN, setFlag<flag::locked, true>),
+    ct(51,  "MAKE_READ_ONLY", changes, logicalDrive, CT_RES_ACCESS_CHANGED, setFlag<flag::readOnly, true>),
+    ct(52,  "MAKE_READ_WRITE", changes, logicalDrive, CT_RES_ACCESS_CHANGED, setFlag<flag::readOnly, false>),
     ct(58,  "GET_DELAY", reads, logicalDrive, CT_RES_OK, [](Call& call) { call.w3 = call.ld->info.taskPriority; }),
     ct(59,  "ZERO_CONTAINER_SPACE", changes, {logicalDrive, CT_RES_ERASE_INVALID}, CT_RES_FILE_SYSTEM_ERASED, zeroSpace),
     ct(61,  "SCRUB", changes, {logicalDrive, CT_RES_SCRUB_INVALID}, CT_RES_SCRUB_STARTED, scrub),

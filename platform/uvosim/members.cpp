@@ -78,7 +78,7 @@ void finishDriveJob(Controller& c, const Job& job) {
 
 // False when too few of its members are there.
 bool forceOnline(Controller& c, u32 number) {
-    constexpr u32 enoughMembers = 0x2, forced = 1U << 8;
+    constexpr u32 enoughMembers = 0x2;
     if (!(forceOnlineFlags(c, number) & enoughMembers)) return false;
     for (auto* s : membersOnDrives(c, number)) {
         if (!holdsItsData(c, *s) || s->partly) continue;
@@ -93,7 +93,7 @@ bool forceOnline(Controller& c, u32 number) {
         ld->use = LogDev::used; // from now on it is this controller's, wherever it came from
         for (auto* s : membersOf(c, numberOf(c, *ld))) s->diskOnly = 0;
         ld->info.onlineState = ld->info.faultState = 0;
-        ld->info.flags1 |= forced;
+        ld->info.flags1 |= flag::forcedOnline;
     }
     tellChange(c, top);
     return true;

@@ -19,8 +19,8 @@ bool mirror(Controller& c, u32 number, u32 slice) {
     place->start = start;
     place->member = 1;
     place->dead = place->building = 1; // until it has all data
-    ld.info.raidType = 3;
-    if (ld.top != none && c.ld[ld.top].info.raidType == 2) c.ld[ld.top].info.raidType = 4;
+    ld.info.raidType = level::raid1;
+    if (ld.top != none && c.ld[ld.top].info.raidType == level::raid0) c.ld[ld.top].info.raidType = level::raid10;
     return true;
 }
 
@@ -51,9 +51,9 @@ template <class Act>
 u32 breakMirror(Call& call, Act act) {
     auto& ld = *call.ld;
     auto members = membersOf(call.c, call.p(0));
-    if (ld.info.raidType != 3 || members.size() != 2 || !act(*members[1])) return CT_RES_BAD_ARGUMENT;
-    ld.info.raidType = 1;
-    if (ld.top != none && call.c.ld[ld.top].info.raidType == 4) call.c.ld[ld.top].info.raidType = 2;
+    if (ld.info.raidType != level::raid1 || members.size() != 2 || !act(*members[1])) return CT_RES_BAD_ARGUMENT;
+    ld.info.raidType = level::volume;
+    if (ld.top != none && call.c.ld[ld.top].info.raidType == level::raid10) call.c.ld[ld.top].info.raidType = level::raid0;
     tellChange(call.c, call.p(0));
     return call.good;
 }
@@ -72,7 +72,7 @@ u32 split(Call& call) {
         if (to >= logDevCount || c.ld[to].use) return false;
         c.ld[to] = c.ld[call.p(0)];
         c.ld[to].info.uid = c.nextUid++;
-        c.ld[to].info.raidType = 1;
+        c.ld[to].info.raidType = level::volume;
         c.ld[to].top = none;
         c.ld[to].open = c.ld[to].deleted = 0;
         half.number = to;
@@ -90,7 +90,7 @@ u32 addToVolume(Call& call) {
     const bool fits = d && !d->jbod() && takesMembers(c, *d) && d->info.blockSize == info.blockSize;
     const u64 start = fits ? firstFit(c, slice, blocks) : 0;
     auto* place = freeSegment(c);
-    if (info.raidType > 1 || call.ld->legs || !start || !place) return CT_RES_BAD_ARGUMENT;
+    if (info.raidType > level::volume || call.ld->legs || !start || !place) return CT_RES_BAD_ARGUMENT;
     *place = {.inUse = 1, .source = slice, .number = call.p(0), .member = member, .start = start, .blocks = blocks};
     info.numBlocks = info.numBlocks + blocks;
     tellChange(c, call.p(0));

@@ -15,7 +15,7 @@ constexpr Target targets[] = {{1, 1, 1}, {2, 3, 2}, {3, 2, 2}, {4, 7, 3}, {10, 4
 bool applyMorph(Controller& c, const Morph& m) {
     const auto old = c.ld[m.number];
     destroy(c, m.number);
-    u32 legs = m.type == 4 ? m.count / 2 : 0;
+    u32 legs = m.type == level::raid10 ? m.count / 2 : 0;
     Plan plan{.number = m.number, .type = m.type, .legs = legs, .dataBlocks = m.blocks, .stripe = m.stripe};
     u64 size = memberBlocks(m.type, m.blocks, m.count, 1);
     for (u32 i = 0; i < m.count; ++i) plan.members.push_back({m.slice[i], firstFit(c, m.slice[i], size), size});
@@ -73,8 +73,8 @@ u32 startMorph(Controller& c, Morph m, u32 firmwareType, u64 newMemberBlocks, u3
         for (const auto* member : membersOnDrives(c, m.number)) slices.push_back(u8(member->source));
     if (mode != 1) slices.insert(slices.end(), added.begin(), added.end());
     m.count = u32(slices.size());
-    if (m.count < target->leastMembers || m.count > std::size(m.slice) || (m.type == 4 && m.count % 2) || (m.type == 3 && m.count != 2) ||
-        std::ranges::any_of(slices, [&](u8 slice) { return !driveOfSlice(c, slice); }))
+    if (m.count < target->leastMembers || m.count > std::size(m.slice) || (m.type == level::raid10 && m.count % 2) ||
+        (m.type == level::raid1 && m.count != 2) || std::ranges::any_of(slices, [&](u8 slice) { return !driveOfSlice(c, slice); }))
         return CT_RES_MORPH_BAD_CONFIGURATION;
     m.blocks = newMemberBlocks ? dataBlocks(m.type, newMemberBlocks, m.count) : u64{ld->info.numBlocks};
     if (m.blocks < ld->info.numBlocks) return CT_RES_MORPH_TOO_SMALL;

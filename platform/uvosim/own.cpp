@@ -73,7 +73,7 @@ void describePhy(Call& call, const PhyDev* d) {
     reply[12] = 0x10; // an end device
     reply[13] = d && d->info.speed < 1200 ? rate6 : rate12;
     if (d)
-        reply[15] = d->info.kind == 2 ? sataProtocols : sasProtocols;
+        reply[15] = d->sata() ? sataProtocols : sasProtocols;
     else
         reply[14] = sasProtocols;
     std::copy_n(d ? d->info.sasAddress[0] : attached, 8, reply.begin() + 24);

@@ -38,7 +38,7 @@ Partition partitionOf(Controller& c, const Segment& s) {
     p.arrayPuid = (ld.top == none ? ld : c.ld[ld.top]).info.uid;
     p.flags = !s.diskOnly || isForeign;
     p.deviceHandle = s.leg ? none : c.drive[s.source].info.handle;
-    p.readOnly = ld.info.flags1 & 1;
+    p.readOnly = ld.info.flags1 & flag::readOnly;
     p.writeCache = u8(ld.info.writeCacheSetting);
     p.readCache = u8(ld.info.readCacheSetting);
     const u32 unit = c.announced || s.leg ? 1 : ld.info.blockSize / smallBlock; // other families count in small blocks here
@@ -118,7 +118,7 @@ u32 containerInfo(Call& call) {
         for (const auto* s : members) record.partition[record.entries++] = u32(s - call.c.seg) + 1;
         record.blocks[0] = u32(ld->info.numBlocks);
         record.blocks[1] = u32(ld->info.numBlocks >> 32);
-        record.flags = (ld->locked() ? cttype::locked : 0) | (ld->info.flags1 & 1 ? cttype::readOnly : 0);
+        record.flags = (ld->locked() ? cttype::locked : 0) | (ld->info.flags1 & flag::readOnly ? cttype::readOnly : 0);
         type = levelOf(ld->info.raidType).firmwareType;
     }
     call.output(record);

@@ -14,8 +14,6 @@ void copyText(char (&field)[N], const char* text) {
     std::memcpy(field, text, std::min(N, std::strlen(text)));
 }
 
-constexpr u8 sataKind = 2, sasKind = 3;
-
 struct DriveModel {
     const char* product;
     u64 blocks, slice; // of 512 bytes
@@ -44,7 +42,7 @@ void setPlace(PhyDev& d, u32 handle) {
 void fillEnclosure(PhyDev& d, u32 target, u32 number, u8 connector, u8 lane) {
     setPlace(d, target);
     copyText(d.info.product, "Enclosure");
-    d.info.kind = sasKind;
+    d.info.kind = PhyDev::sasKind;
     d.info.deviceType = 13;
     d.info.enclosure = u8(number);
     d.info.slot = 0xFF;
@@ -107,7 +105,7 @@ void fillDrives(Controller& c, u32 count) {
 
 constexpr u64 hundredGiB = 209715200; // in blocks of 512 bytes
 
-void addBootDrive(Controller& c) { addLogicalDrive(c, 0, "BOOT", 3, 0, {0, 1}, hundredGiB, hundredGiB, 128); }
+void addBootDrive(Controller& c) { addLogicalDrive(c, 0, "BOOT", level::raid1, 0, {0, 1}, hundredGiB, hundredGiB, 128); }
 
 void fillSmall(Controller& c) {
     fillDrives(c, 2);
@@ -122,8 +120,8 @@ void fillEmpty(Controller& c) {
 void fillModern(Controller& c) {
     fillEmpty(c);
     addBootDrive(c);
-    addLogicalDrive(c, 1, "DATA", 7, 0, {2, 3, 4}, 524288000, 1048576000);
-    addLogicalDrive(c, 2, "FAST", 4, 2, {8, 9, 10, 11}, hundredGiB, 2 * hundredGiB);
+    addLogicalDrive(c, 1, "DATA", level::raid5, 0, {2, 3, 4}, 524288000, 1048576000);
+    addLogicalDrive(c, 2, "FAST", level::raid10, 2, {8, 9, 10, 11}, hundredGiB, 2 * hundredGiB);
     c.drive[5].info.flags[0] |= QORIO_PHYDEV_INFO_S::globalSpare;
 }
 
@@ -191,7 +189,7 @@ bool fillDrive(PhyDev& d, u32 target, const std::string& model, u64 blocks, u32 
     setPlace(d, target);
     auto& info = d.info;
     copyText(info.product, model == "sata" ? "SATA disk" : m.product);
-    info.kind = sata ? sataKind : sasKind;
+    info.kind = sata ? PhyDev::sataKind : PhyDev::sasKind;
     info.nonSpinning = model == "ssd";
     info.blockSize = blockSize;
     const u64 reserve = megabytesToBlocks(256, blockSize); // behind the slice

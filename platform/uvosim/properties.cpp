@@ -54,7 +54,7 @@ u32 setProperty(Controller& c, const QORIO_DYN_ADAP_PROPS_INTERFACE_TYPE& record
         for (u32 i = row.offset; i < u32{row.offset} + row.width; ++i)
             c.property.bytes[i] = u8((c.property.bytes[i] & ~row.mask) | (record.bytes[i] & row.mask));
     if (property == 139 && !c.property.bytes[214])
-        for (auto& ld : c.ld) setTessel(ld, ld.info.flags1 & 1U << 13, false, none);
+        for (auto& ld : c.ld) setTessel(ld, ld.info.flags1 & flag::ssdReading, false, none);
     if (property == 140 && c.property.bytes[215] && logDev(c, hostVisible) && !jobOn(c, logical, hostVisible))
         startJob(c, job::ssdCacheCheck, hostVisible);
     return accepted;

@@ -47,6 +47,7 @@ struct Update {
 struct PhyDev {
     enum Presence : u8 { never, present, gone, lost }; // lost: only members that it had are left, its address may be another drive's
     enum Kind : u8 { raw = 0, foreign = 3, initialised = 6 };
+    static constexpr u8 sataKind = 2, sasKind = 3; // in info.kind
 
     QORIO_PHYDEV_INFO_S info;
     u8 presence;
@@ -65,6 +66,7 @@ struct PhyDev {
     i64 selfTestEnd; // it runs until then
 
     bool enclosure() const { return info.deviceType == 13; }
+    bool sata() const { return info.kind == sataKind; }
     bool here() const { return presence == present; }
     bool failed() const { return info.flags[0] & QORIO_PHYDEV_INFO_S::failed; }
     bool spare() const { return info.flags[0] & QORIO_PHYDEV_INFO_S::globalSpare; }
@@ -72,6 +74,12 @@ struct PhyDev {
     bool pooled() const { return info.bits & QORIO_PHYDEV_INFO_S::inPool; }
     bool sound() const { return here() && !failed(); }
 };
+
+namespace flag { // of a logical drive, in info.flags1; caching on SSDs has two bits each, wanted and active
+inline constexpr u32 readOnly = 1 << 0, locked = 1 << 1, notConfigured = 1 << 2, notInitialised = 1 << 7, forcedOnline = 1 << 8,
+                     reedSolomon = 1 << 10, ssdReading = 3 << 13, ssdWriting = 3 << 15, ssdActive = 1 << 14 | 1 << 16, ssdCache = 1 << 22,
+                     unprotected = 1 << 25;
+}
 
 // A logical drive. info.raidType holds the creation code; the classic number goes out while the drive is offline.
 struct LogDev {
@@ -92,7 +100,7 @@ struct LogDev {
 
     bool listed() const { return use == used || use == foreign; }
     bool offline() const { return info.onlineState == 1 || info.faultState == 3; }
-    bool locked() const { return info.flags1 & 2; }
+    bool locked() const { return info.flags1 & flag::locked; }
 };
 
 // A member's place. The only truth about space: both views are computed from the segments.
@@ -183,6 +191,10 @@ struct State {
     u32 deadDrives;
     DeadDrive deadDriveLog[64];
     i64 reconditioningUntil; // of the battery
+
+    static constexpr u32 largePieces = 0x8000;                          // in options
+    static constexpr u32 newerForms = 0x10, hbaConnectors = 1 << 25;    // in features
+    static constexpr u32 newerPool = 0x20000, manyNumbers = 0x10000000; // in supported
 
     enum Mode : u8 { hideRaw = 0, simpleVolumes = 8, vantix = 18 }; // in the last each connector is in RAID or in HBA mode
     u8 mode() const { return property.bytes[121]; }

@@ -233,7 +233,7 @@ void identify(Command& c) {
 void ataPassThrough(Command& c) {
     bool sixteen = c.cdb(0) == 0x85;
     u8 features = sixteen ? c.cdb(4) : c.cdb(3), count = sixteen ? c.cdb(6) : c.cdb(4), command = sixteen ? c.cdb(14) : c.cdb(9);
-    if (c.drive.info.kind != 2) return c.refuse();
+    if (!c.drive.sata()) return c.refuse();
     enum Protocol : u8 { withoutData = 3, dataIn = 4, dataOut = 5 };
     const Protocol own = command == 0x92 ? dataOut : command == 0xB0 && features == 0xDA ? withoutData : dataIn;
     if ((c.cdb(1) >> 1 & 0xF) != own) return c.refuse(aborted);

@@ -75,7 +75,7 @@ u32 setControllerCache(Call& call) {
     call.c.cachePolicy = u8(call.p(1));
     call.c.property.bytes[213] = 0;
     for (auto& d : call.c.drive)
-        if (d.here() && !d.enclosure()) d.info.cacheSetting = call.p(1) & (d.info.kind == 2 ? 2 : 1) ? 3 : 4; // SATA, SAS
+        if (d.here() && !d.enclosure()) d.info.cacheSetting = call.p(1) & (d.sata() ? 2 : 1) ? 3 : 4;
     return call.good;
 }
 

@@ -4,8 +4,6 @@
 namespace uvosim {
 namespace {
 
-constexpr u32 newerPool = 0x20000; // supported option: the cache is a logical drive of its own
-
 // Of one logical drive, or of any.
 bool isDirty(const Controller& c, u32 number = none) {
     const auto holds = [&](const LogDev& ld) { return ld.dirty && (number == none || number == numberOf(c, ld)); };
@@ -23,7 +21,7 @@ template <bool Add>
 u32 changePool(Call& call) {
     auto& c = call.c;
     const auto list = call.input<PoolDriveList>();
-    if (c.supported & newerPool) return CT_RES_REFUSED;
+    if (c.supported & State::newerPool) return CT_RES_REFUSED;
     if (isDirty(c)) return Add ? CT_RES_POOL_ADD_DIRTY : CT_RES_POOL_REMOVE_DIRTY;
     std::vector<PhyDev*> drives;
     for (u32 i = 0; i < std::min<u32>(list.count, std::size(list.slice)); ++i) {
@@ -45,7 +43,7 @@ void flush(Controller& c, u32 number, i64 seconds = 60) {
 
 template <bool On>
 void readCaching(Call& call) {
-    setTessel(*call.ld, On, call.ld->info.flags1 & 1U << 15, none);
+    setTessel(*call.ld, On, call.ld->info.flags1 & flag::ssdWriting, none);
     notify(call.c, event::logicalChanged, {call.p(1)});
 }
 
@@ -59,8 +57,8 @@ u32 writeCaching(Call& call) {
     if (const u32 refusal = number == none ? 0 : call.refusal({logicalDrive, Missing}, number)) return refusal;
     for (auto& ld : c.ld)
         if (ld.use == LogDev::used && (number == none || &ld == call.ld)) {
-            const bool writes = Wanted == on || (Wanted == asItWas && ld.info.flags1 & 1U << 15);
-            setTessel(ld, ld.info.flags1 & 1U << 13, writes, call.p(2));
+            const bool writes = Wanted == on || (Wanted == asItWas && ld.info.flags1 & flag::ssdWriting);
+            setTessel(ld, ld.info.flags1 & flag::ssdReading, writes, call.p(2));
             if (ld.dirty) flush(c, numberOf(c, ld));
             notify(c, event::logicalChanged, {numberOf(c, ld)});
         }
@@ -69,7 +67,7 @@ u32 writeCaching(Call& call) {
 }
 
 u32 dirtiness(Call& call) {
-    const u32 number = call.c.supported & newerPool ? call.p(1) : none; // the older pool answers for all
+    const u32 number = call.c.supported & State::newerPool ? call.p(1) : none; // the older pool answers for all
     if (const u32 refusal = number == none ? 0 : call.refusal(logicalDrive, number)) return refusal;
     return isDirty(call.c, number) ? CT_RES_DIRTY : CT_RES_CLEAN;
 }
@@ -78,7 +76,7 @@ void cachedDrives(Call& call) {
     const auto& c = call.c;
     if (c.ld[hostVisible].use == LogDev::used) call.output(hostVisible);
     for (u32 n = 0; n < logDevCount; ++n)
-        if (c.ld[n].use == LogDev::used && c.ld[n].top == none && c.ld[n].info.flags1 & (1U << 14 | 1U << 16)) call.output(n);
+        if (c.ld[n].use == LogDev::used && c.ld[n].top == none && c.ld[n].info.flags1 & flag::ssdActive) call.output(n);
     call.output(u32{0});
 }
 
@@ -115,7 +113,7 @@ bool hasSsdCache(const Controller& c) { return c.ld[hostVisible].use == LogDev::
 
 bool writeToSsdCache(Controller& c, u32 number, i64 seconds) {
     auto& ld = c.ld[number];
-    if (!hasSsdCache(c) || c.ld[hostVisible].offline() || ld.offline() || !(ld.info.flags1 & 1U << 16)) return false;
+    if (!hasSsdCache(c) || c.ld[hostVisible].offline() || ld.offline() || !(ld.info.flags1 & flag::ssdWriting)) return false;
     ld.dirty = 1;
     flush(c, number, seconds);
     return true;
@@ -125,12 +123,12 @@ void finishFlush(Controller& c, const Job& job) {
     if (job.status == job::completed && !c.ld[hostVisible].offline()) c.ld[job.object].dirty = 0;
 }
 
-// Read caching is bits 13 and 14 of flags1, write caching 15 and 16; a policy above 4 leaves the present one.
+// A policy above 4 leaves the present one.
 void setTessel(LogDev& ld, bool read, bool write, u32 policy) {
     constexpr u32 policyBit[] = {0, 1 << 17, 1 << 19, 1 << 18, 1 << 20}, policyBits = 0xF << 17;
-    u32 flags = ld.info.flags1 & ~(0xFU << 13);
+    u32 flags = ld.info.flags1 & ~(flag::ssdReading | flag::ssdWriting);
     if (policy < std::size(policyBit)) flags = (flags & ~policyBits) | policyBit[policy];
-    ld.info.flags1 = flags | (read ? 3U << 13 : 0) | (write ? 3U << 15 : 0);
+    ld.info.flags1 = flags | (read ? flag::ssdReading : 0) | (write ? flag::ssdWriting : 0);
 }
 
 } // namespace uvosim

@@ -191,6 +191,9 @@ void dropEntries(Controller& c, u32 slice);             // that were left: the d
 
 // ---- levels.cpp ----
 
+namespace level { // creation codes; joined: a volume of other logical drives
+enum Type : u32 { joined, volume, raid0, raid1, raid10, raid1e, raid5 = 7, raid50, raid5ee, raid50ee, raid6, raid60, raid6rs, raid60rs };
+}
 enum class Redundancy : u8 { nothing, mirrored, raid5, raid6 };
 struct Level {
     u8 firmwareType; // as classic commands number it

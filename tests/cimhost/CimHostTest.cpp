@@ -111,6 +111,16 @@ TEST_F(CimHostTest, PlannedFailuresHitTheirCallAlone) {
     host.fail("setProperty", 2, CMPI_RC_ERR_ACCESS_DENIED);
     EXPECT_EQ(provider.get(lamp("red")).rc, CMPI_RC_ERR_ACCESS_DENIED);
     EXPECT_EQ(provider.get(lamp("red")).rc, CMPI_RC_OK);
+
+    CimRequest request(host);
+    CMPIObjectPath* const path = request.path(lamp());
+    const std::pair<const char*, CMPIStatus (*)(CMPIObjectPath*, const char*)> setters[] = {
+        {"setNameSpace", path->ft->setNameSpace}, {"setHostname", path->ft->setHostname}, {"setClassName", path->ft->setClassName}};
+    for (const auto& [name, set] : setters) {
+        host.fail(name, 1, CMPI_RC_ERR_ACCESS_DENIED);
+        for (const auto& [other, setOther] : setters)
+            EXPECT_EQ(setOther(path, "text").rc, other == name ? CMPI_RC_ERR_ACCESS_DENIED : CMPI_RC_OK) << name << other;
+    }
     EXPECT_EQ(lines(host.refusals()), "");
 }
 
