@@ -16,6 +16,7 @@
 #include "RaidModel/Interface/FilterCollection.h"
 #include "RaidModel/Interface/HardDrive.h"
 #include "RaidModel/Interface/LogicalDrive.h"
+#include "RaidModel/Interface/SES2EnclosureDevice.h"
 #include "RaidModel/Interface/System.h"
 #include "storlib/os/rir_base.h"
 #include "storlib/os/rir_status.h"
@@ -34,17 +35,30 @@ Facts outline(QorAdapter& controller) {
     return facts;
 }
 
-// What else is news: the controller's settings, all of its logical drives, batteries, and drives that predict their failure.
+// What else is news: the controller's settings, all of its logical drives, batteries, and what drives are set to, do and predict.
 std::string details(QorAdapter& controller) {
     char* text = nullptr;
     XMLWriter writer(&text);
+    const auto add = [&](auto... states) { (writer.writeLong("state", std::int32_t(states)), ...); };
     controller.writeToXML(&writer);
     for (const LogicalDrive* drive : each<LogicalDrive>(&controller)) drive->writeTo(&writer);
-    for (const HardDrive* drive : each<HardDrive>(&controller)) writer.writeBool("pfaError", drive->getPfaError());
-    for (const std::int32_t state : {controller.getBatStatus(), std::int32_t{controller.IsBatTempWarning()}, controller.getBLBUStatus(),
-                                     controller.getBuStatus(), controller.getBuStorageStatus(), controller.getBuFuelStatus()})
-        writer.writeLong("state", state);
+    for (const HardDrive* drive : each<HardDrive>(&controller))
+        add(drive->getPfaError(), drive->getWriteCacheEnable(), drive->getPMState(), drive->isJBOD(), drive->getTaskInProgress());
+    add(controller.getBatStatus(), controller.IsBatTempWarning(), controller.getBLBUStatus(), controller.getBuStatus(),
+        controller.getBuStorageStatus(), controller.getBuFuelStatus());
     return text;
+}
+
+// What has failed in enclosures, and what has not.
+Facts alarms(QorAdapter& controller) {
+    Facts facts;
+    for (const SES2EnclosureDevice* enclosure : each<SES2EnclosureDevice>(&controller)) {
+        const auto add = [&](const auto&... words) { facts.add(enclosure->getChannelID(), enclosure->getDeviceID(), words...); };
+        add(enclosure->isTempOutOfRange(), enclosure->getSpeakerStatus());
+        for (std::uint16_t i = 0; i < enclosure->getFanCount(); ++i) add("fan", i, enclosure->getFanStatus(i));
+        for (std::uint16_t i = 0; i < enclosure->getPowerSupplyCount(); ++i) add("power supply", i, enclosure->getPowerSupplyStatus(i));
+    }
+    return facts;
 }
 
 // What the last read of a controller showed, where it left gaps.
@@ -68,6 +82,19 @@ QorAdapter* twinIn(System* snapshot, const QorAdapter& controller) {
                 (!answers(*twin) || !answers(controller) || serial(*twin) == serial(controller)))
                 return twin;
     return nullptr;
+}
+
+// Gives an enclosure that tells nothing the fans, power supplies and sensors that were known: whoever heard that one has failed is to hear
+// when it works again. The element by which the enclosure itself blinks stays out: requests to it would seem to succeed.
+void keepElements(Adapter& read, Adapter& known) {
+    for (SES2EnclosureDevice* enclosure : each<SES2EnclosureDevice>(&read)) {
+        const auto* last = dynamic_cast<SES2EnclosureDevice*>(
+            known.getObject(known.getAdapterID(), kUnset, kUnset, enclosure->getChannelID(), enclosure->getDeviceID()));
+        if (!last || enclosure->isSESDataValid()) continue;
+        for (std::uint32_t i = 0; const SESElement* element = last->getOtherSESElement(i); ++i)
+            if (element->getType() != sesEnclosure)
+                enclosure->addChild(new SESElement(element->status, element->getDescriptor(), element->getType()));
+    }
 }
 
 // The state of a drive rests on several lists. Where one of them was not read, the state stays as it was known, with the bad news of the
@@ -164,13 +191,15 @@ Renewal renewSnapshot(StorLib& library, System* stored) {
         Adapter* known = twinIn(earlier, controller);
         for (Adapter* one : stored ? stored->getAdapters() : std::vector<Adapter*>())
             if (!known && isSame(*one, controller)) known = one;
-        if (known) keepKnown(controller, *known);
+        if (!known) return;
+        keepElements(controller, *known); // one that is offline is no gap
+        if (!isReadWhole(controller)) keepKnown(controller, *known);
     };
 
     Renewal renewal = Renewal::settled;
     for (QorAdapter* controller : each<QorAdapter>(present)) {
-        if (isReadWhole(*controller)) continue;
         complete(*controller);
+        if (isReadWhole(*controller)) continue;
         QorAdapter* known = twinIn(earlier, *controller);
         if (!known || isReadWhole(*known)) { // a single request that fails is no news
             SnapshotTrial trial(library);
@@ -188,6 +217,7 @@ Renewal renewSnapshot(StorLib& library, System* stored) {
         if (isNew) renewal = Renewal::unsettled;
         const auto tellsNothing = [&] {
             if (!isReadWhole(*known) || (hasAllButEnclosures(*controller) && details(*known) != details(*controller))) return false;
+            if (!std::ranges::includes(alarms(*known), alarms(*controller))) return false; // of another enclosure than the silent one
             const Facts before = outline(*known);
             return showsAllDrives(*controller) ? before == shown : std::ranges::includes(before, shown);
         };

@@ -43,8 +43,7 @@ void addphyInfo(const std::vector<SASPhy*>& phys, View& v) {
 }
 
 void initSESData(const SES2EnclosureDevice& enclosure, const std::vector<SESElement*>& elements) {
-    constexpr int statusPage = 2;
-    if (!enclosure.supportsDiagnosticPage(statusPage)) return;
+    if (!enclosure.isSESDataValid()) return; // it only has some that were known, and names count them all
     const auto drives = each<HardDrive>(enclosure.getAdapter());
     u16 slot = 0;
     for (std::size_t i = 0; i < elements.size(); ++i) {

@@ -273,7 +273,7 @@ void SES2EnclosureDevice::initSESData() {
             if (slot) additionalAt += additional.getByte(additionalAt + 1) + 2;
         }
     }
-    sesDataValid = true;
+    sesDataValid = !sesElements.empty();
 }
 
 void SES2EnclosureDevice::determineSlotIDMethod() {

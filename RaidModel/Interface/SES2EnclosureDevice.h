@@ -95,6 +95,7 @@ public:
     SESArrayDevice* getSESArrayDevice(std::uint32_t i) const { return nth(sesArrayDevices, i); }
     SESDeviceSAS* getSESDeviceSAS(std::uint32_t i) const { return nth(sesDevicesSAS, i); }
     SESArrayDeviceSAS* getSESArrayDeviceSAS(std::uint32_t i) const { return nth(sesArrayDevicesSAS, i); }
+    SESElement* getOtherSESElement(std::uint32_t i) const { return nth(otherSESElements, i); }
 
     // The element is number n of its type. Without it a status is 6, a temperature kUnset and the speaker 0.
     std::uint16_t getFanCount() const;
@@ -133,7 +134,6 @@ public:
     bool getUseDeviceElementDescriptors() const { return slotMethod == deviceDescriptors; }
     bool getUseDeviceElementSlotAddresses() const { return slotMethod == slotAddresses; }
     bool getKnowSlotIDMethod() const { return slotMethodKnown; }
-    SESElement* getOtherSESElement(std::uint32_t i) const { return nth(otherSESElements, i); }
 
 private:
     const Buffer& page(int code) const; // empty when it has not arrived

@@ -225,6 +225,7 @@ constexpr Switch switches[] = {
     {"packed", "one event reports several steps of a task", [](Controller& c, bool on) { c.packedReports = on; }},
     {"late", "the lists show a change a second after it", [](Controller& c, bool on) { c.late = on; }},
     {"battery", "the controller has one", [](Controller& c, bool on) { c.battery = on; }},
+    {"brokenfan", "a fan of the first enclosure has failed", [](Controller& c, bool on) { c.brokenFan = on; }},
     {"connectormodes", "each connector has a mode of its own",
      [](Controller& c, bool on) { setMode(c, on ? State::vantix : State::hideRaw); }},
     {"olderpool", "the SSD cache is a pool of drives, no logical drive",

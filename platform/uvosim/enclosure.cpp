@@ -92,7 +92,7 @@ void configurationPage(Controller& c, const PhyDev& e, Page& page) {
 }
 
 void statusPage(Controller& c, const PhyDev& e, Page& page) {
-    constexpr u32 good = 1, notInstalled = 5;
+    constexpr u32 good = 1, critical = 2, notInstalled = 5;
     for (const auto& type : elementTypes) {
         page.add({0, 0, 0, 0});
         for (u32 i = 0; i < elementCount(c, e, type); ++i) {
@@ -102,6 +102,8 @@ void statusPage(Controller& c, const PhyDev& e, Page& page) {
                 page.add({good, blinks ? 0x80U : 0, 0, 0});
             else if (type == sensor)
                 page.add({good, 0, 30 + 20, 0});
+            else if (type == fan && i == 0 && c.brokenFan && e.info.enclosure == 0)
+                page.add({critical, 0, 0, 0});
             else
                 page.add({d ? good : notInstalled, 0, blinks ? 2U : 0, 0});
         }

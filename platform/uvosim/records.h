@@ -168,7 +168,7 @@ struct State {
     i64 pausedUntil, rescanUntil;
     u32 rescanWanted, changedSincePause;
     u32 serial[2], options, features, supported, age, nextUid, nextJob, verifyDelay;
-    u8 changed, alarm[8], copyback, autoFailover, cachePolicy, verify, battery, inlineChunks, packedReports, announced, noRaid6;
+    u8 changed, alarm[8], copyback, autoFailover, cachePolicy, verify, battery, brokenFan, inlineChunks, packedReports, announced, noRaid6;
     u32 host; // SCSI host number
     _ADAPTER_INFO_STRUCT adapter;
     PhyDev drive[driveCount];

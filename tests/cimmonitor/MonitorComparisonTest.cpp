@@ -290,6 +290,10 @@ TEST_F(Comparison, WhileAnEnclosureIsSilent) {
         {[](Adapter& a) { a.batStatus = batteryDischarging; }, "The charge of the cache battery is low"},
         {[](Adapter& a) { a.alarmState = alarmSilence; }, "The audible alarm was silenced"},
         {[](Adapter& a) { logical(a).blockedAccess = true; }, "Access to a logical drive is blocked"},
+        {[](Adapter& a) { drive(a).jbod = true; }, "A JBOD was created"},
+        {[](Adapter& a) { drive(a).pmState = 3; }, "The power state of a drive is now \"Powered off\""},
+        {[](Adapter& a) { drive(a).writeCacheEnable = driveWriteThrough; },
+         "The write cache of a drive has changed from Enabled(Write-back) to Disabled(Write-through)"},
         {[](Adapter& a) { static_cast<QorBasicLogicalDrive&>(logical(a)).setLogicalName("R&D"); },
          "The name of a logical drive has changed from \"DATA\" to \"R&D\""},
     };

@@ -8,6 +8,7 @@
 #include "CIM_Providers/cache/QorCacheUtils.h"
 #include "CIM_Providers/cache/QorRIRInterface.h"
 #include "CIM_Providers/events/QorRIRIfEventManager.h"
+#include "RaidModel/Interface/HardDrive.h"
 #include "tests/cimcache/FailingDriver.h"
 #include "tests/cimmonitor/MonitoredHost.h"
 
@@ -16,6 +17,7 @@ using testing::Contains;
 using testing::ContainsRegex;
 using testing::Each;
 using testing::Not;
+using testing::StartsWith;
 using testing::UnorderedElementsAre;
 
 namespace {
@@ -310,9 +312,71 @@ TEST_F(PartlyReadable, ShowsWhatChangesWhileAnEnclosureIsSilent) {
     const Views known = shown();
     answers("500/12/0x642002", "w0=21");
     EXPECT_EQ(refresh(2), Texts());
+    does({"task", "2", "15", "100000"});
+    refresh();
+    EXPECT_TRUE(library->getAdapter(0)->drivesAt(0, 15).at(0)->getTaskInProgress()) << "nobody may use a drive that is being erased";
     std::ranges::copy("NEW", uvosim::controller().ld[1].info.name);
     EXPECT_EQ(refresh(), Texts{"The name of a logical drive has changed from \"DATA\" to \"NEW\""});
     EXPECT_EQ(difference(known, shown()), "SPElementName") << "drives keep their slots";
+}
+
+struct SilentEnclosure : PartlyReadable {
+    void fan(const char* isBroken) const { does({"set", "brokenfan", isBroken}); }
+
+    // Each of the two enclosures has seven pages. First so many of them come, and so many do not; then so many come before the next do not.
+    struct Silence {
+        int told, refused, next;
+        const char* how;
+    };
+    void falls(const Silence& silence) const {
+        for (int i = 0; i < 16; ++i)
+            does({"override", "500/12/0x642002", "skip=" + std::to_string(silence.told + i * silence.next),
+                  "times=" + std::to_string(silence.refused), silence.how});
+    }
+};
+
+// Who heard that a fan has failed hears when it works again, and hears nothing twice.
+TEST_F(SilentEnclosure, LeavesItsAlarmsAsTheyWere) {
+    const Silence silences[] = {
+        {0, 1000, 0, "w0=21"}, // no page comes
+        {0, 1000, 0, "w0=23"}, // both are offline
+        {1, 6, 1, "w0=20"},    // they only tell which pages they have
+        {0, 1, 7, "w0=20"},    // the second one tells all
+    };
+    for (const Silence& silence : silences)
+        for (const bool providerStarts : {false, true}) {
+            SCOPED_TRACE(std::to_string(&silence - silences) + (providerStarts ? ", and a provider starts" : ""));
+            fan("on");
+            EXPECT_EQ(refresh(), Texts{"Fan 1 has failed"});
+            for (const auto& [isBroken, news] : {std::pair("on", Texts()), {"off", Texts{"Fan 1 works again"}}}) {
+                falls(silence);
+                std::strcpy(uvosim::controller().ld[1].info.name, isBroken); // something else is new
+                EXPECT_EQ(refresh(2).size(), 1U);
+                for (const auto& element : QorCacheManager::published().instances(QOR_SES_ELEMENT))
+                    EXPECT_THAT(element->getPropertyByName("DeviceID")->getStringValue().values[0], StartsWith("0_0_31_"));
+                EXPECT_NE(library->identifyDevice(Addr(0, kUnset, kUnset, 0, 30, kUnset64, kUnset, kUnset), identifyBlink), Ret());
+                if (providerStarts) {
+                    answersAgain();
+                    falls(silence);
+                    interface.attach(nullptr);
+                    library = std::make_shared<ChangeableLib>();
+                    EXPECT_EQ(restart(), Texts());
+                    interface.attach(library);
+                }
+                fan(isBroken);
+                answersAgain();
+                EXPECT_EQ(refresh(), news);
+            }
+        }
+}
+
+TEST_F(SilentEnclosure, HidesNoAlarmOfAnother) {
+    falls({7, 1, 7, "w0=20"});
+    refresh();
+    fan("on");
+    EXPECT_EQ(refresh(), Texts{"Fan 1 has failed"});
+    fan("off");
+    EXPECT_EQ(refresh(), Texts{"Fan 1 works again"});
 }
 
 // Whatever the controller does not tell any more stays as it was known, and what happens to other drives is told, once.
