@@ -1,5 +1,5 @@
 // Every operation on a controller, logical drive or device. The address names the object in the current snapshot; the operation changes
-// the controller and never the snapshot.
+// the controller, and of the snapshot at most properties of that object, as a firmware update does.
 #pragma once
 
 #include <cstdint>

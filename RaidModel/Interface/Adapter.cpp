@@ -277,18 +277,10 @@ void Adapter::descendantAdded(RaidObject* object) {
     RaidObject::descendantAdded(object);
     object->getAddr().setAdapterID(getAdapterID());
     object->getAddr2().setStorLibType(getStorLibType());
-    if (object->isInstanceOf("Channel")) {
-        channels.push_back(static_cast<Channel*>(object));
-        if (object->isInstanceOf("SCSIChannel"))
-            scsiChannels.push_back(static_cast<SCSIChannel*>(object));
-        else if (object->isInstanceOf("SASChannel"))
-            sasChannels.push_back(static_cast<SASChannel*>(object));
-        else if (object->isInstanceOf("SATAChannel"))
-            sataChannels.push_back(static_cast<SATAChannel*>(object));
-    } else if (object->isInstanceOf("LogicalDrive")) {
-        if (!object->getParent()->isInstanceOf("LogicalDrive")) logicalDrives.push_back(static_cast<LogicalDrive*>(object));
-    } else if (!file(object) && object->isInstanceOf("SASConnector")) {
-        sasConnectors.push_back(static_cast<SASConnector*>(object));
+    if (object->fileIn(channels)) {
+        object->fileIn(scsiChannels) || object->fileIn(sasChannels) || object->fileIn(sataChannels);
+    } else if (!file(object) && !object->fileIn(sasConnectors) && !object->getParent()->isInstanceOf("LogicalDrive")) {
+        object->fileIn(logicalDrives); // those below belong to the one above
     }
 }
 

@@ -47,7 +47,7 @@ struct FairnessParamDetails {
 
 // What a controller can do with logical drives of one level; targetLevels are those that it can change them to.
 struct RaidSupportInfo {
-    EnumRaidLevel raidLevel{kUnset};
+    EnumRaidLevel raidLevel = raidLevelUnset;
     std::int32_t minStripeSize = 1, maxStripeSize = 1, minMembers = 0, maxMembers = 0, maxDedicatedSpares = 0;
     std::vector<EnumRaidLevel> targetLevels;
 };
@@ -84,7 +84,7 @@ struct AdapterData {
     std::uint32_t pciVendorID = 0, pciDevice = 0, pciDeviceID = 0, pciSubVendorID = 0, pciSubDeviceID = 0, pciBus = 0, pciFunction = 0;
     bool isClustered = false, autoFailoverEnabled = true;
     EnumAlarmState alarmState{};
-    std::int32_t batStatus = 1;
+    std::int32_t batStatus = batteryNotRead;
     bool batTempWarning = false, batReconditionRequired = true;
     std::int32_t batFullCapacity = 0, batRemainingCapacity = 0, batCurrentDraw = 0;
     std::uint32_t dataScrubRate = 0;
@@ -100,8 +100,8 @@ struct AdapterData {
     FixedText<31> serialNumber, firmwareBootVersion;
     std::uint32_t fwBootBuildNum = 0;
     std::array<std::array<unsigned char, 8>, 2> onBoardExpanders{};
-    EnumHardDriveCacheMode sasHDCacheMode{3}, sataHDCacheMode{3};
-    EnumGlobalPhysicalDevicesWriteCachePolicy globalPhysicalDevicesWriteCachePolicy{3};
+    EnumHardDriveCacheMode sasHDCacheMode = driveCacheNotSupported, sataHDCacheMode = driveCacheNotSupported;
+    EnumGlobalPhysicalDevicesWriteCachePolicy globalPhysicalDevicesWriteCachePolicy = globalWriteCacheUnknown;
     EnumPriorityLevel defaultLDTaskPriority{};
     EnumPerformanceMode performanceMode{};
     std::uint32_t supportedPerformanceModes = 0;
@@ -139,9 +139,9 @@ struct AdapterData {
     std::int32_t processorClockSpeedInMhz = 0;
     std::array<std::uint8_t, 8> connectorModes{};
     std::int32_t numberOfConnectors = 0;
-    EnumHistoryBufferLogSevLevel monitorLogSeverityLevel{8};
-    std::int32_t maxCompiledMonitorLogSeverityLevel = 8;
-    EnumGlobalMaxSASPhyLinkRate globalMaxSASPhyLinkRate{13};
+    EnumHistoryBufferLogSevLevel monitorLogSeverityLevel = historyLogLevelUnset;
+    std::int32_t maxCompiledMonitorLogSeverityLevel = historyLogLevelUnset;
+    EnumGlobalMaxSASPhyLinkRate globalMaxSASPhyLinkRate = linkRateUnknown;
     std::uint32_t maxSimpleVolumes = 0;
     std::int32_t numberOfSpares = 0;
     bool controllerModeSupportsTessel = false;

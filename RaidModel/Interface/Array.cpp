@@ -52,7 +52,7 @@ void Array::getHardDrives(std::vector<HardDrive*>& out) {
     if (!adapter) return;
     for (const Chunk* chunk : each<Chunk>(this)) {
         RaidObject* device = adapter->getObject(adapter->getAdapterID(), kUnset, kUnset, chunk->getChannelID(), chunk->getDeviceID());
-        if (device && device->isInstanceOf("HardDrive")) out.push_back(static_cast<HardDrive*>(device));
+        if (device) device->fileIn(out);
     }
 }
 

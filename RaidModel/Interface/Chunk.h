@@ -18,7 +18,7 @@ struct ChunkData {
     std::uint64_t startSector = 0, numSector = 0;
     std::uint32_t reserved = 0, group = 0, groupPosition = kUnset, groupSize = kUnset, enclosureID = kUnset, slotID = kUnset;
     std::uint32_t lostChannel = kUnset, lostDevice = kUnset; // where the drive was that the controller has no more
-    EnumChunkType chunkType{1};
+    EnumChunkType chunkType = chunkMetadata;
     EnumChunkState chunkState{};
 };
 

@@ -35,15 +35,9 @@ void Enclosure::addChild(RaidObject* child, std::uint32_t index) {
 
 void Enclosure::descendantAdded(RaidObject* object) {
     PhysicalDevice::descendantAdded(object);
-    if (!object->isInstanceOf(EnclosureItem::kClass.name)) return;
-    auto* item = static_cast<EnclosureItem*>(object);
-    items.push_back(item);
-    const auto file = [&]<class Item>(std::vector<Item*>& list) {
-        if (!item->isInstanceOf(Item::kClass.name)) return false;
-        list.push_back(static_cast<Item*>(item));
-        return true;
-    };
-    if (!file(fans) && !file(powerSupplies) && !file(slots) && !file(tempSensors)) otherItems.push_back(item);
+    if (!object->fileIn(items)) return;
+    if (!object->fileIn(fans) && !object->fileIn(powerSupplies) && !object->fileIn(slots) && !object->fileIn(tempSensors))
+        object->fileIn(otherItems);
 }
 
 void Enclosure::describe(Attributes& visit) {
@@ -73,11 +67,13 @@ std::uint16_t Enclosure::getFanCount() const { return safteDataValid && safteCon
 std::uint16_t Enclosure::getPowerSupplyCount() const { return safteDataValid && safteConfig ? safteConfig->powerSupplyCount : 0; }
 
 std::uint32_t Enclosure::getFanStatus(std::uint16_t i) const {
-    return safteDataValid && safteStatus && i < safteStatus->fanStatus.size() ? safteStatus->fanStatus[i] : 128;
+    const bool isTold = safteDataValid && safteStatus && i < safteStatus->fanStatus.size();
+    return isTold ? safteStatus->fanStatus[i] : std::uint32_t{SafteFan::notReportable};
 }
 
 std::uint32_t Enclosure::getPowerSupplyStatus(std::uint16_t i) const {
-    return safteDataValid && safteStatus && i < safteStatus->powerSupplyStatus.size() ? safteStatus->powerSupplyStatus[i] : 128;
+    const bool isTold = safteDataValid && safteStatus && i < safteStatus->powerSupplyStatus.size();
+    return isTold ? safteStatus->powerSupplyStatus[i] : std::uint32_t{SaftePowerSupply::notReportable};
 }
 
 bool Enclosure::isTempOutOfRange() const { return safteDataValid && safteStatus && (safteStatus->tempFlags1 || safteStatus->tempFlags2); }

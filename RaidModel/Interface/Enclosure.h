@@ -43,7 +43,7 @@ public:
     bool isSafteDataValid() const { return safteDataValid; }
     SafteConfig* getSafteConfig() const { return safteConfig.get(); }
     SafteStatus* getSafteStatus() const { return safteStatus.get(); }
-    // Without valid SAF-TE data: no fans and supplies, status 128, no alarm, kUnset.
+    // Without valid SAF-TE data: no fans and supplies, status `notReportable`, no alarm, kUnset.
     std::uint16_t getFanCount() const;
     std::uint16_t getPowerSupplyCount() const;
     std::uint32_t getFanStatus(std::uint16_t i) const;

@@ -9,9 +9,7 @@ std::uint32_t oemEnclosureModel(const char* vendor, const char* product) {
         std::uint32_t model;
         std::string_view product;
     } kModels[] = {
-#define ENCLOSURE_MODEL(model, product) {model, product},
-#include "RaidModel/Interface/EnclosureModels.inc"
-#undef ENCLOSURE_MODEL
+        {1, "ZUV JBOD 1"}, {1, "ZUV-JBOD-1"}, {2, "ZUV JBOD 2"}, {2, "ZUV-JBOD-2"}, {3, "ZUV JBOD 3"}, {3, "ZUV-JBOD-3"}, {3, "ZUVJBOD3"},
     };
     for (const auto& row : kModels)
         if (row.product == product) return row.model;

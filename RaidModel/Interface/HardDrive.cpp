@@ -129,7 +129,7 @@ void HardDrive::describe(Attributes& visit) {
 
 void HardDrive::descendantAdded(RaidObject* object) {
     PhysicalDevice::descendantAdded(object);
-    if (object->isInstanceOf("Chunk")) chunks.push_back(static_cast<Chunk*>(object));
+    object->fileIn(chunks);
 }
 
 void HardDrive::build(SimpleXmlParser& parser) {

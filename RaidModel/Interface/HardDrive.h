@@ -22,7 +22,7 @@ enum class SpareFit { good, noRedundancy, tooSmall, sataForSas, sasForSata };
 
 struct HardDriveData {
     std::uint64_t size = 0, maxUsableBlocks = 0, numUsableBlocks = 0;
-    EnumHardDriveCacheMode writeCacheEnable{4};
+    EnumHardDriveCacheMode writeCacheEnable = driveCacheUnknown;
     EnumSpareType spareType{};
     bool pfaError = false, pfaSupported = false, pfaEnabled = false, writeCacheEnableSupported = false, selfTestSupported = false,
          OSPartition = false, osPartitionPresent = false, taskInProgress = false, isCandidateSpare = false, jbod = false, rawDevice = false,

@@ -26,15 +26,15 @@ struct LogicalDriveData {
     Adapter* adapter = nullptr;
     Array* array = nullptr;
     EnumLogicalDeviceState state{};
-    EnumLogicalDeviceSubState subState{kUnset};
+    EnumLogicalDeviceSubState subState = subStateUnset;
     EnumRaidLevel raidLevel{};
     bool userSizeInput = false;
     std::uint64_t userSize = 0, dataSpace = 0, paritySpace = 0;
     std::int32_t userSizeUnit = 0, osDiskNumber = 0, taskPriority = 0, snapshotType = 0;
     EnumLogicalDriveCacheMode writeCacheMode{}, readCacheMode{}, readCacheSetting{}, writeCacheSetting{};
-    EnumInitMethod initMethod{2};
+    EnumInitMethod initMethod = initQuick;
     EnumLogicalDriveHasPartition hasPartition{};
-    EnumStripeSize stripeSize{1};
+    EnumStripeSize stripeSize = stripeSizeDefault;
     EnumLDMorphType morphType{};
     EnumLogicalDevicePMState pmState{};
     bool blockedAccess = false, lastDriveInArray = false, OSPartition = false, taskInProgress = false, snapshotBUMode = false,
@@ -57,7 +57,7 @@ struct LogicalDriveData {
     } createTime;
     EnumTesselPreferredSetting tesselPreferredSetting{};
     EnumTesselWriteCachePreferredSetting tesselWriteCachePreferredSetting{};
-    EnumTesselWriteCachePolicySetting tesselWriteCachePolicySetting{9};
+    EnumTesselWriteCachePolicySetting tesselWriteCachePolicySetting = tesselPolicyUnset;
     std::uint32_t tesselSetting = 0, tesselWriteCacheSetting = 0, tesselWCProtected = 0, tesselWCNoBattery = 0, tesselWCNonRedundant = 0;
     std::string name, secondaryLogicals; // the numbers of the containers that it is made of
 };

@@ -105,7 +105,7 @@ void PhysicalDevice::readDevice(SimpleXmlParser& parser, const char* element, co
 void PhysicalDevice::descendantAdded(RaidObject* object) {
     RaidObject::descendantAdded(object);
     object->getAddr().setDeviceID(getDeviceID());
-    if (object->isInstanceOf("SASPhy")) sasPhys.push_back(static_cast<SASPhy*>(object));
+    object->fileIn(sasPhys);
 }
 
 void PhysicalDevice::setWWN0(std::uint32_t word) {

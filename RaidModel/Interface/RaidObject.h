@@ -108,6 +108,13 @@ public:
     void getChildren(std::vector<RaidObject*>& out, bool recursive, bool unique) const;
     void getChildren(std::vector<RaidObject*>& out, const char* className, bool recursive, bool unique) const;
     std::vector<SASPhy*> getSASPhys() const;
+    // Files the object in a list, if it is of the list's class.
+    template <class T>
+    bool fileIn(std::vector<T*>& list) {
+        if (!isInstanceOf(T::kClass.name)) return false;
+        list.push_back(static_cast<T*>(this));
+        return true;
+    }
 
     Addr& getAddr() { return address; }
     const Addr& getAddr() const { return address; }

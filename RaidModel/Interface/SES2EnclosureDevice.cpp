@@ -149,18 +149,13 @@ void SES2EnclosureDevice::addChild(RaidObject* child, std::uint32_t index) {
 
 void SES2EnclosureDevice::descendantAdded(RaidObject* object) {
     PhysicalDevice::descendantAdded(object);
-    const auto file = [&]<class Element>(std::vector<Element*>& list) {
-        if (!object->isInstanceOf(Element::kClass.name)) return false;
-        list.push_back(static_cast<Element*>(object));
-        return true;
-    };
-    if (!file(sesElements)) return;
-    if (file(sesDevices))
-        file(sesDevicesSAS);
-    else if (file(sesArrayDevices))
-        file(sesArrayDevicesSAS);
+    if (!object->fileIn(sesElements)) return;
+    if (object->fileIn(sesDevices))
+        object->fileIn(sesDevicesSAS);
+    else if (object->fileIn(sesArrayDevices))
+        object->fileIn(sesArrayDevicesSAS);
     else
-        file(otherSESElements);
+        object->fileIn(otherSESElements);
 }
 
 void SES2EnclosureDevice::describe(Attributes& visit) {

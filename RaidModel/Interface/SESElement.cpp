@@ -79,7 +79,7 @@ void SASSlot<Slot>::describe(Attributes& visit) {
 template <class Slot>
 void SASSlot<Slot>::descendantAdded(RaidObject* object) {
     Slot::descendantAdded(object);
-    if (object->isInstanceOf(SASPhy::kClass.name)) phys.push_back(static_cast<SASPhy*>(object));
+    object->fileIn(phys);
 }
 
 template <class Slot>

@@ -6,6 +6,7 @@
 
 #include "RaidModel/Interface/Attributes.h"
 #include "RaidModel/Interface/ElementReader.h"
+#include "RaidModel/Interface/SafteItems.h"
 #include "storlib/util/StorDebug.h"
 #include "storlib/util/StorTypes.h"
 
@@ -69,10 +70,10 @@ SafteStatus::~SafteStatus() { StorDebugTracer t(getStorLibType(), 0x4020, "Safte
 
 void SafteStatus::clearFields() {
     static_cast<SafteStatusData&>(*this) = {};
-    fanStatus.fill(128);
-    powerSupplyStatus.fill(128);
+    fanStatus.fill(SafteFan::notReportable);
+    powerSupplyStatus.fill(SaftePowerSupply::notReportable);
     slotDeviceID.fill(255);
-    doorLock = 128;
+    doorLock = SafteFan::notReportable; // the code is the same
 }
 
 void SafteStatus::initFieldsFromData(const SafteConfig* config, const char* page) {

@@ -1,4 +1,5 @@
-// A controller that is present. It is read when a snapshot is taken; its operations change the controller, not the snapshot.
+// A controller that is present. It is read when a snapshot is taken; its operations change the controller, and of the snapshot at most
+// properties of their own object, as a firmware update does.
 #pragma once
 
 #include <cstdint>

@@ -303,17 +303,15 @@ Ret QorAdapter::deleteMultipleLogicalDrives(std::vector<std::uint32_t>& ids, Enu
         }
         std::vector<std::uint32_t> kept;
         std::vector<tag_RIR_CONTAINER> containers;
-        std::vector<std::uint32_t> sent;
         for (const std::uint32_t id : ids) {
             const auto drive = std::ranges::find(present, id, [](const LogicalDrive* d) { return d->getLogicalDriveID(); });
             if (drive == present.end() || id >= limit || isKept(**drive)) {
                 kept.push_back(id);
                 continue;
             }
-            sent.push_back(id);
             containers.push_back(*static_cast<QorBasicLogicalDrive*>(*drive)->getContainer());
         }
-        if (sent.empty()) {
+        if (containers.empty()) {
             ids.clear();
             refused("No logicaldrives in the list scheduled to be deleted.", RIR_STS_NOTHING_TO_DELETE);
         }
@@ -329,7 +327,7 @@ Ret QorAdapter::deleteMultipleLogicalDrives(std::vector<std::uint32_t>& ids, Enu
             if (result == RIR_STS_ALL_DELETED) result = status;
             for (std::size_t left = 0; left < count; ++left) {
                 const auto found = std::ranges::find(containers, list[left].uid, &tag_RIR_CONTAINER::uid);
-                if (found != containers.end()) kept.push_back(sent[found - containers.begin()]);
+                if (found != containers.end()) kept.push_back(found->number);
             }
         }
         ids = kept;

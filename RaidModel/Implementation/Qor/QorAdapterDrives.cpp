@@ -83,6 +83,7 @@ Ret QorAdapter::setTaskPriority(std::uint32_t taskID, EnumPriorityLevel priority
 
 // ---- Input and output ----
 
+// A controller looks at its drives again when a pause ends: for `background` one of a second, else one that is ended at once.
 Ret QorAdapter::scanForDrives(bool background) {
     return guarded("QorAdapter::scanForDrives()", [&] {
         const Ret result = writeCall(*this, "RirPauseResumeIo()", [&](void* open) { return RirPauseResumeIo(open, background); });

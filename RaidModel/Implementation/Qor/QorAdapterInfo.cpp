@@ -117,11 +117,14 @@ void readState(AdapterData& a, const Properties& p) {
     p.read(stateBlock, a.supportedPerformanceModes, 248, 4);
     p.read(stateBlock, a.maxCompiledMonitorLogSeverityLevel, 252);
     p.read(stateBlock, a.rescanMarker, 253);
+    p.read(stateBlock, a.maxNumTesselAssignedDrives, 254);
     p.read(stateBlock, a.batTempWarning, 255);
     p.read(stateBlock, a.cpldVersionLoaded, 257);
     p.read(stateBlock, a.cpldVersionInFlash, 258);
     p.read(stateBlock, a.seepromVersionLoaded, 259);
     p.read(stateBlock, a.seepromVersionInFlash, 260);
+    p.read(stateBlock, a.hostBusSpeed, 262, 2);
+    if (!a.hostBusSpeed) a.hostBusSpeed = kUnset; // not told
     if (p.valid(stateBlock)) a.hardwareRevision = p.text(264, 16).c_str();
 
     const std::uint32_t unitStatus = p.valid(stateBlock) ? p.value(256) : 0;
@@ -292,11 +295,7 @@ void QorAdapter::readInformation() {
     readBattery(*this);
     readLimits();
 
-    if (properties.valid(stateBlock)) {
-        fruPartNumber = properties.text(280, 12);
-        if (const std::uint32_t speed = properties.value(262, 2)) hostBusSpeed = static_cast<std::int32_t>(speed);
-        maxNumTesselAssignedDrives = properties.value(254);
-    }
+    if (properties.valid(stateBlock)) fruPartNumber = properties.text(280, 12);
     constexpr std::uint32_t managed = 3, awake = 4;
     pmFlags = properties.valid(stayAwake) ? managed | (pmStayAwakeMainEnabled ? awake : 0) : 0;
 

@@ -117,11 +117,11 @@ void QorAdapter::saveMonitorLog(ReportElement& root) const {
         root.add("filename", path + ".txt");
         return;
     }
-    std::uint32_t status[5] = {};
+    std::uint32_t module = 0, cursor = 0, subOperation = 0, size = 0, frequency = 0;
     mustSucceed("RirGetSmartHistoryBufferStatus()",
-                RirGetSmartHistoryBufferStatus(getAdapterHandle(), &status[0], &status[1], &status[2], &status[3], &status[4]));
+                RirGetSmartHistoryBufferStatus(getAdapterHandle(), &module, &cursor, &subOperation, &size, &frequency));
     constexpr std::uint32_t most = 64 << 20;
-    std::string data(std::min(status[3], most), '\0');
+    std::string data(std::min(size, most), '\0');
     auto length = static_cast<std::uint32_t>(data.size());
     if (length)
         mustSucceed("RirGetSmartHistoryBufferData()", RirGetSmartHistoryBufferData(getAdapterHandle(), length, &length, data.data()));

@@ -102,7 +102,8 @@ Ret QorAdapter::setConnectorFunctionalMode(std::uint32_t mask) {
         for (std::uint32_t i = 0; i < connectors; ++i) {
             const std::uint32_t own = 0xFU << 4 * i;
             const bool isEmpty = getConnectorFuncMode(i) == connectorHBA && (inUse & own);
-            if ((mask & own) == (next & own && !isEmpty ? own : 0)) lanes = (lanes & ~own) | (next & own);
+            const std::uint32_t shown = (next & own) && !isEmpty ? own : 0;
+            if ((mask & own) == shown) lanes = (lanes & ~own) | (next & own);
         }
         // To take back a change that waits for the restart is no change.
         const std::uint32_t changed = (lanes ^ next) & (lanes ^ inUse);

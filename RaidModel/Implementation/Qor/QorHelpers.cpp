@@ -26,14 +26,18 @@ std::uint32_t getRirRaidLevel(EnumRaidLevel level, EnumInitMethod method) {
 
 EnumRaidLevel getRaidLevelFromRir(const RIR_CONTAINER_INFO_EXTND* record) {
     // clang-format off
-    static constexpr std::uint8_t none = 255, levels[] = { // by container type
-        15, 1, 0, 15, 5, none, none, 5, 5, 4, 4, 3, 3, 9, 0, 14, none, 14, 14, 14, 14, 15, none, 1, 14, 9, 11, 11, 1, 1, 5, 9, 11, 14,
-        7, 7, 7, none, 7, 14, 2, 2, 2, 2, 14, 16, 16, 16, 16, 17, 17, 17, 17, 17, 0,
+    static constexpr EnumRaidLevel none = raidLevelUnset, simple = raidLevelSimpleVolume, volume = raidLevelRaidVolume;
+    static constexpr EnumRaidLevel levels[] = { // by container type, ten in a row
+        simple, raidLevel1, raidLevel0, simple, raidLevel5, none, none, raidLevel5, raidLevel5, raidLevel4,
+        raidLevel4, raidLevel3, raidLevel3, raidLevel10, raidLevel0, volume, none, volume, volume, volume,
+        volume, simple, none, raidLevel1, volume, raidLevel10, raidLevel50, raidLevel50, raidLevel1, raidLevel1,
+        raidLevel5, raidLevel10, raidLevel50, volume, raidLevel5EE, raidLevel5EE, raidLevel5EE, none, raidLevel5EE, volume,
+        raidLevel1E, raidLevel1E, raidLevel1E, raidLevel1E, volume, raidLevel6, raidLevel6, raidLevel6, raidLevel6, raidLevel60,
+        raidLevel60, raidLevel60, raidLevel60, raidLevel60, raidLevel0,
     };
     // clang-format on
     const std::uint32_t type = record->extendedType ? record->extendedType : record->type;
-    if (type >= std::size(levels) || levels[type] == none) return raidLevelUnset;
-    const EnumRaidLevel level{levels[type]};
+    const EnumRaidLevel level = type < std::size(levels) ? levels[type] : none;
     if (level == raidLevelSimpleVolume && record->memberCount > 1) return raidLevelSpannedVolume;
     if (level == raidLevel6 && record->has(record->reedSolomon)) return raidLevel6RS;
     if (level == raidLevel60 && record->has(record->reedSolomon)) return raidLevel60RS;

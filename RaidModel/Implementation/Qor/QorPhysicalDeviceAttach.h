@@ -1,5 +1,5 @@
-// The controller's view of a physical device, attached to the device object. Every SCSI command to a device and every blinking of it
-// goes through here.
+// The controller's view of a physical device, attached to the device object. Every SCSI command to a device goes through here, and
+// every blinking but that of enclosures.
 #pragma once
 
 #include <array>

@@ -89,6 +89,7 @@ Ret Replay::run(System& saved, bool slotIDFlag) try {
     return end;
 }
 
+// The last one of that number: where `renewed` has read a controller anew, the earlier object stands before it.
 Adapter* Replay::liveOf(const Adapter& saved) const {
     Adapter* found = nullptr;
     for (Adapter* controller : live.getAdapters())
@@ -158,7 +159,7 @@ struct Text {
     const char *error, *line; // for the error log and for the replay log
 };
 constexpr Text same(const char* text) { return {text, text}; }
-constexpr Text brief(const char* text) { return {text, text + sizeof "Controller"}; }
+constexpr Text brief(const char* text) { return {text, text + std::string_view("Controller ").size()}; }
 
 struct Access {
     bool (*differs)(const Adapter& saved, const Adapter& live);

@@ -59,7 +59,7 @@ QorSystem::~QorSystem() = default;
 
 void QorSystem::descendantAdded(RaidObject* object) {
     System::descendantAdded(object);
-    if (object->isInstanceOf(QorAdapter::kClass.name)) qorAdapters.push_back(static_cast<QorAdapter*>(object));
+    object->fileIn(qorAdapters);
 }
 
 void QorSystem::childRemoved(RaidObject* child) {
