@@ -28,10 +28,10 @@ namespace {
 CIMObjectPath classPath(const char* operation, const CMPIObjectPath* path, bool keys) {
     CIMObjectPath result = CMPIHelper::CMPIObjectPathToFrameworkObjectPath(path, keys);
     if (result.getClassName().empty()) {
-        WyxLogMsg(2, "Failed to convert CMPI ObjectPath to CIM ObjectPath");
+        WyxLogMsg(logError, "Failed to convert CMPI ObjectPath to CIM ObjectPath");
         throw CIMException(24, "Failed to convert CMPI ObjectPath to CIM ObjectPath");
     }
-    WyxLogMsg(5, "CMPIAdapter::%s ClassName:%s", operation, result.getClassName().c_str());
+    WyxLogMsg(logInfo, "CMPIAdapter::%s ClassName:%s", operation, result.getClassName().c_str());
     return result;
 }
 
@@ -60,7 +60,7 @@ void returnAll(const Request& request, const Objects& objects, const char* opera
             give(request.result, converted);
             continue;
         }
-        WyxLogMsg(2, "%s", failure);
+        WyxLogMsg(logError, "%s", failure);
         setStatus(request, CMPI_RC_ERR_FAILED, failure);
         WyxTrace(("Exiting CMPIAdapter::" + std::string(operation) + "() with error").c_str());
     }
@@ -76,7 +76,7 @@ std::uint32_t runMethod(const Request& request, const CMPIObjectPath* path, cons
     const std::uint32_t result = FrameworkFacade::getInstance().invokeMethod(target, method, given, results);
     constexpr std::uint32_t passedOn[] = {0, 5, 6, 24, 25};
     if (std::ranges::find(passedOn, result) == std::end(passedOn)) {
-        WyxLogMsg(2, "InvokeMethod returns error = %d", static_cast<int>(result));
+        WyxLogMsg(logError, "InvokeMethod returns error = %d", static_cast<int>(result));
         throw CIMException(1, " :: Operation Failed");
     }
     const WyxTraceScope trace("CMPIAdapter::FormArguments()");
@@ -103,10 +103,10 @@ void answered(const Request& request, const FailureTexts& texts, const std::func
         body();
     } catch (const CIMException& e) {
         setStatus(request, CMPIHelper::ConvertFrameWorkErrorCodeToCmpiErrorCode(e.getErrCode()), e.getErrMessage());
-        if (texts.cimException) WyxLogMsg(2, texts.cimException, static_cast<int>(e.getErrCode()), e.getErrMessage().c_str());
+        if (texts.cimException) WyxLogMsg(logError, texts.cimException, static_cast<int>(e.getErrCode()), e.getErrMessage().c_str());
     } catch (...) {
         setStatus(request, CMPI_RC_ERR_FAILED, texts.unknown);
-        if (texts.anonymous) WyxLogMsg(2, "%s", texts.anonymous);
+        if (texts.anonymous) WyxLogMsg(logError, "%s", texts.anonymous);
     }
 }
 
@@ -186,12 +186,12 @@ void CMPIAdapter::ModifyInstance(const Request& request, const CMPIObjectPath* p
 
 void CMPIAdapter::InvokeMethod(const Request& request, const CMPIObjectPath* path, const char* method, const CMPIArgs* in, CMPIArgs* out) {
     const WyxTraceScope trace("CMPIAdapter::InvokeMethod");
-    WyxLogMsg(5, "CMPIAdapter::InvokeMethod:%s", method);
+    WyxLogMsg(logInfo, "CMPIAdapter::InvokeMethod:%s", method);
     answered(request, {}, [&] {
         const std::string user = callerOf(request);
         char host[256] = "";
         WyxGetHostName(host, sizeof host);
-        WyxLogMsg(5, "UserName = %s, HostName = \\\\%s", user.c_str(), host);
+        WyxLogMsg(logInfo, "UserName = %s, HostName = \\\\%s", user.c_str(), host);
         requireAdministrator(user);
         try {
             returnValue(request, runMethod(request, path, method, in, out));

@@ -48,7 +48,7 @@ bool isAssociatedWithObjPath(const CIMObjectPath& source, const std::string& ass
 // asked for. An empty one asks for everything.
 bool leadsTo(const CIMObjectPath& source, const std::string& association, std::string& resultClass, const CMPIBroker* broker) {
     const Ends ends = endsOf(association);
-    if (ends.antecedent.empty()) WyxLogMsg(2, "%s: Failed to get plugin for association class", "GetAssociationObjects");
+    if (ends.antecedent.empty()) WyxLogMsg(logError, "%s: Failed to get plugin for association class", "GetAssociationObjects");
     if (ends.antecedent.empty() || ends.dependent.empty() || resultClass.empty()) return true;
     std::string other;
     if (standsAt(source, ends.antecedent, broker))
@@ -66,7 +66,7 @@ bool leadsTo(const CIMObjectPath& source, const std::string& association, std::s
 CIMObjectPath sourceOf(const CMPIObjectPath* path, const char* operation, const char* failure) {
     CIMObjectPath source = CMPIHelper::CMPIObjectPathToFrameworkObjectPath(path, true);
     if (!source.getClassName().empty()) return source;
-    WyxLogMsg(2, "%s: %s", operation, failure);
+    WyxLogMsg(logError, "%s: %s", operation, failure);
     throw CIMException(24, "Failed to convert CMPI ObjectPath to CIM ObjectPath");
 }
 
@@ -89,10 +89,10 @@ std::vector<Object> GetAssociationObjects(const CMPIBroker* broker, const CMPIOb
                                           const char* resultClass, const std::string& role, const std::string& resultRole) {
     constexpr char name[] = "GetAssociationObjects";
     const CIMObjectPath source = sourceOf(path, name, "Failed to convert CMPI to CIM ObjectPath");
-    WyxLogMsg(5, "%s: From:%s To:%s Tru:%s, assocRole = %s, ResultRole= %s", name, source.getClassName().c_str(),
+    WyxLogMsg(logInfo, "%s: From:%s To:%s Tru:%s, assocRole = %s, ResultRole= %s", name, source.getClassName().c_str(),
               given(resultClass).c_str(), given(associationClass).c_str(), role.c_str(), resultRole.c_str());
     const std::vector<std::string> associations = CMPIHelper::GetAssociationClasses(source, associationClass, broker);
-    WyxLogMsg(2, "%s: Found %d Association classes", name, static_cast<int>(associations.size()));
+    WyxLogMsg(logError, "%s: Found %d Association classes", name, static_cast<int>(associations.size()));
 
     FrameworkFacade& facade = FrameworkFacade::getInstance();
     std::vector<Object> all;
@@ -105,11 +105,11 @@ std::vector<Object> GetAssociationObjects(const CMPIBroker* broker, const CMPIOb
         else
             facade.associatorsNames(source, association, found, role, resultRole, wanted);
         if (!wanted.empty()) std::erase_if(found, [&](const Object& object) { return !isA(object, wanted, broker); });
-        WyxLogMsg(2, "%s: Fetched %d %s for Association class: %s", name, static_cast<int>(found.size()), kind<Object>,
+        WyxLogMsg(logError, "%s: Fetched %d %s for Association class: %s", name, static_cast<int>(found.size()), kind<Object>,
                   association.c_str());
         append(all, found);
     }
-    WyxLogMsg(4, "%s: GetAssociationObjects() Returning %d %s", name, static_cast<int>(all.size()),
+    WyxLogMsg(logDebug, "%s: GetAssociationObjects() Returning %d %s", name, static_cast<int>(all.size()),
               std::is_same_v<Object, CIMInstance> ? "Instances" : "objectPaths");
     return all;
 }
@@ -121,10 +121,11 @@ std::vector<Object> GetReferenceObjects(const CMPIBroker* broker, const CMPIObje
     constexpr char name[] = "GetReferenceObjects";
     const bool any = given(associationClass).empty();
     const CIMObjectPath source = sourceOf(path, name, "Failed to convert CMPI ObjectPath to CIM ObjectPath");
-    WyxLogMsg(5, "%s: From: %s, Thru: %s, Role: %s", name, source.getClassName().c_str(), given(associationClass).c_str(), role.c_str());
-    if (any) WyxLogMsg(5, "%s: AssocClass is Empty, hence looking into all Association classes", name);
+    WyxLogMsg(logInfo, "%s: From: %s, Thru: %s, Role: %s", name, source.getClassName().c_str(), given(associationClass).c_str(),
+              role.c_str());
+    if (any) WyxLogMsg(logInfo, "%s: AssocClass is Empty, hence looking into all Association classes", name);
     const std::vector<std::string> associations = CMPIHelper::GetAssociationClasses(source, associationClass, broker);
-    WyxLogMsg(5, "%s: Found %d Association classes", name, static_cast<int>(associations.size()));
+    WyxLogMsg(logInfo, "%s: Found %d Association classes", name, static_cast<int>(associations.size()));
 
     FrameworkFacade& facade = FrameworkFacade::getInstance();
     std::vector<Object> all;
@@ -137,7 +138,7 @@ std::vector<Object> GetReferenceObjects(const CMPIBroker* broker, const CMPIObje
         else
             facade.referencesNames(source, association, role, found);
         const std::string position = any ? "Itr# " + std::to_string(i) + ": " : "";
-        WyxLogMsg(5, "%s: %sReturning %d %s for Association class: %s", name, position.c_str(), static_cast<int>(found.size()),
+        WyxLogMsg(logInfo, "%s: %sReturning %d %s for Association class: %s", name, position.c_str(), static_cast<int>(found.size()),
                   kind<Object>, association.c_str());
         append(all, found);
     }

@@ -159,12 +159,12 @@ CIMObjectPath CMPIHelper::CMPIObjectPathToFrameworkObjectPath(const CMPIObjectPa
     CIMObjectPath result;
     result.setHost(host);
     if (!nameSpaceText) {
-        WyxLogMsg(2, "CMPIHelper::CMPIObjectPathToFrameworkObjectPath() - NameSpace is NULL");
+        WyxLogMsg(logError, "CMPIHelper::CMPIObjectPathToFrameworkObjectPath() - NameSpace is NULL");
         return result;
     }
     result.setNameSpace(nameSpaceText);
     if (!classText) {
-        WyxLogMsg(2, "CMPIHelper::CMPIObjectPathToFrameworkObjectPath() - ClassName is NULL");
+        WyxLogMsg(logError, "CMPIHelper::CMPIObjectPathToFrameworkObjectPath() - ClassName is NULL");
         return result;
     }
     result.setClassName(classText);

@@ -82,11 +82,11 @@ bool make(const T& element, CMPIType type, const CMPIBroker* broker, const char*
 template <class T>
 bool makeArray(const std::vector<T>& elements, CMPIType type, const CMPIBroker* broker, CMPIValue& array) {
     constexpr bool instances = std::is_same_v<T, CIMInstance>;
-    if constexpr (instances) WyxLogMsg(4, "array 3 ");
+    if constexpr (instances) WyxLogMsg(logDebug, "array 3 ");
     if (!hold(array.array, CMNewArray(broker, static_cast<CMPICount>(elements.size()), type, nullptr))) return false;
-    if constexpr (instances) WyxLogMsg(4, "Converting instance ");
+    if constexpr (instances) WyxLogMsg(logDebug, "Converting instance ");
     for (std::size_t i = 0; i < elements.size(); ++i) {
-        if constexpr (instances) WyxLogMsg(4, "inserting");
+        if constexpr (instances) WyxLogMsg(logDebug, "inserting");
         CMPIValue element = {};
         if (make(elements[i], type, broker, nullptr, element)) CMSetArrayElementAt(array.array, static_cast<CMPICount>(i), &element, type);
     }
@@ -126,7 +126,7 @@ void addKey(CMPIObjectPath* path, const CIMProperty& binding, const CMPIBroker* 
     if (type == CMPI_null) fail();
     const CMPIStatus status = set(path, path->ft->addKey, binding, type, broker);
     if (status.rc == CMPI_RC_OK) return;
-    WyxLogMsg(4, "CMPIHelper::FrameworkObjectPathToCMPIObjectPath :- Exception caught");
+    WyxLogMsg(logDebug, "CMPIHelper::FrameworkObjectPathToCMPIObjectPath :- Exception caught");
     fail();
 }
 
@@ -139,7 +139,7 @@ CMPIObjectPath* CMPIHelper::FrameworkObjectPathToCMPIObjectPath(const CIMObjectP
     if (CMIsNullObject(made.get())) return nullptr;
     char host[256] = "";
     if (WyxGetHostName(host, sizeof host) == 0 && CMSetHostname(made.get(), host).rc != CMPI_RC_OK)
-        WyxLogMsg(5, "%s:Cannot set object path.", "FrameworkObjectPathToCMPIObjectPath");
+        WyxLogMsg(logInfo, "%s:Cannot set object path.", "FrameworkObjectPathToCMPIObjectPath");
     for (const CIMProperty& binding : path.keys()) addKey(made.get(), binding, broker);
     return made.release();
 }
@@ -158,8 +158,8 @@ CMPIInstance* CMPIHelper::FrameworkInstanceToCMPIInstance(const CIMInstance& ins
         if (type == CMPI_null) throw CIMException(7, " :: Not supported");
         status = set(made.get(), made->ft->setProperty, sent, type, broker, properties);
         if (status.rc == CMPI_RC_OK) continue;
-        WyxLogMsg(5, "%s:Exception for the attribute %s due to Type MisMatch ->%d.", "FrameworkInstanceToCMPIInstance", sent.name().c_str(),
-                  static_cast<int>(status.rc));
+        WyxLogMsg(logInfo, "%s:Exception for the attribute %s due to Type MisMatch ->%d.", "FrameworkInstanceToCMPIInstance",
+                  sent.name().c_str(), static_cast<int>(status.rc));
         fail();
     }
     return made.release();
@@ -168,12 +168,12 @@ CMPIInstance* CMPIHelper::FrameworkInstanceToCMPIInstance(const CIMInstance& ins
 void CMPIHelper::FrameworkArgumentsToCMPIArguments(const CIMMethodParam& arguments, CMPIArgs* out, const CMPIBroker* broker) {
     for (const CIMProperty& sent : arguments.arguments()) {
         const CMPIType type = typeFor(argument, sent.getType());
-        if (type == CMPI_uint32A) WyxLogMsg(4, "Uint32Array received");
-        if (type == CMPI_stringA) WyxLogMsg(4, "UintStringArray received");
-        if (type == CMPI_instance) WyxLogMsg(4, "Instance ");
-        if (type == CMPI_instanceA) WyxLogMsg(4, "Instance array");
+        if (type == CMPI_uint32A) WyxLogMsg(logDebug, "Uint32Array received");
+        if (type == CMPI_stringA) WyxLogMsg(logDebug, "UintStringArray received");
+        if (type == CMPI_instance) WyxLogMsg(logDebug, "Instance ");
+        if (type == CMPI_instanceA) WyxLogMsg(logDebug, "Instance array");
         if (type == CMPI_null) {
-            WyxLogMsg(4, "Unknown datattyppe %d", static_cast<int>(sent.getType()));
+            WyxLogMsg(logDebug, "Unknown datattyppe %d", static_cast<int>(sent.getType()));
             throw CIMException(7, " :: Not supported");
         }
         if (set(out, out->ft->addArg, sent, type, broker).rc != CMPI_RC_OK) fail();

@@ -23,10 +23,10 @@ bool deliver(const CIMInstance& indication, const CMPIBroker* broker, const CMPI
         rc = CBDeliverIndication(broker, context, nameSpace.c_str(), instance).rc;
         CMRelease(instance); // here, as the detach ends it
     } catch (...) {
-        WyxLogMsg(2, "Failed to convert CMPI Instance to Framework Instance");
+        WyxLogMsg(logError, "Failed to convert CMPI Instance to Framework Instance");
         return false;
     }
-    if (rc != CMPI_RC_OK) WyxLogMsg(2, "Failed to deliver indication");
+    if (rc != CMPI_RC_OK) WyxLogMsg(logError, "Failed to deliver indication");
     return rc == CMPI_RC_OK;
 }
 
@@ -37,7 +37,7 @@ void CMPIAdapter::EnableIndications() {
     const std::scoped_lock lock(counting);
     ++m_numOfSubscriptions;
     FrameworkFacade::m_subscription = true;
-    WyxLogMsg(5, "CMPIAdapter::EnableIndications --> m_subscription = %d", 1);
+    WyxLogMsg(logInfo, "CMPIAdapter::EnableIndications --> m_subscription = %d", 1);
 }
 
 void CMPIAdapter::DisableIndications() {
@@ -61,27 +61,27 @@ bool CMPIAdapter::DeliverIndication(const CIMInstance& indication) {
     const WyxTraceScope trace("CMPIAdapter::DeliverIndication()");
     CMPIAdapter* const adapter = getInstance();
     if (!adapter) {
-        WyxLogMsg(2, "Failed to get CMPIAdapter singleton instance");
+        WyxLogMsg(logError, "Failed to get CMPIAdapter singleton instance");
         return false;
     }
     if (adapter->m_numOfSubscriptions == 0) {
-        WyxLogMsg(5, "No subscription to service indications");
+        WyxLogMsg(logInfo, "No subscription to service indications");
         return true;
     }
     const std::scoped_lock lock(delivery);
     const CMPIBroker* const broker = adapter->m_broker;
     const CMPIContext* const context = adapter->m_threadContext;
     if (!broker || !adapter->m_context) {
-        WyxLogMsg(2, "NULL broker or context");
+        WyxLogMsg(logError, "NULL broker or context");
         return false;
     }
     if (!context) {
-        WyxLogMsg(5, "Could not deliver indication");
-        WyxLogMsg(5, "#***#Thread Context not equal to Original Context");
+        WyxLogMsg(logInfo, "Could not deliver indication");
+        WyxLogMsg(logInfo, "#***#Thread Context not equal to Original Context");
         return false;
     }
     if (CBAttachThread(broker, context).rc != CMPI_RC_OK) {
-        WyxLogMsg(2, "Failed to attach context to new thread");
+        WyxLogMsg(logError, "Failed to attach context to new thread");
         return false;
     }
     const bool delivered = deliver(indication, broker, context);

@@ -37,19 +37,19 @@ CMPIStatus refused(std::uint32_t level, CMPIrc code, const char* text) {
 template <class Call>
 CMPIStatus enter(const char* operation, bool valid, const CMPIContext* context, const CMPIResult* result, Call call) {
     const WyxTraceScope trace(std::string("QorCmpiMI") + operation + "()", "Entering CMPIMI", "Exiting CMPIMI");
-    if (!valid) return refused(5, CMPI_RC_ERR_INVALID_PARAMETER, "The input parameters are invalid");
+    if (!valid) return refused(logInfo, CMPI_RC_ERR_INVALID_PARAMETER, "The input parameters are invalid");
     CMPIAdapter* const adapter = CMPIAdapter::getInstance();
-    if (!adapter) return refused(1, CMPI_RC_ERR_FAILED, "Failed to get CMPIAdapter singleton instance");
+    if (!adapter) return refused(logFatal, CMPI_RC_ERR_FAILED, "Failed to get CMPIAdapter singleton instance");
     CMPIStatus status = {CMPI_RC_OK, nullptr};
     call(*adapter, Request{context, result, g_Broker, &status});
-    if (status.rc != CMPI_RC_OK) WyxLogMsg(2, "%s operation failed,                 refer previous log lines for reason", operation);
+    if (status.rc != CMPI_RC_OK) WyxLogMsg(logError, "%s operation failed,                 refer previous log lines for reason", operation);
     return status;
 }
 
 // The course of an entry that has nothing to do.
 CMPIStatus accept(const char* operation, bool valid) {
     const WyxTraceScope trace(std::string("QorCmpiMI") + operation + "()", "Entering CMPIMI", "Exiting CMPIMI");
-    if (!valid) return refused(5, CMPI_RC_ERR_INVALID_PARAMETER, "The input parameters are invalid");
+    if (!valid) return refused(logInfo, CMPI_RC_ERR_INVALID_PARAMETER, "The input parameters are invalid");
     return {CMPI_RC_OK, nullptr};
 }
 
@@ -63,7 +63,7 @@ CMPIStatus CommonCleanup(const char* name, const void* mi, const CMPIContext* co
     WyxTrace("CleanUp routein called due to cimserver shutdown");
     CMPIStatus status = {CMPI_RC_OK, nullptr};
     if (Provider::leave() && (!mi || !valid(context))) {
-        WyxLogMsg(5, "The input parameters are invalid");
+        WyxLogMsg(logInfo, "The input parameters are invalid");
         setStatus({nullptr, nullptr, g_Broker, &status}, CMPI_RC_OK, "Warning : The input parameters are invalid");
     }
     return status;
@@ -151,7 +151,7 @@ const CMPIIndicationMIFT indMIFT__ = {
         return accept("MustPoll", mi && allValid(ctx, filter, cls, path));
     },
     [](CMPIIndicationMI* mi, const CMPIContext* ctx, const CMPISelectExp*, const char*, const CMPIObjectPath*, CMPIBoolean) {
-        if (!mi) WyxLogMsg(5, "INVALID : Indication MI");
+        if (!mi) WyxLogMsg(logInfo, "INVALID : Indication MI");
         return enter("ActivateFilter", mi, ctx, nullptr,
                      [&](Adapter& adapter, const Request& request) { adapter.ActivateFilter(request); });
     },

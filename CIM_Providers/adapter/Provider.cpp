@@ -27,11 +27,11 @@ bool startThreads() {
     QORRaidEventMonitor::getInstance().start();
     RirIfEventManager& events = RirIfEventManager::getInstance();
     if (!events.initEventListener()) {
-        WyxLogMsg(4, "FrameworkFacade::initialize() - Failed to start Event Listener");
+        WyxLogMsg(logDebug, "FrameworkFacade::initialize() - Failed to start Event Listener");
         return false;
     }
     if (!events.initEventProcessThread()) {
-        WyxLogMsg(1, "Somthing went wrong!!! Event Process didn't start");
+        WyxLogMsg(logFatal, "Somthing went wrong!!! Event Process didn't start");
         return false;
     }
     return true;
@@ -43,12 +43,12 @@ void startClasses() {
     const _FSAIF_Return status = interface.initialize();
     if (interface.isRefreshDue()) RirIfEventManager::getInstance().tryAgain(uPollEvent::whole);
     if (status == FSAIF_SUCCESS)
-        WyxLogMsg(4, "FrameworkFacade :: FSAIF initialisation suceeded and Controllers found !!. ");
+        WyxLogMsg(logDebug, "FrameworkFacade :: FSAIF initialisation suceeded and Controllers found !!. ");
     else if (status == FSAIF_NO_CONTROLLER)
-        WyxLogMsg(2, "FrameworkFacade :: FSAIF initialisation suceeded but No Controllers found !!. ");
+        WyxLogMsg(logError, "FrameworkFacade :: FSAIF initialisation suceeded but No Controllers found !!. ");
     else
-        WyxLogMsg(2, "FrameworkFacade :: FSAIF initialisation failed with status = %d", static_cast<int>(status));
-    WyxLogMsg(4, "SELECTIVE INITIALIZATION ? %d.", status != FSAIF_SUCCESS);
+        WyxLogMsg(logError, "FrameworkFacade :: FSAIF initialisation failed with status = %d", static_cast<int>(status));
+    WyxLogMsg(logDebug, "SELECTIVE INITIALIZATION ? %d.", status != FSAIF_SUCCESS);
     PluginsManager::getInstance().initialize(status != FSAIF_SUCCESS);
 }
 
@@ -58,7 +58,7 @@ bool hasProfile(const char* id) {
     WyxGetHostName(host, sizeof host);
     const CIMObjectPath profile(host, "root/interop", "QOR_RegisteredProfile", {property<std::string>("InstanceID", id, true)});
     if (instancesAt(profile).size() == 1) return true;
-    WyxLogMsg(2, "No Instances Found For ObjecthPaths %s", profile.toString().c_str());
+    WyxLogMsg(logError, "No Instances Found For ObjecthPaths %s", profile.toString().c_str());
     return false;
 }
 
@@ -70,8 +70,8 @@ void Provider::enter(const CMPIBroker* broker, const CMPIContext* context) {
     const std::scoped_lock lock(counting);
     if (ending) return;
     ended = false;
-    WyxLogMsg(4, "Ref count = %d", ++users);
-    if (users > 1) return void(WyxLogMsg(5, "Provider Initialization already done"));
+    WyxLogMsg(logDebug, "Ref count = %d", ++users);
+    if (users > 1) return void(WyxLogMsg(logInfo, "Provider Initialization already done"));
     bool ready = false;
     try {
         CMPIAdapter::getInstance()->setBroker(broker);
@@ -80,18 +80,18 @@ void Provider::enter(const CMPIBroker* broker, const CMPIContext* context) {
     } catch (...) { // nothing may reach the object manager
     }
     if (ready)
-        WyxLogMsg(5, "CMPIMI : Provider Initialized successfully");
+        WyxLogMsg(logInfo, "CMPIMI : Provider Initialized successfully");
     else
-        WyxLogMsg(2, "Failed to initialize CMPIAdapter");
+        WyxLogMsg(logError, "Failed to initialize CMPIAdapter");
 }
 
 bool Provider::leave() {
     {
         const std::scoped_lock lock(counting);
         if (ended) return false;
-        WyxLogMsg(4, "Ref count at cleanup = %d", --users);
+        WyxLogMsg(logDebug, "Ref count at cleanup = %d", --users);
         if (users > 0) {
-            WyxLogMsg(5, "Provider CleanUp already done");
+            WyxLogMsg(logInfo, "Provider CleanUp already done");
             return false;
         }
         ended = ending = true;

@@ -43,7 +43,7 @@ _FSAIF_Return listed(List list) {
     try {
         return list();
     } catch (...) {
-        WyxLogMsg(2, "Failed to get HCunks");
+        WyxLogMsg(logError, "Failed to get HCunks");
         return FSAIF_ADAP_OPEN_FAILED;
     }
 }

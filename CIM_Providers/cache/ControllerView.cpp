@@ -31,12 +31,12 @@ namespace {
 constexpr const char* maker = "Velmora";
 
 CimState stateOf(const Adapter* a) {
-    if (!a) return {0, 0};
+    if (!a) return cimUnknown;
     switch (a->getAdapterStatus()) {
         case controllerOptimal:
-            return {2, 5};
+            return cimOk;
         case controllerInaccessible:
-            return {6, 25};
+            return cimFailed;
         default:
             return {static_cast<u16>(a->getAdapterStatus() + 0x8000), 0};
     }
@@ -81,9 +81,10 @@ void updateAlarmDetails(const Adapter& a, View& v) {
 
 // Some capabilities have no name for clients.
 string getFeatString(int feature) {
-    constexpr int unnamed[] = {139, 196, 302, 313, 314, 315};
-    if (std::ranges::find(unnamed, feature) != std::end(unnamed)) return "unknown";
+    constexpr int unnamed[] = {featMorphRaid50ToRaid6, featAifNotificationGrouping, featGreenBackupCommand, featPBSISupport,
+                               featFairnessParamSupport};
     string name = FeatureStrings[feature];
+    if (name.empty() || std::ranges::find(unnamed, feature) != std::end(unnamed)) return "unknown";
     name[0] = 'F';
     return name;
 }
@@ -101,7 +102,7 @@ void insertFeatInfo(const Adapter& a, View& v) {
 
 // One element for each lane of a connector.
 void updateSasConnectorInformation(QorAdapter& a, View& v) {
-    if (!(a.rirSupportedOptions2 & SUPP_CONNECTOR_MAP)) return void(WyxLogMsg(2, "[OXUIF] SAS connector map not supported!"));
+    if (!(a.rirSupportedOptions2 & SUPP_CONNECTOR_MAP)) return void(WyxLogMsg(logError, "[OXUIF] SAS connector map not supported!"));
     const auto lanes = each<QorSASConnector>(&a);
     const string n = std::to_string(a.getAdapterID());
     v.column<string>("SPSystemCreationClassName", lanes, systemClass);
@@ -256,37 +257,37 @@ vector<string> driveCounts(const Raid6Options& options, const Raid6Geometry (&en
 }
 
 void readAdapterOptions(const QorAdapter& a, View& v) {
-    const auto limit = [&](const char* name, int number) { v.add<u16>(name, a.getLimit(Limit(number))); };
+    const auto limit = [&](const char* name, Limit number) { v.add<u16>(name, a.getLimit(number)); };
     v.add<u16>("CSMaxTopLevelLDs", a.getMaxTopLevelLogicalDrives());
     v.add<u16>("CSMaxLDMembers", a.getMaxLogicalDriveMembers());
-    limit("CSMaxLogicalDrives", 1);
-    limit("CSMaxArrays", 2);
-    limit("CSMaxSpannedArrays", 3);
-    limit("CSMaxChannels", 4);
-    limit("CSMaxIDs", 5);
-    limit("CSMaxDevsPerArray", 6);
-    limit("CSMaxControllers", 7);
+    limit("CSMaxLogicalDrives", limitLogicalDrives);
+    limit("CSMaxArrays", limitArrays);
+    limit("CSMaxSpannedArrays", limitSpannedArrays);
+    limit("CSMaxChannels", limitChannels);
+    limit("CSMaxIDs", limitID);
+    limit("CSMaxDevsPerArray", limitDevicesPerArray);
+    limit("CSMaxControllers", limitControllers);
     v.add<u16>("CSMaxJBODs", a.maxJBODs);
     v.add<u16>("CSMaxConfiguredDrives", a.getMaxConfiguredDrives());
-    limit("CSMaxGlobalSpares", 10);
-    limit("CSMaxSimpleVolumesPerAdapter", 12);
-    limit("CSMaxRaid0PerAdapter", 13);
-    limit("CSMaxRaid1PerAdapter", 14);
-    limit("CSMaxRaid10PerAdapter", 15);
-    limit("CSMaxRaid1EPerAdapter", 16);
-    limit("CSMaxRaid5PerAdapter", 17);
-    limit("CSMaxRaid50PerAdapter", 18);
-    limit("CSMaxRaid6PerAdapter", 19);
-    limit("CSMaxRaid60PerAdapter", 20);
-    limit("CSMaxRaidCapableDrivesPerAdapter", 21);
-    limit("CSMaxDrivesPerAdapter", 22);
-    limit("CSMaxRaidConnectorDrives", 23);
-    limit("CSMaxHbaConnectorDrives", 24);
-    limit("CSMaxExpanders", 25);
-    limit("CSMaxSpares", 26);
-    limit("CSMaxDedicatedSpares", 27);
-    limit("CSMaxPooledSpares", 28);
-    limit("CSMaxArraysPerDrive", 29);
+    limit("CSMaxGlobalSpares", limitGlobalSpares);
+    limit("CSMaxSimpleVolumesPerAdapter", limitSimpleVolumes);
+    limit("CSMaxRaid0PerAdapter", limitRaid0);
+    limit("CSMaxRaid1PerAdapter", limitRaid1);
+    limit("CSMaxRaid10PerAdapter", limitRaid10);
+    limit("CSMaxRaid1EPerAdapter", limitRaid1E);
+    limit("CSMaxRaid5PerAdapter", limitRaid5);
+    limit("CSMaxRaid50PerAdapter", limitRaid50);
+    limit("CSMaxRaid6PerAdapter", limitRaid6);
+    limit("CSMaxRaid60PerAdapter", limitRaid60);
+    limit("CSMaxRaidCapableDrivesPerAdapter", limitRaidCapableDrives);
+    limit("CSMaxDrivesPerAdapter", limitDrives);
+    limit("CSMaxRaidConnectorDrives", limitRaidConnectorDrives);
+    limit("CSMaxHbaConnectorDrives", limitHbaConnectorDrives);
+    limit("CSMaxExpanders", limitExpanders);
+    limit("CSMaxSpares", limitSpares);
+    limit("CSMaxDedicatedSpares", limitDedicatedSpares);
+    limit("CSMaxPooledSpares", limitPooledSpares);
+    limit("CSMaxArraysPerDrive", limitArraysPerDrive);
     v.add<u16>("CSMaxDedSparePerLD", a.getMaxDedicatedSparesPerLogicalDrive());
     v.add<u16>("CSMaxRAID0Members", a.getMaxRaid0Members());
     v.add<u16>("CSMaxRAID5Members", a.getMaxRaid5Members());
@@ -335,33 +336,32 @@ struct BatteryState {
 
 // Of the backup unit, else the super capacitor, else the battery; none when there is nothing of it.
 std::optional<BatteryState> batteryState(const Adapter& a) {
-    constexpr CimState good = {2, 5};
     const auto raw = [](int code) { return CimState{static_cast<u16>(code + 0x8000), 0}; };
-    if (a.blbuPresent && a.blbuStatus != 4) {
-        if (a.blbuStatus == 2) return BatteryState{6, good};
-        if (a.blbuStatus == 1) return BatteryState{3, good};
+    if (a.blbuPresent && a.blbuStatus != blbuNotInstalled) {
+        if (a.blbuStatus == blbuCharging) return BatteryState{6, cimOk};
+        if (a.blbuStatus == blbuOptimal) return BatteryState{3, cimOk};
         return BatteryState{2, raw(a.blbuStatus)};
     }
     if (a.getFeature(featSuperCapManager) != 0) switch (static_cast<u16>(a.getBuStatus())) {
             case superCapNotPresent:
                 return std::nullopt;
             case superCapPreparing:
-                return BatteryState{6, good};
+                return BatteryState{6, cimOk};
             case superCapReady:
-                return BatteryState{3, good};
+                return BatteryState{3, cimOk};
             case superCapNormal:
-                return BatteryState{2, good};
+                return BatteryState{2, cimOk};
             default:
-                return BatteryState{2, {6, 25}};
+                return BatteryState{2, cimFailed};
         }
     switch (a.getBatStatus()) {
-        case 3:
+        case batteryNoInformation:
         case batteryNotInstalled:
             return std::nullopt;
         case batteryCharging:
-            return BatteryState{6, good};
+            return BatteryState{6, cimOk};
         case batteryOptimal:
-            return BatteryState{3, good};
+            return BatteryState{3, cimOk};
         default:
             return BatteryState{2, raw(a.getBatStatus())};
     }

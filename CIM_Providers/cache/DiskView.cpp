@@ -31,13 +31,13 @@ CimState getPhysicalDriveOperationalHealthState(EnumPhysicalDeviceState state) {
         case drivePartitioned:
         case driveCopyingBack:
         case driveRaw:
-            return {2, 5};
+            return cimOk;
         case driveFailed:
         case driveDoesNotExist:
         case driveUnsupported:
-            return {6, 25};
+            return cimFailed;
         default:
-            return {0, 0};
+            return cimUnknown;
     }
 }
 
@@ -56,9 +56,9 @@ void insertPhyInfo(const PhysicalDevice& d, View& v) {
         port.speed = u64{info.rirNegotiatedSpeedInMbps} << 23;
     }
     if (d.isInstanceOf("HardDrive"))
-        v.add<u16>("DDDeviceType", 0);
+        v.add<u16>("DDDeviceType", deviceDisk);
     else if (d.isInstanceOf("TapeDrive"))
-        v.add<u16>("DDDeviceType", 1);
+        v.add<u16>("DDDeviceType", deviceTape);
     const auto& phys = d.sasPhys;
     v.column<string>("LPPermanentAddress", phys, &SASPhy::getSASAddress);
     v.column<u16>("LPAttachedDeviceType", phys, &SASPhy::attachedDeviceType);
@@ -112,7 +112,7 @@ void insertHardDrive(const HardDrive& d, const vector<SES2EnclosureDevice*>& enc
 
 // Of what only a hard drive has, a tape drive shows nothing.
 void insertTapeDrive(View& v) {
-    WyxLogMsg(4, "Instance of Tapedrive");
+    WyxLogMsg(logDebug, "Instance of Tapedrive");
     v.add<u16>("SEtype", 3);
     v.add<u16>("PPPackageType", 15);
     for (const char* name : {"DDWriteCacheMode", "DDConfigurationStatus", "DDSpareType", "DDPowerState", "DDPowerStateSupported"})

@@ -21,7 +21,7 @@ namespace {
 
 // Capabilities name fewer levels than there are.
 string formRaidString(EnumRaidLevel level) {
-    constexpr u32 unnamed = 1 << 4 | 1 << raidLevel00 | 1 << raidLevel1E0 | 1 << raidLevel5E0 | 1 << raidLevelSpannedVolume;
+    constexpr u32 unnamed = 1 << raidLevel4 | 1 << raidLevel00 | 1 << raidLevel1E0 | 1 << raidLevel5E0 | 1 << raidLevelSpannedVolume;
     const bool named = static_cast<u32>(level) <= raidLevel60 && !(unnamed >> level & 1);
     return named ? raidLevelText(level) : "INVALID RAID LEVEL";
 }
@@ -34,14 +34,14 @@ LogicalState getLogicalOperationalHealthState(const LogicalDrive& d) {
     const EnumLogicalDeviceState state = d.getState();
     switch (d.stateUnread && state == logicalOptimal ? logicalDoesNotExist : state) {
         case logicalFailed:
-            return {{6, 25}, "Failed"};
+            return {cimFailed, "Failed"};
         case logicalOptimal:
-            return {{2, 5}, "Optimal"};
+            return {cimOk, "Optimal"};
         case logicalDoesNotExist:
         case logicalSystemTask:
-            return {{0, 0}, "Unknown"};
+            return {cimUnknown, "Unknown"};
         default:
-            return state <= logicalSuboptimalRebuilding ? LogicalState{{3, 10}, "Degraded"} : LogicalState{{0, 0}, "Unknown"};
+            return state <= logicalSuboptimalRebuilding ? LogicalState{cimDegraded, "Degraded"} : LogicalState{cimUnknown, "Unknown"};
     }
 }
 

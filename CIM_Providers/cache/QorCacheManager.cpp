@@ -40,7 +40,7 @@ CIMInstance view(const CIMInstance& stored, const std::string& prefix) {
 }
 
 int missingType(_eQORObjectType type) {
-    WyxLogMsg(2, "QOR_CM_DEVTYPE_NOT_EXIST--Device Type:: %d", static_cast<int>(type));
+    WyxLogMsg(logError, "QOR_CM_DEVTYPE_NOT_EXIST--Device Type:: %d", static_cast<int>(type));
     return 3;
 }
 
@@ -76,7 +76,8 @@ int QorCacheManager::getRepositoryObject(_eQORObjectType type, const std::string
         if (prefix.empty() || !found.properties().empty()) out.push_back(std::move(found));
     }
     if (keys.empty() || !out.empty()) return 0;
-    WyxLogMsg(2, "QOR_CM_ENTRY_NOT_EXISTS--%s--Device Type:: %d", prefix.empty() ? "View CLass" : "SubView Class", static_cast<int>(type));
+    WyxLogMsg(logError, "QOR_CM_ENTRY_NOT_EXISTS--%s--Device Type:: %d", prefix.empty() ? "View CLass" : "SubView Class",
+              static_cast<int>(type));
     return 1;
 }
 
@@ -84,7 +85,7 @@ int QorCacheManager::addObjInstance(_eQORObjectType type, const CIMInstance& ins
     const std::unique_lock lock(m_lock);
     Instances& all = m_repository[type];
     if (std::any_of(all.begin(), all.end(), [&](const auto& stored) { return matches(*stored, "", instance.keys()); })) {
-        WyxLogMsg(2, "QOR_CM_ENTRY_ALREADY_EXIST--Device Type:: %d", static_cast<int>(type));
+        WyxLogMsg(logError, "QOR_CM_ENTRY_ALREADY_EXIST--Device Type:: %d", static_cast<int>(type));
         return 2;
     }
     all.push_back(std::make_shared<const CIMInstance>(instance));
@@ -99,7 +100,7 @@ int QorCacheManager::deleteObjectInstance(_eQORObjectType type, const Keys& keys
     const auto found = std::ranges::find_if(all, [&](const auto& stored) { return matches(*stored, "", keys); });
     if (!keys.empty() && !all.empty()) {
         if (found == all.end()) {
-            WyxLogMsg(2, "QOR_CM_ENTRY_NOT_EXISTS--Device Type:: %d", static_cast<int>(type));
+            WyxLogMsg(logError, "QOR_CM_ENTRY_NOT_EXISTS--Device Type:: %d", static_cast<int>(type));
             return 1;
         }
         all.erase(found);
@@ -120,7 +121,7 @@ int QorCacheManager::modifyObjectInstance(_eQORObjectType type, const Keys& keys
         for (const CIMProperty& value : newValues) {
             CIMProperty* own = changed.getPropertyByName(value.name());
             if (!own) {
-                WyxLogMsg(2, "QOR_CM_ENTRY_NOT_EXISTS mod prop not found");
+                WyxLogMsg(logError, "QOR_CM_ENTRY_NOT_EXISTS mod prop not found");
                 return 1;
             }
             own->setPropValue(own->getType(), value);
@@ -128,7 +129,7 @@ int QorCacheManager::modifyObjectInstance(_eQORObjectType type, const Keys& keys
         stored = std::make_shared<const CIMInstance>(std::move(changed));
     }
     if (found) return 0;
-    WyxLogMsg(2, "QOR_CM_ENTRY_NOT_EXISTS Key don't matched");
+    WyxLogMsg(logError, "QOR_CM_ENTRY_NOT_EXISTS Key don't matched");
     return 1;
 }
 

@@ -34,7 +34,7 @@ _FSAIF_Return change(_eQORObjectType type, const CIMInstance& object, const std:
 _FSAIF_Return getCacheObject(std::uint16_t controller, Object& found) {
     const rirMethodTrace trace("getCacheObjectInstances");
     if (theOnly(QOR_CONTROLLER, "CSName", controllerName(controller), found) == FSAIF_SUCCESS) return FSAIF_SUCCESS;
-    WyxLogMsg(2, "Failed to get Adapter Object from Cache");
+    WyxLogMsg(logError, "Failed to get Adapter Object from Cache");
     return FSAIF_INVALID_OBJECT_REF;
 }
 

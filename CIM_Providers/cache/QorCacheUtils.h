@@ -25,16 +25,16 @@ _FSAIF_Return getCacheProperty(const std::string& name, const Object& object, st
     values.clear();
     if (const auto* held = property ? property->holder<T>() : nullptr) values.assign(held->values.begin(), held->values.end());
     if (!values.empty()) return FSAIF_SUCCESS;
-    WyxLogMsg(2, std::is_same_v<T, std::uint16_t> ? "Property not found in Cache" : "Property Not Found in Cache");
+    WyxLogMsg(logError, std::is_same_v<T, std::uint16_t> ? "Property not found in Cache" : "Property Not Found in Cache");
     return FSAIF_INVALID_OBJECT_REF;
 }
 
 template <class T, class Object>
 _FSAIF_Return getCacheProperty(const std::string& name, const Object& object, T& value) {
     if constexpr (std::is_same_v<Object, _vdiskIdf>)
-        WyxLogMsg(4, "[OXUIF] enter: getObjectFromCache(vdisk) : %s", name.c_str());
+        WyxLogMsg(logDebug, "[OXUIF] enter: getObjectFromCache(vdisk) : %s", name.c_str());
     else if constexpr (std::is_same_v<Object, std::uint16_t> && std::is_same_v<T, std::uint16_t>)
-        WyxLogMsg(4, "[OXUIF] enter: getObjectFromCache(Adapter) : %s", name.c_str());
+        WyxLogMsg(logDebug, "[OXUIF] enter: getObjectFromCache(Adapter) : %s", name.c_str());
     std::vector<T> values;
     const _FSAIF_Return result = getCacheProperty(name, object, values);
     if (result == FSAIF_SUCCESS) value = values.front();

@@ -21,8 +21,8 @@ using qor::cim::fwf::CIMInstance;
 namespace {
 
 void FSAIF_PutSignature() {
-    WyxLogMsg(1, "[OXUIF]BUILD_NUMBER         :   %d", 0);
-    WyxLogMsg(1, "[OXUIF]BUILD_TIME_STAMP     :   %s %s", __DATE__, __TIME__);
+    WyxLogMsg(logFatal, "[OXUIF]BUILD_NUMBER         :   %d", 0);
+    WyxLogMsg(logFatal, "[OXUIF]BUILD_TIME_STAMP     :   %s %s", __DATE__, __TIME__);
 }
 
 void removeDevices(QorCacheManager& cache) {
@@ -70,10 +70,10 @@ _FSAIF_Return QorRIRInterface::initialize(bool refresh, bool jobsOnly, bool newS
     if (newSnapshot || !m_storLib->getSystem()) m_refreshDue = renewSnapshot(*m_storLib) != Renewal::settled;
     build(!refresh ? Build::first : jobsOnly ? Build::jobs : Build::devices);
     if (m_numControllers == 0) {
-        WyxLogMsg(2, "[OXUIF] No Controllers Found!");
+        WyxLogMsg(logError, "[OXUIF] No Controllers Found!");
         return FSAIF_NO_CONTROLLER;
     }
-    if (notInitialized.exchange(false)) WyxLogMsg(4, "QorRIRInterface::initialize() - Setting the Not Initialized to FALSE");
+    if (notInitialized.exchange(false)) WyxLogMsg(logDebug, "QorRIRInterface::initialize() - Setting the Not Initialized to FALSE");
     return FSAIF_SUCCESS;
 }
 

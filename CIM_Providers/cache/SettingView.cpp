@@ -67,7 +67,7 @@ std::optional<u64> sourceValue(const CIMProperty& source, Primitive_DataType typ
 
 bool store(_eQORObjectType type, const View& v) {
     const bool stored = QorCacheManager::getInstance(true).addObjInstance(type, v) == 0;
-    if (!stored) WyxLogMsg(2, "[OXUIF]CACHE addObjInstance() != QOR_CM_SUCCESS");
+    if (!stored) WyxLogMsg(logError, "[OXUIF]CACHE addObjInstance() != QOR_CM_SUCCESS");
     return stored;
 }
 
@@ -81,7 +81,7 @@ void updateAssociatedStorageSettings(Adapter& adapter) {
     for (string& name : names) {
         std::ranges::replace(name, ' ', '_');
         const string id = std::to_string(adapter.getAdapterID()) + "_" + name;
-        WyxLogMsg(4, "updateAssociatedStorageSettings():  InstanceID: %s", id.c_str());
+        WyxLogMsg(logDebug, "updateAssociatedStorageSettings():  InstanceID: %s", id.c_str());
         View v;
         v.add<string>("InstanceID", id, Key::object);
         for (const SettingRow& row : settingRows) {
@@ -111,7 +111,7 @@ int addAStorageSettingInstance(u16 settingType, const CIMInstance& capabilities,
     if (settingType != 2 && settingType != 3) return 7;
     const CIMProperty* pool = capabilities.getPropertyByName("InstanceID");
     if (!pool) {
-        WyxLogMsg(2, "[OXUIF]Could not retrive the parent pool instanceid property");
+        WyxLogMsg(logError, "[OXUIF]Could not retrive the parent pool instanceid property");
         return 6;
     }
     const string source = pool->text();

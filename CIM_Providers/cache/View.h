@@ -29,3 +29,4 @@ inline void addDeviceKeys(View& v, const std::string& prefix, std::uint32_t cont
 struct CimState {
     std::uint16_t operational, health;
 };
+inline constexpr CimState cimUnknown = {0, 0}, cimOk = {2, 5}, cimDegraded = {3, 10}, cimFailed = {6, 25};

@@ -61,7 +61,7 @@ struct Part {
 
 void addNames(const Walk& walk, const Part& row, Paths& out) {
     const std::string host = walk.source.getHostName(), cls = walk.source.getClassName();
-    WyxLogMsg(4, "%s::associators Enter", row.name);
+    WyxLogMsg(logDebug, "%s::associators Enter", row.name);
     if (!walk.allows(row.whole, row.part)) return;
     if (cls == row.whole.cls) {
         const std::string id = walk.source.getKey(row.whole.property).value_or("");
@@ -81,20 +81,20 @@ void addNames(const Walk& walk, const Part& row, Paths& out) {
         else
             out.push_back(found[0].getPath());
     }
-    WyxLogMsg(4, "%s::associators Exit", row.name);
+    WyxLogMsg(logDebug, "%s::associators Exit", row.name);
 }
 
 // The extent itself knows its pool.
 std::string poolOf(const CIMObjectPath& extent) {
     const Instances found = instancesAt(extent);
     const std::string pool = found.empty() ? "" : Raw(found[0]).text("PoolId").value_or("");
-    if (pool.empty()) WyxLogMsg(1, "Pool property is not present Storage extent instance");
+    if (pool.empty()) WyxLogMsg(logFatal, "Pool property is not present Storage extent instance");
     return pool;
 }
 
 std::string driveOf(const CIMObjectPath& extent) {
     const std::string id = extent.getKey("DeviceID").value_or("");
-    if (id.empty()) WyxLogMsg(1, "DeviceId not present in \t\t\t\t\t\t\t\t\tConcreteStorageExtent Object Path");
+    if (id.empty()) WyxLogMsg(logFatal, "DeviceId not present in \t\t\t\t\t\t\t\t\tConcreteStorageExtent Object Path");
     return driveOfExtent(id);
 }
 
@@ -105,7 +105,7 @@ constexpr Part ofPool = {{"QOR_ConcreteStoragePool", "GroupComponent", "Instance
                          poolOf,
                          "QOR_AssociatedComponentExtent",
                          [](const std::string& id) {
-                             if (!id.empty()) WyxLogMsg(1, "Pool instance can not be fetched");
+                             if (!id.empty()) WyxLogMsg(logFatal, "Pool instance can not be fetched");
                          }};
 constexpr Part ofDrive = {{"QOR_PrimordialStorageExtent", "Antecedent", "DeviceID"},
                           {"QOR_ConcreteStorageExtent", "Dependent"},
@@ -115,9 +115,9 @@ constexpr Part ofDrive = {{"QOR_PrimordialStorageExtent", "Antecedent", "DeviceI
                           "QORPrimordialToConcreteBasedOn",
                           [](const std::string& id) {
                               if (id.empty())
-                                  WyxLogMsg(1, "DeviceId not present in PrimordialExtent Object Path");
+                                  WyxLogMsg(logFatal, "DeviceId not present in PrimordialExtent Object Path");
                               else
-                                  WyxLogMsg(1, "DiskDrive Instances could not be fetched for %s", id.c_str());
+                                  WyxLogMsg(logFatal, "DiskDrive Instances could not be fetched for %s", id.c_str());
                           }};
 
 void poolNames(const Walk& walk, Paths& out) { addNames(walk, ofPool, out); }

@@ -18,7 +18,7 @@ namespace qor::cim::fwf {
 Instances controllerEntries(const std::string& prefix) {
     Instances entries;
     if (QorCacheManager::getInstance(true).getRepositoryObject(QOR_CONTROLLER, prefix, {}, entries) == 0) return entries;
-    WyxLogMsg(4, "enumerateInstances Failed");
+    WyxLogMsg(logDebug, "enumerateInstances Failed");
     throw CIMException(1, "Failed to retrieve controller objects");
 }
 
@@ -42,7 +42,7 @@ Capacity capacityOfDrives(const std::string& controller) {
         for (const CIMInstance& extent : free)
             sum.remaining += Raw(extent).u64("BlockSize").value_or(0) * Raw(extent).u64("NumberOfBlocks").value_or(0);
     }
-    if (!any) WyxLogMsg(4, "No Disk Drives present in the cache");
+    if (!any) WyxLogMsg(logDebug, "No Disk Drives present in the cache");
     return sum;
 }
 
@@ -56,15 +56,15 @@ namespace {
 void performanceMode(const CIMObjectPath& request, Instances& raw) {
     constexpr const char* line = "QOR_PerfModeProps :: getCIMInstance";
     if (request.getKey("PerfMode").value_or("").empty()) return;
-    WyxLogMsg(4, "%s", line);
+    WyxLogMsg(logDebug, "%s", line);
     CIMMethodParam parameters;
     if (Routines::execute(request, "GetPerformanceModeParams", {}, parameters) == 0) {
         CIMInstance& entry = raw.emplace_back();
         for (const CIMProperty& parameter : parameters.arguments()) entry.addProperty(parameter);
     } else {
-        WyxLogMsg(4, "fsaifExecute Failure");
+        WyxLogMsg(logDebug, "fsaifExecute Failure");
     }
-    WyxLogMsg(4, "%s", line);
+    WyxLogMsg(logDebug, "%s", line);
 }
 
 // An event names a controller without its class.

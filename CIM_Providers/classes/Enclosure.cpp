@@ -66,7 +66,7 @@ bool inEnclosure(const CIMInstance& chassis, const CIMInstance& element, Propert
 }
 
 constexpr const char* actions[] = {"LocateEnclosure", "flashExpanderImage"};
-constexpr MethodLines lines = {"QORChasis::InvokeMethod Enter", "QORChasis::InvokeMethod Exit", 4};
+constexpr MethodLines lines = {"QORChasis::InvokeMethod Enter", "QORChasis::InvokeMethod Exit", logDebug};
 constexpr MethodRule methods[] = {{.names = actions, .result = zeroOr<4>, .lines = &lines}};
 
 constexpr CachedRow cached[] = {

@@ -21,7 +21,7 @@ void chunks(const CIMObjectPath& request, Instances& raw) {
     if (!key) throw CIMException(20, "Key is not proper for  %s getInstance", request.getClassName().c_str());
     auto chunk = chunkWithId(*key, found);
     if (!chunk) return;
-    WyxLogMsg(4, "Returning required Concrete Extent");
+    WyxLogMsg(logDebug, "Returning required Concrete Extent");
     raw.push_back(std::move(*chunk));
 }
 

@@ -15,7 +15,7 @@ std::optional<std::string> hostName() {
     char name[256] = "";
     const std::uint32_t status = WyxGetHostName(name, sizeof name);
     if (status == 0) return name;
-    WyxLogMsg(2, "%s :: OsNeutralLib WyxGetHostName returned error %d.", "getKeyAttributes", status);
+    WyxLogMsg(logError, "%s :: OsNeutralLib WyxGetHostName returned error %d.", "getKeyAttributes", status);
     return std::nullopt;
 }
 
@@ -26,7 +26,7 @@ std::string hostAddress() {
     for (std::size_t i = 0; i < std::min<std::size_t>(found.count, std::size(found.address)); ++i) {
         const std::string address(found.address[i], strnlen(found.address[i], sizeof found.address[i]));
         if (address.find(loopback) == std::string::npos) return address;
-        WyxLogMsg(4, "Ip Address %s %s", address.c_str(), loopback);
+        WyxLogMsg(logDebug, "Ip Address %s %s", address.c_str(), loopback);
     }
     return "";
 }

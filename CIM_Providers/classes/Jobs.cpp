@@ -52,11 +52,11 @@ EndedJobs& endedJobs() {
 }
 
 void received(_eQOREventType event, const Properties& changed) {
-    WyxLogMsg(4, "QOR_ConcreteJob :: JOB Indication received !!");
+    WyxLogMsg(logDebug, "QOR_ConcreteJob :: JOB Indication received !!");
     if (event != QOR_DELETED) return;
     CIMInstance job;
     for (const CIMProperty& property : changed) job.addProperty(property);
-    if (Raw(job).text("InstanceID").value_or("").empty()) return void(WyxLogMsg(2, "Failed to get plugin for Completed Job Object"));
+    if (Raw(job).text("InstanceID").value_or("").empty()) return void(WyxLogMsg(logError, "Failed to get plugin for Completed Job Object"));
     endedJobs().add(std::move(job));
 }
 

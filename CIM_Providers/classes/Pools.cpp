@@ -26,9 +26,9 @@ void primordialPool(const Raw& controller, Built& out) {
 
 constexpr const char* queries[] = {"GetAvailableExtents", "GetSupportedSizes", "GetSupportedSizeRange"};
 constexpr MethodLines primordialLines = {"Entering QOR_PrimordialStoragePool::invokeMethod",
-                                         "Exiting QOR_PrimordialStoragePool::invokeMethod", 4},
+                                         "Exiting QOR_PrimordialStoragePool::invokeMethod", logDebug},
                       concreteLines = {"Entering QOR_ConcreteStoragePool::invokeMethod", "Exiting QOR_ConcreteStoragePool::invokeMethod",
-                                       4};
+                                       logDebug};
 constexpr MethodRule primordialMethods[] = {{.names = queries, .result = sameResult, .exception = 8, .lines = &primordialLines}};
 constexpr MethodRule concreteMethods[] = {{.names = queries, .result = sameResult, .exception = 8, .lines = &concreteLines}};
 

@@ -94,7 +94,7 @@ void targets(const CIMObjectPath& request, Instances& raw) {
     Properties keys;
     if (!request.keys().empty()) keys = {property<std::string>("SystemName", request.getKey("SystemName").value_or(""), true)};
     QorCacheManager::getInstance(true).getRepositoryObject(QOR_CONTROLLER, "DA", keys, raw);
-    if (raw.empty()) WyxLogMsg(4, "%s :: Empty list returned for class %s", "getRepositoryObjects", request.getClassName().c_str());
+    if (raw.empty()) WyxLogMsg(logDebug, "%s :: Empty list returned for class %s", "getRepositoryObjects", request.getClassName().c_str());
 }
 
 void targetEndpoint(const Raw& port, Built& out) {

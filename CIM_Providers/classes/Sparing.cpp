@@ -162,7 +162,7 @@ void spares(const OwnRow& row, const CIMObjectPath& request, Instances& out) {
 
 constexpr const char* actions[] = {"AssignSpares", "UnassignSpares", "CheckParityConsistency", "RebuildStorageExtent", "RepairParity"};
 constexpr MethodLines lines = {"Entering QORSpareConfigurationService::invokeMethod", "Exiting QORSpareConfigurationService::invokeMethod",
-                               4};
+                               logDebug};
 constexpr MethodRule methods[] = {{.names = actions, .result = zeroOr<4>, .lines = &lines}};
 
 constexpr NoEntries notCached = {"getRepositoryObject Failed", "getRepositoryObject Failed"};

@@ -61,7 +61,7 @@ void concreteCapabilities(const Raw& pool, Built& out) {
 template <void (*describe)(const std::string& controller, Built& out)>
 void ofControllers(const CIMObjectPath& request, Instances& out) {
     const auto controllers = QorCacheManager::getInstance(true).instances(QOR_CONTROLLER);
-    if (controllers.empty()) WyxLogMsg(4, "%s", noPrimordialPool.atAll);
+    if (controllers.empty()) WyxLogMsg(logDebug, "%s", noPrimordialPool.atAll);
     for (const auto& controller : controllers) {
         const auto name = Raw(*controller).text("CSName");
         if (!name) continue;
@@ -75,11 +75,11 @@ constexpr const char *configuration[] = {"CreateOrModifyStoragePool", "DeleteSto
                                          "ReturnToStoragePool", "CreateOrModifyElementFromElements"},
                      *settings[] = {"CreateSetting", "GetSupportedParityLayouts"};
 constexpr MethodLines serviceLines = {"Entering QOR_StorageConfigurationService::invokeMethod",
-                                      "Exiting QOR_StorageConfigurationService::invokeMethod", 4},
+                                      "Exiting QOR_StorageConfigurationService::invokeMethod", logDebug},
                       primordialLines = {"Entering QOR_PrimordialStoragePoolCapabilities::invokeMethod",
-                                         "Exiting QOR_PrimordialStoragePoolCapabilities::invokeMethod", 4},
+                                         "Exiting QOR_PrimordialStoragePoolCapabilities::invokeMethod", logDebug},
                       concreteLines = {"Entering QOR_ConcreteStoragePoolCapabilities::invokeMethod",
-                                       "Exiting QOR_ConcreteStoragePoolCapabilities::invokeMethod", 4};
+                                       "Exiting QOR_ConcreteStoragePoolCapabilities::invokeMethod", logDebug};
 constexpr MethodRule serviceMethods[] = {{.names = configuration, .result = sameResult, .exception = 8, .lines = &serviceLines}};
 constexpr MethodRule primordialMethods[] = {{.names = settings, .result = sameResult, .exception = 8, .lines = &primordialLines}};
 constexpr MethodRule concreteMethods[] = {{.names = settings, .result = zeroOr<4>, .exception = 8, .lines = &concreteLines}};

@@ -73,9 +73,11 @@ constexpr const char
                   "forceOnline"},
     *ofSources[] = {"GetVDPartition"};
 // clang-format on
-constexpr MethodLines driveLines = {"QORDiskDriveView::InvokeMethod Enter", "QORDiskDriveView::InvokeMethod Exit", 4},
-                      poolLines = {"QORConcreteStoragePoolView::InvokeMethod Enter", "QORConcreteStoragePoolView::InvokeMethod Exit", 4},
-                      sourceLines = {"QORSourceStoragePoolView::InvokeMethod Enter", "QORSourceStoragePoolView::InvokeMethod Exit", 4};
+constexpr MethodLines driveLines = {"QORDiskDriveView::InvokeMethod Enter", "QORDiskDriveView::InvokeMethod Exit", logDebug},
+                      poolLines = {"QORConcreteStoragePoolView::InvokeMethod Enter", "QORConcreteStoragePoolView::InvokeMethod Exit",
+                                   logDebug},
+                      sourceLines = {"QORSourceStoragePoolView::InvokeMethod Enter", "QORSourceStoragePoolView::InvokeMethod Exit",
+                                     logDebug};
 constexpr MethodRule driveMethods[] = {{.names = ofDrives, .result = zeroOr<4>, .lines = &driveLines}};
 constexpr MethodRule poolMethods[] = {{.names = ofPools, .result = driveResult, .lines = &poolLines}};
 constexpr MethodRule sourceMethods[] = {{.names = ofSources, .result = zeroOr<4>, .lines = &sourceLines}};

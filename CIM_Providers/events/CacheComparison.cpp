@@ -62,7 +62,7 @@ Properties changedProperties(_eQORObjectType type, const Properties& keys) {
 
 bool updateOldCache(_eQORObjectType type, const Properties& keys, OldCacheUpdate update) {
     const auto failed = [](const char* text) {
-        WyxLogMsg(2, "%s", text);
+        WyxLogMsg(logError, "%s", text);
         return false;
     };
     const bool physical = type == QOR_PHYSICAL_DEVICE;

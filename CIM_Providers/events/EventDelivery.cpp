@@ -8,11 +8,11 @@ namespace qor::cim::fwf {
 bool EventDelivery::registerForEvent(Deliver deliver) {
     const WyxTraceScope trace("FrameworkFacade registerForEvent()");
     if (!deliver) {
-        WyxLogMsg(2, "_deliverIndication is NULL.");
+        WyxLogMsg(logError, "_deliverIndication is NULL.");
         return false;
     }
     m_deliverIndication = deliver;
-    WyxLogMsg(4, "CALLBACK REGISTRATION Successful.");
+    WyxLogMsg(logDebug, "CALLBACK REGISTRATION Successful.");
     return true;
 }
 
@@ -24,16 +24,16 @@ void EventDelivery::deRegisterForEvent() {
 bool EventDelivery::notify(const CIMInstance& indication) {
     const WyxTraceScope trace("FrameworkFacade notify()");
     if (!m_subscription) {
-        WyxLogMsg(2, "*###* Unable to deliver indication since no client subscription present");
+        WyxLogMsg(logError, "*###* Unable to deliver indication since no client subscription present");
         return false;
     }
     const Deliver deliver = m_deliverIndication;
     if (!deliver) return false;
     const bool delivered = deliver(indication);
     if (delivered)
-        WyxLogMsg(5, "FrameworkFacade::notify -> Successfully Delivered Indication");
+        WyxLogMsg(logInfo, "FrameworkFacade::notify -> Successfully Delivered Indication");
     else
-        WyxLogMsg(2, "FrameworkFacade::notify -> Failed To Deliver Indication");
+        WyxLogMsg(logError, "FrameworkFacade::notify -> Failed To Deliver Indication");
     return delivered;
 }
 

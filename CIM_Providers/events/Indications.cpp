@@ -68,7 +68,7 @@ void IndicationBuffer::deliverAccumulatedEvents() {
         const std::scoped_lock lock(m_mutex);
         taken.swap(m_buffer);
     }
-    WyxLogMsg(4, "About to deliver %d accumulated events", static_cast<int>(taken.size()));
+    WyxLogMsg(logDebug, "About to deliver %d accumulated events", static_cast<int>(taken.size()));
     int number = 0;
     for (const Indication& indication : taken) {
         bool delivered = false;
@@ -78,8 +78,8 @@ void IndicationBuffer::deliverAccumulatedEvents() {
         } catch (...) { // the next one follows
         }
         if (!delivered)
-            WyxLogMsg(4, "Failed to deliver event# %d with EventCode: %ld from accumulated events to Agent", number,
+            WyxLogMsg(logDebug, "Failed to deliver event# %d with EventCode: %ld from accumulated events to Agent", number,
                       long{indication.event->code});
     }
-    WyxLogMsg(4, "Completed delivery of all accumulated events to Agent");
+    WyxLogMsg(logDebug, "Completed delivery of all accumulated events to Agent");
 }

@@ -23,19 +23,19 @@ using std::string;
 namespace {
 
 void defaultEventListenerCbk(const uPollEvent& event) {
-    WyxLogMsg(5, "[EventManager]Event AdapterID:%d-EventType:%X", event.adapterId, event.flags);
+    WyxLogMsg(logInfo, "[EventManager]Event AdapterID:%d-EventType:%X", event.adapterId, event.flags);
 }
 
 void logEvent(const NRMEvent& event) {
     constexpr const char* who = "[rirEventListenerThread] -";
-    WyxLogMsg(4, "%s NRM Event Description", who);
-    WyxLogMsg(4, "%s NRM Event Code: %d", who, event.code);
-    WyxLogMsg(4, "%s NRM Event Type: %d", who, event.type);
-    WyxLogMsg(4, "%s NRM Event Description: %s", who, event.description.c_str());
-    WyxLogMsg(4, "%s NRM Event Description END", who);
-    WyxLogMsg(4, "%s NRM Event Source: %s", who, event.source.c_str());
-    WyxLogMsg(4, "%s NRM Event Component: %s", who, event.component.c_str());
-    WyxLogMsg(4, "%s NRM Event Recommended Action: %s", who, event.recommendedAction.c_str());
+    WyxLogMsg(logDebug, "%s NRM Event Description", who);
+    WyxLogMsg(logDebug, "%s NRM Event Code: %d", who, event.code);
+    WyxLogMsg(logDebug, "%s NRM Event Type: %d", who, event.type);
+    WyxLogMsg(logDebug, "%s NRM Event Description: %s", who, event.description.c_str());
+    WyxLogMsg(logDebug, "%s NRM Event Description END", who);
+    WyxLogMsg(logDebug, "%s NRM Event Source: %s", who, event.source.c_str());
+    WyxLogMsg(logDebug, "%s NRM Event Component: %s", who, event.component.c_str());
+    WyxLogMsg(logDebug, "%s NRM Event Recommended Action: %s", who, event.recommendedAction.c_str());
 }
 
 } // namespace
@@ -61,7 +61,7 @@ bool RirIfEventManager::start(WyxThreadHandle& thread, const char* failure) {
         return nullptr;
     };
     thread = WyxThreadCreate(routine, this);
-    if (!thread) WyxLogMsg(2, "%s", failure);
+    if (!thread) WyxLogMsg(logError, "%s", failure);
     return thread;
 }
 
@@ -90,10 +90,10 @@ void RirIfEventManager::requestStop() {
 }
 
 bool RirIfEventManager::terminateEventListener() {
-    WyxLogMsg(4, "terminateEventListener - Stopping Rir Raid Monitor");
+    WyxLogMsg(logDebug, "terminateEventListener - Stopping Rir Raid Monitor");
     QORRaidEventMonitor::getInstance().requestStop();
     setCallBack(nullptr);
-    if (WyxCancelThreadSyncIO() == 0) WyxLogMsg(2, "CancelSynchronousIo Failed for listner thread");
+    if (WyxCancelThreadSyncIO() == 0) WyxLogMsg(logError, "CancelSynchronousIo Failed for listner thread");
     return join(m_listenerThread);
 }
 bool RirIfEventManager::terminateEventProcessThread() {
@@ -162,13 +162,13 @@ int RirIfEventManager::popEvent(uPollEvent& event) {
 
 void RirIfEventManager::listen() {
     const rirMethodTrace trace("rirEventListenerThread");
-    WyxLogMsg(4, "[rirEventListenerThread] - Inside Event Listener Thread");
+    WyxLogMsg(logDebug, "[rirEventListenerThread] - Inside Event Listener Thread");
     while (QORRaidEventMonitor::continueThread) {
-        WyxLogMsg(4, "[rirEventListenerThread] - Getting the events from Rir Raid Monitor");
+        WyxLogMsg(logDebug, "[rirEventListenerThread] - Getting the events from Rir Raid Monitor");
         takeBatch();
         QORRaidEventMonitor::continueThread.pause(std::chrono::seconds(1));
     }
-    WyxLogMsg(4, "[rirEventListenerThread] - Exiting Event Listener Thread");
+    WyxLogMsg(logDebug, "[rirEventListenerThread] - Exiting Event Listener Thread");
 }
 
 void RirIfEventManager::takeBatch() {
@@ -178,7 +178,7 @@ void RirIfEventManager::takeBatch() {
     if (!waiting && indications.isAccumulatedEventsReadyForDelivery()) indications.deliverAccumulatedEvents();
     uPollEvent refresh{.flags = monitor->hasNewSnapshot() ? uPollEvent::whole : 0, .hasSnapshot = true};
     const std::vector<NRMEvent> events = monitor->getEvents(waiting ? 0 : monitor->getNumberOfEvents());
-    if (!events.empty()) WyxLogMsg(4, "[rirEventListenerThread] - Found %d Events", static_cast<int>(events.size()));
+    if (!events.empty()) WyxLogMsg(logDebug, "[rirEventListenerThread] - Found %d Events", static_cast<int>(events.size()));
 
     std::shared_ptr<const string> configuration, smart; // gathered by the first event that somebody wants
     for (const NRMEvent& event : events) {
@@ -194,9 +194,9 @@ void RirIfEventManager::takeBatch() {
             }
             const Indication indication{std::make_shared<const NRMEvent>(event), configuration, smart};
             if (keep) indications.accumulateEvent(indication);
-            WyxLogMsg(4, "[rirEventListenerThread] - Notify Done: %d", indication.deliver());
+            WyxLogMsg(logDebug, "[rirEventListenerThread] - Notify Done: %d", indication.deliver());
         } catch (...) {
-            WyxLogMsg(2, "[rirEventListenerThread] - Failed to deliver the event with code %d", event.code);
+            WyxLogMsg(logError, "[rirEventListenerThread] - Failed to deliver the event with code %d", event.code);
         }
     }
     if (refresh.flags == 0) return;
@@ -209,7 +209,7 @@ void RirIfEventManager::takeBatch() {
 void RirIfEventManager::processEvents() {
     const WyxTraceScope trace("rirEventProcessThread", "ENTER-SMIS::", "EXIT-SMIS::");
     while (const std::optional<uPollEvent> work = waitForWork()) rirProcessEvent(*work);
-    WyxLogMsg(4, "[OXUIF] Event processor thread is terminating");
+    WyxLogMsg(logDebug, "[OXUIF] Event processor thread is terminating");
 }
 
 std::optional<uPollEvent> RirIfEventManager::waitForWork() {
@@ -222,7 +222,7 @@ std::optional<uPollEvent> RirIfEventManager::waitForWork() {
     uPollEvent all{.flags = m_undone, .hasSnapshot = !m_undone};
     m_undone = 0;
     for (const uPollEvent& request : std::exchange(m_queue, {})) {
-        WyxLogMsg(5, "[EventProcesr]Received event AdapterID:%d-EventType:%X", request.adapterId, request.flags);
+        WyxLogMsg(logInfo, "[EventProcesr]Received event AdapterID:%d-EventType:%X", request.adapterId, request.flags);
         all.flags |= request.flags;
         all.hasSnapshot = all.hasSnapshot && request.hasSnapshot;
     }
@@ -234,7 +234,7 @@ void RirIfEventManager::rirProcessEvent(const uPollEvent& event) {
     m_lastRefreshTime = std::time(nullptr);
     for (const std::uint32_t kind : {uPollEvent::whole, uPollEvent::jobs})
         if ((event.flags & kind) && !eventUpdateCache(kind == uPollEvent::jobs, kind == uPollEvent::whole && !event.hasSnapshot))
-            WyxLogMsg(2, "Failed to update whole cache for RIR_EM_CONFIG_CHANGE");
+            WyxLogMsg(logError, "Failed to update whole cache for RIR_EM_CONFIG_CHANGE");
 }
 
 bool RirIfEventManager::eventUpdateCache(bool keep, bool newSnapshot) {
@@ -246,11 +246,11 @@ bool RirIfEventManager::eventUpdateCache(bool keep, bool newSnapshot) {
         if (interface.isRefreshDue()) tryAgain(uPollEvent::whole);
         if (result != FSAIF_NO_LIBRARY) compareLrcObjects(); // jobs also go with the last controller
         if (result != FSAIF_SUCCESS) {
-            WyxLogMsg(2, "Failed to update whole cache");
+            WyxLogMsg(logError, "Failed to update whole cache");
             return false;
         }
     } catch (...) {
-        WyxLogMsg(2, "Exception........");
+        WyxLogMsg(logError, "Exception........");
         tryAgain(keep ? uPollEvent::jobs : uPollEvent::whole);
     }
     return true;
@@ -261,7 +261,7 @@ bool RirIfEventManager::eventUpdateCache(bool keep, bool newSnapshot) {
 int RirIfEventManager::pollForEvent() {
     std::uint32_t interval = 5;
     if (WyxGetRefreshInterval(&interval) != 0) {
-        WyxLogMsg(2, "Cache Refresh Config File Not found or in Wrong Format");
+        WyxLogMsg(logError, "Cache Refresh Config File Not found or in Wrong Format");
         interval = 5;
     }
     while (isCallBackValid() && pause(1)) {
@@ -320,7 +320,7 @@ void RirIfEventManager::refreshSmart() {
         try {
             QorRIRInterface::getInstance().refreshSmartProperties();
         } catch (...) { // clients keep what they have; the next round tries again
-            WyxLogMsg(2, "Exception........");
+            WyxLogMsg(logError, "Exception........");
         }
     }
     WyxTrace(debug_smis_log("rirSmartPropertiesProcessThread", "EXIT-SMIS::"));

@@ -32,14 +32,15 @@ RirIfPluginManagr& RirIfPluginManagr::getInstance() {
 }
 
 void RirIfPluginManagr::registerForNotification(_eQORObjectType type, std::weak_ptr<EventObserver> observer) {
-    WyxLogMsg(5, "Plugin registration of type:%d", static_cast<int>(type));
+    WyxLogMsg(logInfo, "Plugin registration of type:%d", static_cast<int>(type));
     getInstance().pushPluginVec(type, std::move(observer));
 }
 
 void RirIfPluginManagr::pushPluginVec(_eQORObjectType type, std::weak_ptr<EventObserver> observer) {
-    WyxLogMsg(5, "Push Plugin registration of type:%d", static_cast<int>(type));
+    WyxLogMsg(logInfo, "Push Plugin registration of type:%d", static_cast<int>(type));
     const std::scoped_lock lock(m_mutex);
-    if (!m_observers.contains(type)) return void(WyxLogMsg(2, "Non Supported type of plugin reg received:%d", static_cast<int>(type)));
+    if (!m_observers.contains(type))
+        return void(WyxLogMsg(logError, "Non Supported type of plugin reg received:%d", static_cast<int>(type)));
     std::erase_if(m_observers[type], [](const auto& known) { return known.expired(); });
     m_observers[type].push_back(std::move(observer));
 }
@@ -48,7 +49,7 @@ std::shared_ptr<EventObserver> RirIfPluginManagr::peekPluginVec(_eQORObjectType 
     const std::scoped_lock lock(m_mutex);
     const auto found = m_observers.find(type);
     if (found == m_observers.end()) {
-        WyxLogMsg(2, "Non Supported type of plugin:%d", static_cast<int>(type));
+        WyxLogMsg(logError, "Non Supported type of plugin:%d", static_cast<int>(type));
         return nullptr;
     }
     for (const auto& known : found->second)

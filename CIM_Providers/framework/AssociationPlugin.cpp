@@ -101,7 +101,7 @@ Instances AbstractAssociationProviderPlugin::associationHelper(const CIMObjectPa
                                                                const std::string& role, const std::string& resultRole) {
     Instances all;
     logged([&] { enumerateInstances({source.getHostName(), source.getNameSpace(), associationClass}, all); });
-    if (all.empty()) WyxLogMsg(4, "No instances for the association class : %s", associationClass.c_str());
+    if (all.empty()) WyxLogMsg(logDebug, "No instances for the association class : %s", associationClass.c_str());
     const std::string ownEnd = CommonFunctions::toLower(role), otherEnd = CommonFunctions::toLower(resultRole);
     std::erase_if(all, [&](const CIMInstance& association) { return !refersTo(association, source, ownEnd, otherEnd); });
     return all;
@@ -132,7 +132,7 @@ void AbstractAssociationProviderPlugin::associators(const CIMObjectPath& source,
                 // A path without keys names no object: the product of a controller that does not answer has none.
                 Instances found = path->keys().empty() ? Instances() : instancesAt(*path);
                 if (found.empty())
-                    WyxLogMsg(2, "%s :: Failed to retrieve instance for object path %s.", "associators", path->toString().c_str());
+                    WyxLogMsg(logError, "%s :: Failed to retrieve instance for object path %s.", "associators", path->toString().c_str());
                 else
                     others.push_back(std::move(found[0]));
             }
@@ -147,7 +147,7 @@ void AbstractAssociationProviderPlugin::associatorNames(const CIMObjectPath& sou
     logged([&] {
         Instances others;
         associators(source, associationClass, others, role, resultRole, resultClass);
-        if (others.empty()) WyxLogMsg(4, "No instances of association class %s", associationClass.c_str());
+        if (others.empty()) WyxLogMsg(logDebug, "No instances of association class %s", associationClass.c_str());
         appendPaths(others, out);
     });
 }

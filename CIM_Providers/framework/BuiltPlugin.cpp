@@ -40,14 +40,14 @@ Instances BuiltPlugin::selected(const CIMObjectPath& path) const {
     }
     QorCacheManager::getInstance(true).getRepositoryObject(m_row.type, m_row.prefix, keys, raw);
     const char* const line = keys.empty() ? m_row.noEntries.atAll : m_row.noEntries.forKey;
-    if (raw.empty() && line) WyxLogMsg(4, "%s", line);
+    if (raw.empty() && line) WyxLogMsg(logDebug, "%s", line);
     return raw;
 }
 
 void BuiltPlugin::build(const char* operation, const CIMObjectPath& path, Instances& out) const {
     if (m_row.spelling != Spelling::AnyCase && path.getClassName() != m_row.cls) {
         if (m_row.spelling == Spelling::ExactElseNothing) return;
-        WyxLogMsg(2, "%s:Incorrect Class Name requested", "enumerateInstances");
+        WyxLogMsg(logError, "%s:Incorrect Class Name requested", "enumerateInstances");
         throw CIMException(5, "%s :: Incorrect Class Name requested", "enumerateInstances");
     }
     const std::size_t before = out.size();
@@ -60,7 +60,7 @@ void BuiltPlugin::build(const char* operation, const CIMObjectPath& path, Instan
             out.push_back(built.instance());
         }
     }
-    if (out.size() == before) WyxLogMsg(4, "%s :: Empty list returned for class %s", operation, path.getClassName().c_str());
+    if (out.size() == before) WyxLogMsg(logDebug, "%s :: Empty list returned for class %s", operation, path.getClassName().c_str());
 }
 
 void BuiltPlugin::getCIMInstance(const CIMObjectPath& path, Instances& out) {

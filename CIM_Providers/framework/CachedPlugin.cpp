@@ -16,7 +16,7 @@ namespace qor::cim::fwf {
 namespace {
 
 void logEmpty(const char* operation, const CIMObjectPath& path) {
-    WyxLogMsg(4, "%s :: Empty list returned for class %s", operation, path.getClassName().c_str());
+    WyxLogMsg(logDebug, "%s :: Empty list returned for class %s", operation, path.getClassName().c_str());
 }
 
 // The keys under which the view knows the object of this path; nothing when the class or the path does not tell them.
@@ -36,7 +36,7 @@ void CachedPlugin::getCIMInstance(const CIMObjectPath& path, Instances& out) {
     const std::string cls = path.getClassName();
     if (found.empty()) return logEmpty("getCIMInstance", path);
     if (found.size() > 1) {
-        WyxLogMsg(4, "%s :: more than one instances returned for class %s", "getCIMInstance", cls.c_str());
+        WyxLogMsg(logDebug, "%s :: more than one instances returned for class %s", "getCIMInstance", cls.c_str());
         throw CIMException(20, "Key is not proper for  %s getInstance", cls.c_str());
     }
     found[0].setPath(path);
@@ -72,7 +72,7 @@ void CachedPlugin::modifyInstance(const CIMObjectPath& path, const CIMInstance& 
     const std::string cls = path.getClassName();
     std::optional<Properties> keys = getViewClassKeys(m_row, path);
     if (!keys) {
-        WyxLogMsg(2, "%s :: %s Modify Not supported", "modifyInstance", cls.c_str());
+        WyxLogMsg(logError, "%s :: %s Modify Not supported", "modifyInstance", cls.c_str());
         throw CIMException(7, " :: Not supported");
     }
     Instances known;
@@ -93,7 +93,7 @@ void CachedPlugin::modifyInstance(const CIMObjectPath& path, const CIMInstance& 
     if (result == FSAIF_NOT_SUPPORTED) {
         if (fixedDiffers) throw CIMException(7, " :: Not supported");
     } else if (result != 0) {
-        WyxLogMsg(2, "%s :: modifyInstance failed on %s with error %d", "modifyInstance", cls.c_str(), static_cast<int>(result));
+        WyxLogMsg(logError, "%s :: modifyInstance failed on %s with error %d", "modifyInstance", cls.c_str(), static_cast<int>(result));
         throw CIMException(1, "Modify Instance Failed");
     }
 }
@@ -108,13 +108,13 @@ void CachedPlugin::EventNotify(_eQORObjectType type, _eQOREventType event, const
     if (m_row.received)
         m_row.received(event, changed);
     else
-        WyxLogMsg(4, "Indication received");
-    if (!m_row.eventClass) return void(WyxLogMsg(4, "getConcreteClassName: Method Not Defined"));
-    if (keys.empty()) return void(WyxLogMsg(4, "ViewClass Key corrupted"));
+        WyxLogMsg(logDebug, "Indication received");
+    if (!m_row.eventClass) return void(WyxLogMsg(logDebug, "getConcreteClassName: Method Not Defined"));
+    if (keys.empty()) return void(WyxLogMsg(logDebug, "ViewClass Key corrupted"));
     Properties classKeys = keys;
     if (m_row.eventKeys) {
         classKeys.clear();
-        if (!m_row.eventKeys(keys, classKeys)) return void(WyxLogMsg(4, "Failed to extract key Properties"));
+        if (!m_row.eventKeys(keys, classKeys)) return void(WyxLogMsg(logDebug, "Failed to extract key Properties"));
     }
 
     char host[256] = "";
@@ -129,7 +129,7 @@ void CachedPlugin::EventNotify(_eQORObjectType type, _eQOREventType event, const
         const std::string prefix = m_row.prefix;
         Instances found;
         QorCacheManager::getInstance(true).getRepositoryObject(type, prefix, prefix.empty() ? keys : classKeys, found);
-        if (found.empty()) return void(WyxLogMsg(4, "Empty instance vector"));
+        if (found.empty()) return void(WyxLogMsg(logDebug, "Empty instance vector"));
         found[0].setPath(source);
         indication.addProperty(property<CIMInstance>("SourceInstance", found[0]));
     }
@@ -137,9 +137,9 @@ void CachedPlugin::EventNotify(_eQORObjectType type, _eQOREventType event, const
     indication.addProperty(property<std::string>("SourceInstanceHost", host));
     indication.addProperty(property<std::uint16_t>("PerceivedSeverity", 6));
     if (FrameworkFacade::getInstance().notify(indication))
-        WyxLogMsg(4, "Successfully Delivered Indication of classname = %s", cls);
+        WyxLogMsg(logDebug, "Successfully Delivered Indication of classname = %s", cls);
     else
-        WyxLogMsg(2, "Failed To Deliver Indication of classname = %s", cls);
+        WyxLogMsg(logError, "Failed To Deliver Indication of classname = %s", cls);
 }
 
 } // namespace qor::cim::fwf

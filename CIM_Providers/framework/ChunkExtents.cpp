@@ -46,7 +46,7 @@ Instances chunksOf(const std::optional<Identifier>& owner, std::uint8_t selectio
     const std::scoped_lock guard(QorRIRInterface::getStorlibGuard());
     Instances chunks;
     if (!owner || RirIfExGetChunkDetails(*owner, chunks) != FSAIF_SUCCESS) {
-        WyxLogMsg(4, "GetPartition failed to get Concrete Extent");
+        WyxLogMsg(logDebug, "GetPartition failed to get Concrete Extent");
         return {}; // a part of the list could pass for the whole
     }
     std::erase_if(chunks, [&](const CIMInstance& chunk) { return !isTaken(chunk, selection); });
@@ -94,7 +94,7 @@ std::uint32_t buildChunkSpec(LogicalDriveSpec& spec, const std::vector<CIMInstan
     for (const CIMInstance& chunk : chunks) {
         const CIMProperty* id = chunk.getPropertyByName("DeviceID");
         if (!id) {
-            WyxLogMsg(2, "Could Not Obtain DeviceID of Chunk");
+            WyxLogMsg(logError, "Could Not Obtain DeviceID of Chunk");
             return 3;
         }
         const std::int32_t channel = CommonFunctions::str2int(CommonFunctions::getStringAtPosition(id->text(), 2, '_'));

@@ -75,7 +75,7 @@ void DerivedAssociation::associators(const CIMObjectPath& source, const std::str
 
     const Instances found = instancesAt(source);
     if (found.empty()) {
-        WyxLogMsg(4, "Dependent ObjectPath Corrupted");
+        WyxLogMsg(logDebug, "Dependent ObjectPath Corrupted");
         throw CIMException(1, "Mehtod call failed");
     }
     const CIMProperty* id = found[0].getPropertyByName(own.property);

@@ -33,8 +33,8 @@ FrameworkFacade& FrameworkFacade::getInstance() {
 
 FrameworkFacade::FrameworkFacade() {
     WyxTrace("Entering FrameworkFacade::FrameworkFacade()");
-    WyxLogMsg(5, "Unlocked the mutex object");
-    WyxLogMsg(5, "Returning successfully formed FrameworkFacade singleton object");
+    WyxLogMsg(logInfo, "Unlocked the mutex object");
+    WyxLogMsg(logInfo, "Returning successfully formed FrameworkFacade singleton object");
 }
 
 void FrameworkFacade::getCIMInstance(const CIMObjectPath& path, Instances& out) {

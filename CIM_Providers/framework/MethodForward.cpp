@@ -17,16 +17,16 @@ std::uint32_t forwardMethod(std::span<const MethodRule> rules, const CIMObjectPa
 
     const MethodLines& text = rule.lines ? *rule.lines : MethodLines{"", ""};
     const WyxTraceScope lines(text.level, text.enter, text.exit);
-    WyxLogMsg(5, "%s :: Method %s .", "invokeMethod", method.c_str());
+    WyxLogMsg(logInfo, "%s :: Method %s .", "invokeMethod", method.c_str());
     if (found == rules.end() && rule.unlisted != 0)
-        WyxLogMsg(2, "%s :: Method %s not supported on %s.", "invokeMethod", method.c_str(), path.getClassName().c_str());
+        WyxLogMsg(logError, "%s :: Method %s not supported on %s.", "invokeMethod", method.c_str(), path.getClassName().c_str());
     if (found == rules.end() || !rule.result) {
         if (rule.answer) rule.answer(out);
         return found == rules.end() ? rule.unlisted : 0;
     }
     try {
         const std::uint32_t result = rule.result(Routines::execute(path, method, in, out));
-        if (result != 0) WyxLogMsg(2, "%s :: Method %s failed on %s.", "invokeMethod", method.c_str(), path.getClassName().c_str());
+        if (result != 0) WyxLogMsg(logError, "%s :: Method %s failed on %s.", "invokeMethod", method.c_str(), path.getClassName().c_str());
         return result;
     } catch (const CIMException&) {
         if (rule.exception) return *rule.exception;

@@ -37,7 +37,7 @@ WyxTraceScope operationLines(const char* name, const char* operation) {
     if (!name) return {0, "", ""};
     if (!*name) return WyxTraceScope(operation, "ENTER-SMIS::", "EXIT-SMIS::");
     const std::string called = std::string(name) + "::" + operation;
-    return {4, "Entering " + called, "Exiting " + called};
+    return {logDebug, "Entering " + called, "Exiting " + called};
 }
 
 } // namespace qor::cim::fwf

@@ -41,7 +41,7 @@ void logged(const char* operation, const char* end, Body body) {
     try {
         body();
     } catch (const CIMException& e) {
-        WyxLogMsg(2, "%s :: %s%s", operation, e.getErrMessage().c_str(), end);
+        WyxLogMsg(logError, "%s :: %s%s", operation, e.getErrMessage().c_str(), end);
         throw;
     }
 }
@@ -52,12 +52,12 @@ void logged(Body body) {
     try {
         body();
     } catch (const CIMException& e) {
-        WyxLogMsg(2, "%s", e.getErrMessage().c_str());
+        WyxLogMsg(logError, "%s", e.getErrMessage().c_str());
         throw;
     }
 }
 
-// The enter and exit lines of a plugin's operation: "Entering NAME::operation" and "Exiting NAME::operation" at level 4. An
+// The enter and exit lines of a plugin's operation: "Entering NAME::operation" and "Exiting NAME::operation", for debugging. An
 // empty name gives the trace lines "ENTER-SMIS:: operation" and "EXIT-SMIS:: operation", null none.
 WyxTraceScope operationLines(const char* name, const char* operation);
 

@@ -16,8 +16,8 @@ PluginsManager& PluginsManager::getInstance() {
 PluginsManager::PluginsManager() : m_registry(std::make_shared<Registry>()) {
     WyxTrace("Entering PluginsManager::PluginsManager()");
     WyxTrace("Exiting PluginsManager::PluginsManager()");
-    WyxLogMsg(5, "Unlocked the mutex object");
-    WyxLogMsg(5, "Returning successfully formed PluginsManager singleton object");
+    WyxLogMsg(logInfo, "Unlocked the mutex object");
+    WyxLogMsg(logInfo, "Returning successfully formed PluginsManager singleton object");
 }
 
 bool PluginsManager::initialize(bool selective) {
@@ -27,7 +27,7 @@ bool PluginsManager::initialize(bool selective) {
     for (const auto& [key, plugin] : filled->plugins())
         if (auto* cached = dynamic_cast<CachedPlugin*>(plugin.get()); cached && cached->row().eventClass)
             RirIfPluginManagr::registerForNotification(cached->row().type, std::shared_ptr<EventObserver>(filled, cached));
-    if (selective) WyxLogMsg(4, "%s :: SELECTIVE INITIALIZATION.", "initialize");
+    if (selective) WyxLogMsg(logDebug, "%s :: SELECTIVE INITIALIZATION.", "initialize");
     publish(filled);
     return true;
 }
@@ -47,7 +47,7 @@ std::shared_ptr<AbstractProviderPlugin> PluginsManager::getPlugin(const std::str
     const auto all = registry();
     const std::string key = CommonFunctions::toLower(className);
     if (all->has(key)) return {all, all->plugins().at(key).get()};
-    WyxLogMsg(2, "Plugin not initialized for %s.", className.c_str());
+    WyxLogMsg(logError, "Plugin not initialized for %s.", className.c_str());
     return nullptr;
 }
 

@@ -19,7 +19,7 @@ void refuse(_FSAIF_Return code, const char* format, ...) {
     va_start(arguments, format);
     char* text = nullptr;
     if (vasprintf(&text, format, arguments) >= 0) {
-        WyxLogMsg(2, "%s", text);
+        WyxLogMsg(logError, "%s", text);
         std::free(text);
     }
     va_end(arguments);
@@ -28,9 +28,9 @@ void refuse(_FSAIF_Return code, const char* format, ...) {
 
 void Call::missingKey() const {
     if (routine.missingKey)
-        WyxLogMsg(4, "%s", routine.missingKey);
+        WyxLogMsg(logDebug, "%s", routine.missingKey);
     else
-        WyxLogMsg(4, "%s exits with without calling RIR Func", routine.name);
+        WyxLogMsg(logDebug, "%s exits with without calling RIR Func", routine.name);
     throw FSAIF_CACHE_OBJECT_NOT_FOUND;
 }
 
@@ -78,14 +78,14 @@ _pdiskIdf Call::disk() const {
     if (!found) missingKey();
     needSystem("DDSystemName", found->controller);
     if (routine.traits & (Trace | Enter))
-        WyxLogMsg(4, " %s for PD - %u_%u_%u", routine.name, found->controller, found->channel, found->device);
+        WyxLogMsg(logDebug, " %s for PD - %u_%u_%u", routine.name, found->controller, found->channel, found->device);
     return *found;
 }
 
 _vdiskIdf Call::volume() const {
     const auto found = _vdiskIdf::parse(path.getKey("SPInstanceID").value_or(""));
     if (!found) missingKey();
-    if (routine.traits & Trace) WyxLogMsg(4, " %s for PD - %u_%u", routine.name, found->controller, found->drive);
+    if (routine.traits & Trace) WyxLogMsg(logDebug, " %s for PD - %u_%u", routine.name, found->controller, found->drive);
     return *found;
 }
 

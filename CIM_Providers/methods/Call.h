@@ -16,7 +16,7 @@ using Routine = _FSAIF_Return(Call& call);
 
 enum RoutineTrait : unsigned {
     Refresh = 1,  // after success the cache is rebuilt
-    NeedsKey = 2, // a path without a controller ends it with 13; for the others it means controller 0
+    NeedsKey = 2, // a path without a controller ends it with FSAIF_CACHE_OBJECT_NOT_FOUND; for the others it means controller 0
     Renew = 4,    // after success the library takes a new snapshot, or the next method would take this one's work for another process's
     // Lines of the log that are made of the routine's name.
     Trace = 8,    // "ENTER : name" and "EXIT  : name"
@@ -41,7 +41,7 @@ using RoutineRows = std::span<const routineInfo>;
     { method, routine, #routine __VA_OPT__(, ) __VA_ARGS__ }
 
 // A result code that is thrown ends the routine with it, and without its line for success or failure.
-[[noreturn]] void refuse(_FSAIF_Return code, const char* format, ...) __attribute__((format(printf, 2, 3))); // logs at level 2
+[[noreturn]] void refuse(_FSAIF_Return code, const char* format, ...) __attribute__((format(printf, 2, 3))); // logs an error
 
 class Call {
 public:
@@ -51,14 +51,14 @@ public:
     Call(const routineInfo& routine, const CIMObjectPath& path, const CIMMethodParam& inputs, CIMMethodParam& outputs)
         : routine(routine), path(path), inputs(inputs), outputs(outputs) {}
 
-    // The object that the path names. Without a disk or logical drive: 13.
+    // The object that the path names. Without a disk or logical drive: FSAIF_CACHE_OBJECT_NOT_FOUND.
     std::uint16_t controller() const;
     _pdiskIdf disk() const;
     _vdiskIdf volume() const;
-    void needSystem(const char* key, std::uint32_t controller) const; // 13 when this key, if it is there, names another controller
+    void needSystem(const char* key, std::uint32_t controller) const; // FSAIF_CACHE_OBJECT_NOT_FOUND when this key names another controller
 
     // What the client gives for an input. None: it gives nothing, or NULL, which arrives as a 0 that would name a drive, a level or a task.
-    // What it gives but the routine cannot read, as it is of another CIM type, ends the routine with 4.
+    // What it gives but the routine cannot read, as it is of another CIM type, ends the routine with FSAIF_INVALID_PARAM.
     template <class T>
     std::optional<std::vector<T>> findAll(const char* name) const {
         const qor::cim::fwf::CIMProperty* input = inputs.getArgumentByName(name);
@@ -73,16 +73,16 @@ public:
         const std::optional<std::vector<T>> values = findAll<T>(name);
         return values && !values->empty() ? std::optional<T>(values->front()) : std::nullopt;
     }
-    std::optional<CIMObjectPath> reference(const char* name) const; // several end the routine with 4
+    std::optional<CIMObjectPath> reference(const char* name) const; // several end the routine with FSAIF_INVALID_PARAM
 
     // The same for inputs without which the routine ends. Without a line of its own it writes "No valid data for " and the name.
     template <class T>
-    std::vector<T> all(const char* name, const char* missing, std::uint32_t level = 4) const {
+    std::vector<T> all(const char* name, const char* missing, std::uint32_t level = logDebug) const {
         if (std::optional<std::vector<T>> values = findAll<T>(name)) return std::move(*values);
         missingInput(name, missing, level, FSAIF_INVALID_PARAM);
     }
     template <class T>
-    T in(const char* name, const char* missing = nullptr, std::uint32_t level = 4, _FSAIF_Return code = FSAIF_INVALID_PARAM) const {
+    T in(const char* name, const char* missing = nullptr, std::uint32_t level = logDebug, _FSAIF_Return code = FSAIF_INVALID_PARAM) const {
         if (const std::optional<T> value = find<T>(name)) return *value;
         missingInput(name, missing, level, code);
     }
@@ -103,15 +103,15 @@ private:
     [[noreturn]] static void missingInput(const char* name, const char* line, std::uint32_t level, _FSAIF_Return code);
 };
 
-// The controller of a key: by its name, or by a pool of it. A key that names none is not meant for controller 0 and throws 13.
+// The controller of a key: by its name, or by a pool of it. One that names none does not mean 0: FSAIF_CACHE_OBJECT_NOT_FOUND.
 std::uint16_t controllerOfKey(const qor::cim::fwf::CIMProperty& key);
 
 // The instance of this path, when there is exactly one.
 std::optional<qor::cim::fwf::CIMInstance> instanceOf(const qor::cim::fwf::CIMObjectPath& path);
 
-EnumPriorityLevel priorityOf(std::uint32_t number); // throws 4 for one that the library would take for "High"
+EnumPriorityLevel priorityOf(std::uint32_t number); // throws FSAIF_INVALID_PARAM for one that the library would take for "High"
 
-// The logical drive of a reference to a concrete pool or to its view. Throws 4 when it is another controller's, or names no such pool.
+// The logical drive of a reference to a concrete pool or to its view. FSAIF_INVALID_PARAM: it is another controller's, or no such pool.
 _vdiskIdf driveOfPool(const qor::cim::fwf::CIMObjectPath& pool, std::uint32_t controller);
 // The identifier in a reference to a pool of this kind, "Concrete" or "Primordial". Empty: something else is named, which may well have
 // the same number.

@@ -30,7 +30,7 @@ std::string heading() {
 
 // As the monitor has last seen it.
 _FSAIF_Return FsaifExGetXmlConfig(Call& call) {
-    WyxLogMsg(4, "Entering FsaifExGetXmlConfig");
+    WyxLogMsg(logDebug, "Entering FsaifExGetXmlConfig");
     const std::shared_ptr<const string> document = xmlBuffer();
     call.out<string>("xmlConfig", document ? *document : "");
     return FSAIF_SUCCESS;

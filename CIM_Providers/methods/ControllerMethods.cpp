@@ -21,8 +21,8 @@ namespace {
 
 _FSAIF_Return FsaifExSetAdvancedStats(Call& call) {
     const u16 controller = call.controller();
-    WyxLogMsg(4, "FsaifExSetAdvancedStats for CtrlrID - %d", controller);
-    const bool enable = call.in<u32>("bEnable", "bEnable not present at all", 5) == 1;
+    WyxLogMsg(logDebug, "FsaifExSetAdvancedStats for CtrlrID - %d", controller);
+    const bool enable = call.in<u32>("bEnable", "bEnable not present at all", logInfo) == 1;
     const _FSAIF_Return result =
         changeAsKnown("fsaifSetStatisticDataCollectionMode", call.ret, controller, &StorLibPlugin::setStatisticDataCollectionMode, enable);
     call.out<u32>("RirStat", call.ret.getAPIReturn());
@@ -31,7 +31,7 @@ _FSAIF_Return FsaifExSetAdvancedStats(Call& call) {
 
 _FSAIF_Return FsaifExResetAdvancedStats(Call& call) {
     const u16 controller = call.controller();
-    WyxLogMsg(4, "FsaifExResetAdvancedStats for CtrlrID - %d", controller);
+    WyxLogMsg(logDebug, "FsaifExResetAdvancedStats for CtrlrID - %d", controller);
     const _FSAIF_Return result =
         changeAsKnown("fsaifResetStatisticsCounters", call.ret, controller, &StorLibPlugin::resetStatisticsCounters);
     call.out<u32>("RirStat", call.ret.getAPIReturn());
@@ -151,7 +151,7 @@ _FSAIF_Return FsaifExLocateEnclosure(Call& call) {
     const auto enclosure = _pdiskIdf::parse(call.path.getKey("Tag").value_or(""));
     if (!enclosure) refuse(FSAIF_CACHE_OBJECT_NOT_FOUND, "LOCATE Not invoked!");
     const _FSAIF_Return result = locate("oxuifBlinkEnclosure", call.ret, *enclosure, blink);
-    if (result != FSAIF_SUCCESS) WyxLogMsg(2, "LOCATE Failed!");
+    if (result != FSAIF_SUCCESS) WyxLogMsg(logError, "LOCATE Failed!");
     return result;
 }
 
@@ -168,8 +168,8 @@ _FSAIF_Return FsaifExFlashExpanderImage(Call& call) {
 
 _FSAIF_Return FsaifExInstallOrUpgradeFirmware(Call& call) {
     const u16 controller = call.controller();
-    const string image = call.in<string>("fwImagesAbsPath", "AbsolutePath is empty, it is a mandatory field", 2, FSAIF_FAIL);
-    WyxLogMsg(4, "[InstallOrUpgradeFirmware] New fwImagesAbsPath = %s", image.c_str());
+    const string image = call.in<string>("fwImagesAbsPath", "AbsolutePath is empty, it is a mandatory field", logError, FSAIF_FAIL);
+    WyxLogMsg(logDebug, "[InstallOrUpgradeFirmware] New fwImagesAbsPath = %s", image.c_str());
     const _FSAIF_Return result = change("fsaifUpgradeControllerFirmware", call.ret, controller, &StorLibPlugin::upgradeControllerFirmware,
                                         image.c_str(), false, false);
     return result == FSAIF_FW_FAILURE && call.ret.getAPIReturn() == RIR_STS_FLASH_IMAGE_NOT_SUPPORTED ? FSAIF_IMAGE_REFUSED : result;

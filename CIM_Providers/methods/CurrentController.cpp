@@ -6,13 +6,13 @@
 
 void needAsShown(const Addr& target) {
     if (!Shown::getInstance().isAnother(target)) return;
-    WyxLogMsg(2, "[OXUIF] The target is another one than clients were shown");
+    WyxLogMsg(logError, "[OXUIF] The target is another one than clients were shown");
     throw FSAIF_INVALID_OBJECT_REF;
 }
 
 CurrentController::CurrentController(std::uint32_t controller, bool (*suffices)(const Adapter&)) : m_trial(library()) {
     if (!m_trial.take([&] { return library().getSystemConfigForSingleAdapter(controller); }, suffices)) {
-        WyxLogMsg(2, "[OXUIF] Failed to read the configuration of controller %u", controller);
+        WyxLogMsg(logError, "[OXUIF] Failed to read the configuration of controller %u", controller);
         throw FSAIF_FW_FAILURE;
     }
     Shown::getInstance().begin(library().getSystem());

@@ -46,9 +46,9 @@ _FSAIF_Return erase(const char* name, Ret& result, const _pdiskIdf& disk, Ret (S
 
 _FSAIF_Return uninitialize(Call& call, u16 controller, const PdiskList& disks) {
     constexpr const char* name = "fsaifUninitializeHardDriveSet";
-    for (const _pdiskIdf& disk : disks) WyxLogMsg(4, " %s for PD - %s", name, disk.text().c_str());
+    for (const _pdiskIdf& disk : disks) WyxLogMsg(logDebug, " %s for PD - %s", name, disk.text().c_str());
     const _FSAIF_Return result = changeAll(name, call.ret, controller, disks, &StorLibPlugin::uninitializeHardDriveSet);
-    if (result == FSAIF_UNKNOWN_ERROR) WyxLogMsg(4, "Failed to execute %s %d", name, 0);
+    if (result == FSAIF_UNKNOWN_ERROR) WyxLogMsg(logDebug, "Failed to execute %s %d", name, 0);
     return result;
 }
 
@@ -71,7 +71,7 @@ _FSAIF_Return FsaifExUninitializePD(Call& call) {
 _FSAIF_Return FsaifExSecureErase(Call& call) {
     const _pdiskIdf disk = call.disk(); // may end the routine, so before there is a password to wipe
     std::optional<string> password = call.find<string>("SecureErasePassword");
-    if (!password) WyxLogMsg(4, "No valid data for secure erase password");
+    if (!password) WyxLogMsg(logDebug, "No valid data for secure erase password");
     char* const text = password ? password->data() : nullptr;
     const _FSAIF_Return result = erase("fsaifPDiskSecureErase", call.ret, disk, &StorLibPlugin::startTask, taskSecureErase, text);
     if (password) explicit_bzero(password->data(), password->size());
@@ -129,7 +129,7 @@ _FSAIF_Return FsaifExFlashSATADriveMicrocode(Call& call) {
 
 _FSAIF_Return FsaifExRescan(Call& call) {
     const u16 controller = call.controller();
-    WyxLogMsg(4, "FsaifExRescan for CtrlrID - %d", controller);
+    WyxLogMsg(logDebug, "FsaifExRescan for CtrlrID - %d", controller);
     return callLibrary("RescanDeviceBus", call.ret, [&] { return library().syncRescan(Addr(controller)); });
 }
 

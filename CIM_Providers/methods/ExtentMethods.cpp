@@ -30,13 +30,13 @@ _FSAIF_Return partition(Call& call, const Owner& owner) {
 std::size_t neededExtents(const Call& call, const string& pool) {
     const CIMObjectPath path = call.reference("Goal").value_or(CIMObjectPath());
     if (path.keys().empty()) {
-        WyxLogMsg(4, "Goal is empty, returning all available extents");
+        WyxLogMsg(logDebug, "Goal is empty, returning all available extents");
         return 1;
     }
     const string text = path.toString();
     if (controllerOfSetting(path.getKey("InstanceID").value_or("")) != pool)
         refuse(FSAIF_INVALID_PARAM, "Supplied Goal controllerID mismatches with Primordial Storage Pool controllerID");
-    WyxLogMsg(4, "Using the configuration, supplied by goal : %s", text.c_str());
+    WyxLogMsg(logDebug, "Using the configuration, supplied by goal : %s", text.c_str());
     const auto goal = instanceOf(path);
     if (!goal) refuse(FSAIF_INVALID_PARAM, "Could Not Retrieve the supplied goal instance : %s", text.c_str());
     if (!goal->getPropertyByName("ElementName"))
@@ -71,7 +71,7 @@ _FSAIF_Return FsaifExGetAvailableExtents(Call& call) {
 }
 
 _FSAIF_Return FsaifExCreateSetting(Call& call) {
-    const auto type = call.in<std::uint16_t>("SettingType", "SettingType is empty, it is a mandatory field", 2);
+    const auto type = call.in<std::uint16_t>("SettingType", "SettingType is empty, it is a mandatory field", logError);
     const auto capabilities = instanceOf(call.path);
     if (!capabilities) return FSAIF_FAIL;
 

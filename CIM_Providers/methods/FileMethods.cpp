@@ -26,7 +26,7 @@ constexpr const char* noName = "FileName is empty, it is a mandatory field";
 
 template <class T>
 T required(const Call& call, const char* name, const char* missing) {
-    return call.in<T>(name, missing, 2, FSAIF_FAIL);
+    return call.in<T>(name, missing, logError, FSAIF_FAIL);
 }
 
 [[noreturn]] void refusePath(const char* failure, int error, const string& path) {
@@ -34,7 +34,7 @@ T required(const Call& call, const char* name, const char* missing) {
 }
 
 void create(const string& path) {
-    WyxLogMsg(4, "Trying to create file %s", path.c_str());
+    WyxLogMsg(logDebug, "Trying to create file %s", path.c_str());
     if (const int error = HostFile::create(path)) refusePath("File creation failed", error, path);
 }
 
@@ -76,7 +76,7 @@ _FSAIF_Return FsaifExCreateFile(Call& call) {
     int error = EEXIST;
     for (int attempt = 0; attempt < 21 && error == EEXIST; ++attempt) {
         path = stem + std::to_string(random() >> 1);
-        WyxLogMsg(4, "Trying to create file %s", path.c_str());
+        WyxLogMsg(logDebug, "Trying to create file %s", path.c_str());
         error = HostFile::create(path);
     }
     if (error) refusePath("File creation failed", error, path);
@@ -103,19 +103,19 @@ _FSAIF_Return FsaifExCreateSequencedFiles(Call& call) {
 _FSAIF_Return FsaifExDeleteFile(Call& call) {
     const string path = required<string>(call, "fileName", "FileName is Empty, it is a mandatory field");
     if (!required<bool>(call, "isDirectory", "FileType is Empty, it is a mandatory field")) {
-        WyxLogMsg(4, "Trying to delete file %s", path.c_str());
+        WyxLogMsg(logDebug, "Trying to delete file %s", path.c_str());
         remove(path);
         return FSAIF_SUCCESS;
     }
     const string folder = sequenceFolder(path);
-    WyxLogMsg(4, "dirname = %s/", folder.c_str());
+    WyxLogMsg(logDebug, "dirname = %s/", folder.c_str());
     std::vector<string> files;
     std::error_code failure;
     for (const auto& entry : fs::directory_iterator(hostPath(folder), failure))
         files.push_back(folder + "/" + entry.path().filename().native());
     if (failure) refuse(FSAIF_FAIL, "Failed to open directory : %s", folder.c_str());
     for (const string& file : files) {
-        WyxLogMsg(4, "Deleting file %s", file.c_str());
+        WyxLogMsg(logDebug, "Deleting file %s", file.c_str());
         remove(file);
     }
     HostFile::remove(folder);
@@ -126,12 +126,12 @@ _FSAIF_Return FsaifExAppendFile(Call& call) {
     const string path = required<string>(call, "fileName", noName);
     const string text = required<string>(call, "dataStream", "dataStream is empty, it is a mandatory field");
     const u32 size = required<u32>(call, "dataSize", "dataSize is empty, it is a mandatory field");
-    WyxLogMsg(4, "fileName = %s", path.c_str());
-    WyxLogMsg(4, "dataStream.size() = %zu", text.size());
-    WyxLogMsg(4, "dataSize = %u", size);
+    WyxLogMsg(logDebug, "fileName = %s", path.c_str());
+    WyxLogMsg(logDebug, "dataStream.size() = %zu", text.size());
+    WyxLogMsg(logDebug, "dataSize = %u", size);
     u32 room = 0;
     if (getDataLength(text, room) != 0) refuse(FSAIF_FAIL, "Failed to calculate buffer size");
-    WyxLogMsg(4, "getDataLength( dataStream.c_str(), bufferSize ) : bufferSize = %u", room);
+    WyxLogMsg(logDebug, "getDataLength( dataStream.c_str(), bufferSize ) : bufferSize = %u", room);
     if (size > room) refuse(FSAIF_FAIL, "Data size mismatch");
     string bytes(room, '\0');
     if (b64Decode(text, reinterpret_cast<unsigned char*>(bytes.data()), room) != 0)
@@ -157,7 +157,7 @@ _FSAIF_Return FsaifExGetFile(Call& call) {
     const string path = call.in<string>("FileName", "No valid data for File name");
     string bytes;
     if (readWhole(path, bytes) != 0) {
-        WyxLogMsg(4, "Failed to open file %s", path.c_str());
+        WyxLogMsg(logDebug, "Failed to open file %s", path.c_str());
         return FSAIF_FAIL;
     }
     const string text = encoded(bytes);

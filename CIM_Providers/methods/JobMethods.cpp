@@ -17,23 +17,23 @@ _vdiskIdf taskOf(const Call& call) {
 _FSAIF_Return setPriority(Call& call, const _vdiskIdf& task, EnumPriorityLevel priority) {
     const _FSAIF_Return result =
         change("FsaifSetTaskPriority", call.ret, task.controller, &StorLibPlugin::setTaskPriority, task.drive, priority);
-    if (result != FSAIF_SUCCESS) WyxLogMsg(2, "Failed to execute FsaifSetTaskPriority");
+    if (result != FSAIF_SUCCESS) WyxLogMsg(logError, "Failed to execute FsaifSetTaskPriority");
     return result;
 }
 
 _FSAIF_Return FsaifExJobRequestedStateChange(Call& call) {
     constexpr u16 suspend = 3, kill = 5, lowPriority = 32768, highPriority = 32770;
-    const u16 state = call.in<u16>("RequestedState", "RequestedState is empty, it is a mandatory field", 2);
+    const u16 state = call.in<u16>("RequestedState", "RequestedState is empty, it is a mandatory field", logError);
     const _vdiskIdf task = taskOf(call);
     if (state >= lowPriority && state <= highPriority) return setPriority(call, task, priorityOf(state - lowPriority));
     if (state < suspend || state > kill) refuse(FSAIF_INVALID_PARAM, "Invalid RequestedState Parameter Value");
     const _FSAIF_Return result = change("FsaifAbortTask", call.ret, task.controller, &StorLibPlugin::abortTask, task.drive);
-    if (result != FSAIF_SUCCESS) WyxLogMsg(2, "Failed to execute FsaifAbortTask");
+    if (result != FSAIF_SUCCESS) WyxLogMsg(logError, "Failed to execute FsaifAbortTask");
     return result;
 }
 
 _FSAIF_Return FsaifExJobTaskPriorityChange(Call& call) {
-    const EnumPriorityLevel priority = priorityOf(call.in<u16>("PriorityLevel", "priorityLevel is empty, it is a mandatory field", 2));
+    const auto priority = priorityOf(call.in<u16>("PriorityLevel", "priorityLevel is empty, it is a mandatory field", logError));
     return setPriority(call, taskOf(call), priority);
 }
 

@@ -31,7 +31,7 @@ _FSAIF_Return FsaifExGetControllerLog(Call& call) {
     const Addr controller(call.controller());
     const auto type = EnumLogTypeRequest(call.in<u16>("LogType", noType));
     if (type > logSmartStatistics) {
-        WyxLogMsg(4, "FsaifExGetControllerLog Exit");
+        WyxLogMsg(logDebug, "FsaifExGetControllerLog Exit");
         return FSAIF_INVALID_PARAM;
     }
     const bool smart = type == logSmartStatistics;
@@ -43,7 +43,7 @@ _FSAIF_Return FsaifExGetControllerLog(Call& call) {
         return library().getControllerLog(controller, type, xml.data(), xmlSize, csv.data(), csvSize, false);
     });
     if (result == FSAIF_SUCCESS) {
-        WyxLogMsg(4, "FsaifExGetControllerLog Adding xml strings");
+        WyxLogMsg(logDebug, "FsaifExGetControllerLog Adding xml strings");
         call.out<string>("LogXMLBuffer", xml.c_str());
         call.out<u32>("LogXMLSize", smart ? static_cast<u32>(xml.size()) : xmlSize);
         if (!smart) {
@@ -52,8 +52,8 @@ _FSAIF_Return FsaifExGetControllerLog(Call& call) {
         }
         call.out<u32>("RirStat", call.ret.getAPIReturn());
     }
-    WyxLogMsg(4, "FsaifExGetControllerLog freeing xml");
-    WyxLogMsg(4, "FsaifExGetControllerLog Exit");
+    WyxLogMsg(logDebug, "FsaifExGetControllerLog freeing xml");
+    WyxLogMsg(logDebug, "FsaifExGetControllerLog Exit");
     return result;
 }
 
@@ -61,7 +61,7 @@ _FSAIF_Return FsaifExGetControllerBaseCodeLog(Call& call) {
     const u16 controller = call.controller();
     const Adapter* adapter = QorRIRInterface::getInstance().getAdapter(controller);
     if (adapter && adapter->getFeature(featControllerLogExtract) != 1) {
-        WyxLogMsg(4, "FsaifGetControllerBaseCodeLogs Getting Internal logs NOT supported ");
+        WyxLogMsg(logDebug, "FsaifGetControllerBaseCodeLogs Getting Internal logs NOT supported ");
         return FSAIF_FAIL;
     }
     std::vector<InternalLog> logs;
@@ -79,7 +79,7 @@ _FSAIF_Return FsaifExGetControllerBaseCodeLog(Call& call) {
     call.out<std::vector<u32>>("LogFileSize", sizes);
     call.out<std::vector<string>>("LogFileBuffer", texts);
     call.out<u32>("RirStat", 0);
-    WyxLogMsg(4, "FsaifExGetControllerBaseCodeLog Exit");
+    WyxLogMsg(logDebug, "FsaifExGetControllerBaseCodeLog Exit");
     return FSAIF_SUCCESS;
 }
 
@@ -89,10 +89,10 @@ _FSAIF_Return FsaifExClearControllerLog(Call& call) {
     const _FSAIF_Return result = changeAsKnown("fsaifClearControllerLog", call.ret, controller, &StorLibPlugin::clearControllerLog, type,
                                                kUnset, kUnset, counterAll);
     if (result == FSAIF_SUCCESS) {
-        WyxLogMsg(4, "FsaifExClearControllerLog Return Status");
+        WyxLogMsg(logDebug, "FsaifExClearControllerLog Return Status");
         call.out<u32>("RirStat", call.ret.getAPIReturn());
     }
-    WyxLogMsg(4, "FsaifExClearControllerLog Exit");
+    WyxLogMsg(logDebug, "FsaifExClearControllerLog Exit");
     return result == FSAIF_SUCCESS ? result : FSAIF_INVALID_PARAM;
 }
 

@@ -65,7 +65,7 @@ bool hostLoginValid(const string& user, const string& password) {
 }
 
 _FSAIF_Return FsaifExVerifyUser(Call& call) {
-    WyxLogMsg(4, "FsaifExVerify Enter");
+    WyxLogMsg(logDebug, "FsaifExVerify Enter");
     const auto text = [&](const char* name, const char* missing) {
         std::vector<std::int8_t> characters = call.all<std::int8_t>(name, missing);
         string joined(characters.begin(), characters.end());

@@ -105,15 +105,15 @@ constexpr struct {
     const char* property;
     Setter* set;
     const char* operation;
-    u32 successLevel = 2;
+    u32 successLevel = logError;
 } controllerSettings[] = {
     {"CSAutomaticFailOver", setTo<bool, &StorLibPlugin::setAutoFailover>, "fsaifSetAutomaticFailOver"},
     {"CSCopyBack", setTo<bool, &StorLibPlugin::setCopyBack>, "fsaifSetCopyBack"},
     {"CSPerfMode", setTo<u16, &StorLibPlugin::setPerformanceMode>, "fsaifSetPerformanceMode"},
     {"CSNCQStatus", setTo<bool, &StorLibPlugin::setSataNCQ>, "fsaifSetSataNCQ"},
-    {"CSDDRPreservedCacheStatus", setTo<bool, &StorLibPlugin::setDDRCachePreservation>, "fsaifSetDDRPreservedCache", 5},
-    {"CSBackgroundConsistencyCheck", setTo<bool, &StorLibPlugin::setDataScrubActive>, "fsaifBgConsistencyCheck", 5},
-    {"CSBackgroundConsistencyCheckPeriod", setTo<u16, setScrubDays>, "fsaifBgConsistencyCheckRate", 5},
+    {"CSDDRPreservedCacheStatus", setTo<bool, &StorLibPlugin::setDDRCachePreservation>, "fsaifSetDDRPreservedCache", logInfo},
+    {"CSBackgroundConsistencyCheck", setTo<bool, &StorLibPlugin::setDataScrubActive>, "fsaifBgConsistencyCheck", logInfo},
+    {"CSBackgroundConsistencyCheckPeriod", setTo<u16, setScrubDays>, "fsaifBgConsistencyCheckRate", logInfo},
     {"CSGlobalPhysicalDevicesWriteCachePolicy", setTo<u8, &StorLibPlugin::setGlobalPhysicalDevicesWriteCachePolicy>,
      "fsaifSetGlobalPhysicalDevicesWriteCachePolicy"},
     {"CSGlobalMaxSASPhyLinkRate", setTo<u8, &StorLibPlugin::setGlobalMaxSASPhyLinkRate>, "fsaifSetGlobalMaxSASPhyLinkRate"},

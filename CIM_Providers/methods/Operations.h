@@ -1,8 +1,8 @@
 // How a method acts on a controller: by operations of the storage library, each under its own name in the log. The caller holds the
 // storage library's guard.
 //
-// 0: done; 6: the controller cannot be read, or the library refused, and the record tells why; 8: unexpected exception; 10: the target is
-// another one by now; 21: there is no library. An operation that stops before it reaches the library leaves the record as it was.
+// FSAIF_FW_FAILURE: the controller cannot be read, or the library refused, and the record tells why; FSAIF_INVALID_OBJECT_REF: the target
+// is another one by now. An operation that stops before it reaches the library leaves the record as it was.
 #pragma once
 
 #include <type_traits>
@@ -18,7 +18,7 @@ using PdiskList = std::vector<_pdiskIdf>;
 
 inline Addr addressOf(std::uint32_t controller) { return Addr(controller); }
 
-// Throws 23 for a logical drive that the controller keeps for itself: the library would act on the client's own that it belongs to.
+// FSAIF_IN_USE for a logical drive that the controller keeps for itself: the library would act on the client's own that it belongs to.
 void refuseControllersOwn(const _vdiskIdf& drive);
 
 // An operation of the library on a target as its present snapshot shows it: for a change to which nothing matters that may be otherwise
@@ -57,7 +57,7 @@ _FSAIF_Return locate(const char* name, Ret& result, const Target& target, bool b
     });
 }
 
-AddrCollection addressesOf(const PdiskList& disks, std::uint32_t controller); // throws 4 for a drive of another controller
+AddrCollection addressesOf(const PdiskList& disks, std::uint32_t controller); // FSAIF_INVALID_PARAM for a drive of another controller
 
 // The same on several drives of one controller.
 template <class Operation, class... Arguments>
@@ -71,7 +71,7 @@ _FSAIF_Return changeAll(const char* name, Ret& result, std::uint32_t controller,
     });
 }
 
-// 23 while the host uses the drive, 22 when it has a partition.
+// FSAIF_IN_USE while the host uses the drive, FSAIF_HAS_PARTITION when it has a partition.
 _FSAIF_Return fsaifDeleteLogicalDrive(const _vdiskIdf& drive, Ret& result);
 void refuseInUse(const _vdiskIdf& drive, bool failedIsFree); // throws them
 
@@ -84,5 +84,5 @@ _FSAIF_Return FsaifGetControllerLog(std::uint16_t controller, EnumLogTypeRequest
 _FSAIF_Return fsaifChangeDiskState(const _pdiskIdf& disk, EnumPhysicalDeviceState state, Ret& result);
 _FSAIF_Return fsaifInitializeHardDriveSet(const PdiskList& disks, bool all, Ret& result);
 _FSAIF_Return fsaifSetLDStripeSize(const _vdiskIdf& drive, EnumStripeSize size, Ret& result);
-_FSAIF_Return fsaifCreateSnapShot(const _vdiskIdf& source, const _vdiskIdf& target, bool unused, Ret& result); // 11, always
-_FSAIF_Return fsaifRemoveSnapShot(const _vdiskIdf& drive, Ret& result);                                        // 11, always
+_FSAIF_Return fsaifCreateSnapShot(const _vdiskIdf& source, const _vdiskIdf& target, bool unused, Ret& result); // always FSAIF_NOT_SUPPORTED
+_FSAIF_Return fsaifRemoveSnapShot(const _vdiskIdf& drive, Ret& result);                                        // always FSAIF_NOT_SUPPORTED

@@ -46,25 +46,25 @@ std::uint64_t blocksOf(std::uint64_t bytes, std::uint32_t blockSize) {
 
 void refuseLayout(int code, const layout::Plan& plan) {
     switch (code) {
-        case 1:
+        case layout::kWrongDriveCount:
             refuse(FSAIF_FAIL, "Invalid Num Of Disks");
-        case 2:
+        case layout::kNoSpace:
             refuse(FSAIF_FAIL, "NOT ENOUGH SPACE");
-        case 3:
+        case layout::kTooSmall:
             refuse(FSAIF_FAIL, "LD too small");
-        case 4:
+        case layout::kUnusableDrive:
             if (plan.reason == layout::Reason::JbodLevel) refuse(FSAIF_FAIL, "One or more of the selected disks is a JBOD");
             if (plan.reason == layout::Reason::SeveralJbods)
                 refuse(FSAIF_FAIL, "Only one JBOD at a time may be converted to a simple volume");
             if (plan.reason == layout::Reason::Unusable) refuse(FSAIF_FAIL, "initHDFreeSpace returned INVALID DISK");
             refuse(FSAIF_FAIL, "Invalid Disk");
-        case 5:
+        case layout::kCycleTooLarge:
             refuse(FSAIF_FAIL, "The maximum stripe size allowed for the selected configuration is %uk.", plan.largestStripe);
-        case 6:
+        case layout::kMixedInterfaces:
             refuse(FSAIF_FAIL, "Mixed Technology Disks");
-        case 7:
+        case layout::kTooLarge:
             refuse(FSAIF_FAIL, "TOO LARGE");
-        case 8:
+        case layout::kDriveFull:
             refuse(FSAIF_FAIL, "Too Many Chunks");
         default: // block sizes that the controller cannot combine
             throw FSAIF_FAIL;

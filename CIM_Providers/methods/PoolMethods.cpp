@@ -35,12 +35,12 @@ CIMObjectPath parsePath(const string& text) {
 string levelOfGoal(const Call& call, const string& controller) {
     const auto goal = call.reference("Goal");
     if (!goal) {
-        WyxLogMsg(4, "Goal is empty, using default configuration of source storagepool : %s", call.path.toString().c_str());
+        WyxLogMsg(logDebug, "Goal is empty, using default configuration of source storagepool : %s", call.path.toString().c_str());
         return "";
     }
     if (controllerOfSetting(goal->getKey("InstanceID").value_or("")) != controller)
         refuse(FSAIF_INVALID_PARAM, "Supplied Goal controllerID mismatches with StorageConfigurationService controllerID");
-    WyxLogMsg(4, "Using the configuration, supplied by goal : %s", goal->toString().c_str());
+    WyxLogMsg(logDebug, "Using the configuration, supplied by goal : %s", goal->toString().c_str());
     const auto setting = instanceOf(*goal);
     if (!setting) refuse(FSAIF_INVALID_PARAM, "Could Not Retrieve the supplied goal instance : %s", goal->toString().c_str());
     return levelOfSetting(*setting);
@@ -48,7 +48,7 @@ string levelOfGoal(const Call& call, const string& controller) {
 
 // A RAID volume is built from concrete pools, whose logical drives these are; anything else from the one primordial pool.
 std::vector<std::uint32_t> memberDrives(const Call& call, std::uint16_t controller, const string& level) {
-    const std::vector<string> pools = call.all<string>("InPools", "InPools is empty, it is a mandatory field", 2);
+    const std::vector<string> pools = call.all<string>("InPools", "InPools is empty, it is a mandatory field", logError);
     std::vector<std::uint32_t> drives;
     if (level == "RAID VOLUME") {
         for (const string& text : pools) drives.push_back(driveOfPool(parsePath(text), controller).drive);
@@ -64,21 +64,21 @@ std::vector<std::uint32_t> memberDrives(const Call& call, std::uint16_t controll
 std::optional<std::uint32_t> poolToModify(const Call& call, std::uint16_t controller) {
     const auto pool = call.reference("Pool");
     if (!pool) {
-        WyxLogMsg(4, "Pool is empty, creating a new storagepool");
+        WyxLogMsg(logDebug, "Pool is empty, creating a new storagepool");
         return std::nullopt;
     }
     const _vdiskIdf drive = driveOfPool(*pool, controller);
-    WyxLogMsg(4, "Modifying the supplied storagepool : %s", pool->toString().c_str());
+    WyxLogMsg(logDebug, "Modifying the supplied storagepool : %s", pool->toString().c_str());
     return drive.drive;
 }
 
 std::vector<CIMInstance> memberExtents(const Call& call, std::uint16_t controller) {
     std::vector<CIMInstance> extents;
-    for (const string& text : call.all<string>("InExtents", "InExtents is empty, it is a mandatory field", 2)) {
+    for (const string& text : call.all<string>("InExtents", "InExtents is empty, it is a mandatory field", logError)) {
         const CIMObjectPath named = parsePath(text);
         const string id = named.getKey("DeviceID").value_or("");
         if (const auto disk = _pdiskIdf::parseStart(id); !disk || disk->controller != controller) {
-            WyxLogMsg(2, "Supplied InExtent class Name is not equal to : %s , OR, ", "QOR_RemainingStorageExtent");
+            WyxLogMsg(logError, "Supplied InExtent class Name is not equal to : %s , OR, ", "QOR_RemainingStorageExtent");
             refuse(FSAIF_INVALID_PARAM, "Supplied InExtent controllerID mismatches with StorageConfigurationService controllerID : %s",
                    text.c_str());
         }
@@ -106,7 +106,7 @@ _FSAIF_Return FsaifExCreateOrModifyStoragePool(Call& call) {
     const std::uint16_t controller = serviceController(call);
     const string name = call.find<string>("ElementName").value_or(""), level = levelOfGoal(call, std::to_string(controller));
     const std::vector<std::uint32_t> drives = memberDrives(call, controller, level);
-    const auto bytes = call.in<std::uint64_t>("Size", "Size is empty, it is a mandatory field", 2);
+    const auto bytes = call.in<std::uint64_t>("Size", "Size is empty, it is a mandatory field", logError);
     const std::optional<std::uint32_t> pool = poolToModify(call, controller);
     const std::vector<CIMInstance> extents = memberExtents(call, controller);
 
@@ -126,11 +126,11 @@ _FSAIF_Return FsaifExDeleteStoragePool(Call& call) {
     const std::uint16_t controller = serviceController(call);
     const auto pool = call.reference("Pool");
     if (!pool) {
-        WyxLogMsg(4, "Pool is empty, Mandatory Parameter");
+        WyxLogMsg(logDebug, "Pool is empty, Mandatory Parameter");
         return FSAIF_INVALID_PARAM;
     }
     const _vdiskIdf drive = driveOfPool(*pool, controller);
-    WyxLogMsg(4, "Deleting the supplied storagepool : %s", pool->toString().c_str());
+    WyxLogMsg(logDebug, "Deleting the supplied storagepool : %s", pool->toString().c_str());
     return fsaifDeleteLogicalDrive(drive, call.ret);
 }
 

@@ -63,10 +63,10 @@ _FSAIF_Return run(const routineInfo& routine, Call& call) {
     if (routine.traits & Scope) scope.emplace("QorRIRIfExecute::" + std::string(routine.name) + "()");
     std::optional<rirMethodTrace> trace;
     if (routine.traits & Trace) trace.emplace(routine.name);
-    if (routine.traits & Enter) WyxLogMsg(4, "%s Enter", routine.name);
+    if (routine.traits & Enter) WyxLogMsg(logDebug, "%s Enter", routine.name);
     const _FSAIF_Return result = routine.run(call);
-    if (result == FSAIF_SUCCESS && (routine.traits & Success)) WyxLogMsg(4, "Returning success form %s", routine.name);
-    if (const char* line = result == FSAIF_SUCCESS ? routine.success : routine.failure) WyxLogMsg(4, "%s", line);
+    if (result == FSAIF_SUCCESS && (routine.traits & Success)) WyxLogMsg(logDebug, "Returning success form %s", routine.name);
+    if (const char* line = result == FSAIF_SUCCESS ? routine.success : routine.failure) WyxLogMsg(logDebug, "%s", line);
     return result;
 }
 

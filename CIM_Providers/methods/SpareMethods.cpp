@@ -25,7 +25,7 @@ std::uint32_t serviceOf(const Call& call, const char* missing) {
 
 std::uint32_t spareService(const Call& call) {
     const std::uint32_t service = serviceOf(call, " :: ObjectPath passed does not contain key Name");
-    WyxLogMsg(5, "WYXSpareConfigurationService objectpath received is:%s", call.path.toString().c_str());
+    WyxLogMsg(logInfo, "WYXSpareConfigurationService objectpath received is:%s", call.path.toString().c_str());
     return service;
 }
 
@@ -115,10 +115,10 @@ _FSAIF_Return FsaifExAssignSpare(Call& call) {
     const std::uint32_t service = spareService(call);
     const auto set = call.reference("RedundancySet");
     if (!set) {
-        WyxLogMsg(5, "[] RedundancySet not present at all");
+        WyxLogMsg(logInfo, "[] RedundancySet not present at all");
         return FSAIF_INVALID_PARAM;
     }
-    WyxLogMsg(5, "[] RedundancySet present, with valid value = %s", set->toString().c_str());
+    WyxLogMsg(logInfo, "[] RedundancySet present, with valid value = %s", set->toString().c_str());
     const PdiskList disks = disksOf(call, service);
 
     const string id = set->getKey("InstanceID").value_or(""), number = CommonFunctions::getStringAt(id, 2);
@@ -155,7 +155,7 @@ _FSAIF_Return FsaifExRebuildStorageExtent(Call& call) {
     if (extent.getClassName() != "QOR_StorageExtent")
         refuse(FSAIF_INVALID_PARAM, "%s :: Parameter Target invalid, %s passed, QOR_StorageExtent expected.", call.routine.name,
                extent.getClassName().c_str());
-    WyxLogMsg(4, "%s :: StorageExtent recieved : %s", call.routine.name, extent.toString().c_str());
+    WyxLogMsg(logDebug, "%s :: StorageExtent recieved : %s", call.routine.name, extent.toString().c_str());
 
     std::vector<CIMObjectPath> concrete;
     FrameworkFacade::getInstance().associatorsNames(extent, "QOR_ConcretePoolConcreteDependency", concrete, "", "",

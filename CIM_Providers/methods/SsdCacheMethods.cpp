@@ -21,7 +21,7 @@ _FSAIF_Return FsaifExRemoveDrivetoTesselPool(Call& call) {
     for (const auto& key : call.path.keys()) {
         const auto disk = qor::cim::fwf::sameName(key.name(), "DDDeviceID") ? _pdiskIdf::parse(key.text()) : std::nullopt;
         if (!disk) continue;
-        WyxLogMsg(4, " %s for PD - %u_%u_%u", call.routine.name, disk->controller, disk->channel, disk->device);
+        WyxLogMsg(logDebug, " %s for PD - %u_%u_%u", call.routine.name, disk->controller, disk->channel, disk->device);
         disks.push_back(*disk);
     }
     if (disks.empty()) refuse(FSAIF_INVALID_PARAM, "[OXUIF] Pdisk list empty!");

@@ -96,7 +96,7 @@ void StorLibCreate::searchRaidVolumeLogicalDrives() {
         if (task.getType() != taskNone && task.getStatus() == taskStateInProgress)
             refuse(FSAIF_FAIL, "Cannot create a raid volume.  LOGICAL_DRIVE_CAPS has task running");
     }
-    if (mayBeMounted) WyxLogMsg(5, "WARNING: One or more LOGICAL_DRIVE(s) may be mounted");
+    if (mayBeMounted) WyxLogMsg(logInfo, "WARNING: One or more LOGICAL_DRIVE(s) may be mounted");
 }
 
 // ---- The creation ----
@@ -114,15 +114,15 @@ void StorLibCreate::executeJBOD() {
         if (!drive) refuse(FSAIF_FAIL, "Could Not Obtain HardDrive");
         if (drive->getState() != driveReady) refuse(FSAIF_FAIL, "Chunk's Drive In Not In Ready State");
     }
-    if (!m_limits.has(featJBODDriver)) WyxLogMsg(5, "No Driver Support In Order To Create JBOD");
+    if (!m_limits.has(featJBODDriver)) WyxLogMsg(logInfo, "No Driver Support In Order To Create JBOD");
     if (m_drives.empty()) throw FSAIF_FAIL;
     if (std::ranges::count_if(m_adapter->getAllHardDrives(), &HardDrive::isJBOD) >= m_adapter->getMaxJBODs()) {
-        WyxLogMsg(5, "Can Not Create JBOD : JBOD Creation Has Reached Its Upper Limit");
+        WyxLogMsg(logInfo, "Can Not Create JBOD : JBOD Creation Has Reached Its Upper Limit");
         throw FSAIF_FAIL;
     }
     const _pdiskIdf disk = m_drives[0];
     const bool created = library().createJBOD(addressOf(disk)).getReturn() == retSuccess;
-    WyxLogMsg(5, "JBOD %s : ChannelID = %u, DeviceID = %u", created ? "Created Successfully" : "Creation Failed", disk.channel,
+    WyxLogMsg(logInfo, "JBOD %s : ChannelID = %u, DeviceID = %u", created ? "Created Successfully" : "Creation Failed", disk.channel,
               disk.device);
     if (!created) throw FSAIF_FAIL;
 }
@@ -152,7 +152,7 @@ void StorLibCreate::buildRaidVolumeSpec() {
     for (const std::uint32_t number : m_logicalDrives) {
         const LogicalDrive* drive = objectAt<LogicalDrive>(_vdiskIdf{m_adapter->getAdapterID(), number});
         if (!drive) refuse(FSAIF_FAIL, "Unable to get logical drive");
-        if (drive->getHasPartition() == partitionYes) WyxLogMsg(5, "Logical drive has partition");
+        if (drive->getHasPartition() == partitionYes) WyxLogMsg(logInfo, "Logical drive has partition");
         blocks += drive->getDataSpace();
         m_spec.chunks.emplace_back().setLogicalID(number);
     }
@@ -177,7 +177,8 @@ void StorLibCreate::configEnclRedundancy() {
                                    m_request.level == raidLevel10   ? "for RAID10 enclosureCount should have been equal to 2"
                                    : m_request.level == raidLevel50 ? "for RAID50 enclosureCount should have been greater than 2"
                                                                     : "for RAID60/60RS enclosureCount should have been greater than 3"};
-    if (const int reason = layout::configEnclRedundancy(m_limits, m_policy, m_request, m_plan)) WyxLogMsg(2, "%s", reasons[reason - 1]);
+    if (const int reason = layout::configEnclRedundancy(m_limits, m_policy, m_request, m_plan))
+        WyxLogMsg(logError, "%s", reasons[reason - 1]);
 }
 
 void StorLibCreate::findChunkSpace() {
@@ -210,7 +211,7 @@ void StorLibCreate::buildLogicalDriveSpec() {
     m_spec.blockSize = blockSize;
     m_spec.chunks = m_plan.chunks;
     if (m_request.drives[0]->jbod) {
-        WyxLogMsg(5, "Attention: Creating a simple volume on a JBOD disk while I/O is in progress may result in loss of data");
+        WyxLogMsg(logInfo, "Attention: Creating a simple volume on a JBOD disk while I/O is in progress may result in loss of data");
         return;
     }
     setCacheMode();
@@ -235,7 +236,7 @@ void StorLibCreate::setInitMethod() {
     }
     const bool mirrored = level == raidLevel1 || level == raidLevel1E || level == raidLevel10;
     if (m_limits.has(featQuickInit) || (mirrored && m_limits.has(featFastInit))) m_spec.initMethod = initQuick;
-    if (!m_limits.has(featQuickInit)) WyxLogMsg(5, "Invalid Initialization Method, option ignored");
+    if (!m_limits.has(featQuickInit)) WyxLogMsg(logInfo, "Invalid Initialization Method, option ignored");
 }
 
 // With the first number that no logical drive has.
@@ -251,6 +252,6 @@ string StorLibCreate::buildLogicalDriveName() const {
 std::uint32_t StorLibCreate::getBlockSize(std::uint16_t controller, std::uint32_t channel, std::uint32_t device) {
     const WyxTraceScope trace("StorLibCreate::getBlockSize()");
     if (const HardDrive* drive = objectAt<HardDrive>(_pdiskIdf{controller, channel, device})) return drive->getBlockSize();
-    WyxLogMsg(2, "Invalid Disk");
+    WyxLogMsg(logError, "Invalid Disk");
     return 0;
 }

@@ -89,7 +89,7 @@ void StorLibModify::checkSource() {
         refuse(FSAIF_FAIL, "The source LOGICAL_DRIVE must be in an OKAY state");
     if (m_drive->getBadBlockCount()) refuse(FSAIF_FAIL, "The source LOGICAL_DRIVE must not have DEFUNCT stripes");
     if (anyMorphingComponents()) {
-        WyxLogMsg(2, "Chunk in ldspec is morphing");
+        WyxLogMsg(logError, "Chunk in ldspec is morphing");
         refuse(FSAIF_FAIL, "A selected source or target physical LOGICAL_DRIVE_SHORT is part of a current MIGRATION");
     }
     Progress task;
@@ -113,8 +113,8 @@ void StorLibModify::checkChange() const {
     if (!wanted.blocks) wanted.blocks = m_source.blocks;
     if (const std::string feature = layout::getRLMFeature(m_source.level, m_target.level); !feature.empty()) {
         const std::int32_t value = m_limits.value(featureNamed(feature));
-        if (value == -1) WyxLogMsg(5, "The requested feature is not enabled on this controller");
-        if (value < -1 || value > 1) WyxLogMsg(5, "Unknown Feature value");
+        if (value == -1) WyxLogMsg(logInfo, "The requested feature is not enabled on this controller");
+        if (value < -1 || value > 1) WyxLogMsg(logInfo, "Unknown Feature value");
     }
     const layout::Change change = layout::changeOf(m_limits, m_source, wanted);
     const bool stripeAlone = change.kind == layout::Kind::Stripe;
@@ -126,14 +126,14 @@ void StorLibModify::checkChange() const {
         case layout::Refusal::NoChange:
             refuse(FSAIF_FAIL, "The requested MIGRATION does not define any changes");
         case layout::Refusal::Members:
-            WyxLogMsg(2, "The requested modification does not support change of LOGICAL_DRIVE members");
+            WyxLogMsg(logError, "The requested modification does not support change of LOGICAL_DRIVE members");
             break;
         case layout::Refusal::Size:
-            WyxLogMsg(2, "The requested modification does not support change of LOGICAL_DRIVE size");
-            WyxLogMsg(2, "The target LOGICAL_DRIVE must be %u MB", static_cast<std::uint32_t>(change.first));
+            WyxLogMsg(logError, "The requested modification does not support change of LOGICAL_DRIVE size");
+            WyxLogMsg(logError, "The target LOGICAL_DRIVE must be %u MB", static_cast<std::uint32_t>(change.first));
             break;
     }
-    if (stripeAlone) WyxLogMsg(2, "Only stripe size changes are allowed");
+    if (stripeAlone) WyxLogMsg(logError, "Only stripe size changes are allowed");
     throw FSAIF_FAIL;
 }
 
@@ -141,7 +141,7 @@ LogicalDriveSpec StorLibModify::buildSpec() const {
     const WyxTraceScope trace("StorLibModify::buildLogicalDriveChunkSpec()");
     const std::uint32_t least = layout::getMinChunksAllowed(m_limits, m_source, m_target);
     if (m_target.drives.size() < least) {
-        WyxLogMsg(2, "%s", wrongCount);
+        WyxLogMsg(logError, "%s", wrongCount);
         refuse(FSAIF_FAIL, "specified (%zu): required (%u)", m_target.drives.size(), least);
     }
     layout::Policy policy;
@@ -149,12 +149,13 @@ LogicalDriveSpec StorLibModify::buildSpec() const {
     layout::Plan plan;
     const int code = layout::planChange(m_limits, policy, m_source, m_target, plan);
     const std::uint32_t segment = megabytes(plan.unaligned);
-    WyxLogMsg(5, "size = %u MB, segment size = %u MB, segment size*drives = %u MB", megabytes(m_target.blocks), segment,
+    WyxLogMsg(logInfo, "size = %u MB, segment size = %u MB, segment size*drives = %u MB", megabytes(m_target.blocks), segment,
               megabytes(plan.unaligned * m_target.drives.size()));
-    WyxLogMsg(5, "aligned segment size = %u MB", megabytes(plan.segment));
+    WyxLogMsg(logInfo, "aligned segment size = %u MB", megabytes(plan.segment));
     if (code == layout::kTargetTooSmall) refuseSize();
-    if (code == 1) refuse(FSAIF_FAIL, "%s", wrongCount);
-    if (code == 2 && m_source.level == raidLevelSimpleVolume && m_target.level == raidLevel1) refuse(FSAIF_FAIL, "Not Enough Space");
+    if (code == layout::kWrongDriveCount) refuse(FSAIF_FAIL, "%s", wrongCount);
+    if (code == layout::kNoSpace && m_source.level == raidLevelSimpleVolume && m_target.level == raidLevel1)
+        refuse(FSAIF_FAIL, "Not Enough Space");
     if (code) refuseLayout(code, plan);
 
     LogicalDriveSpec spec(m_target.level, EnumStripeSize(stripeKiB), m_drive->getName());

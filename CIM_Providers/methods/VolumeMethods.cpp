@@ -49,14 +49,14 @@ void readChunks(const Call& call, u16 controller, LogicalDriveSpec& spec, bool l
         const ChunkSpec chunk = parseChunk(texts[i]);
         const u32 blockSize = StorLibCreate::getBlockSize(controller, chunk.getChannelID(), chunk.getDeviceID());
         if (logged) {
-            WyxLogMsg(4, "[ORVA-NEW-CHUNK(%zu)] GUI CHUNK COMPLETE STRING = %s", i, texts[i].c_str());
-            WyxLogMsg(4, "[ORVA-NEW-CHUNK(%zu)] ChannelID = %u", i, chunk.getChannelID());
-            WyxLogMsg(4, "[ORVA-NEW-CHUNK(%zu)] DeviceID = %u", i, chunk.getDeviceID());
-            WyxLogMsg(4, "[ORVA-NEW-CHUNK(%zu)] StartBlockStr.c_str() = %" PRIu64, i, chunk.getStartBlock());
-            WyxLogMsg(4, "[ORVA-NEW-CHUNK(%zu)] NumBlocksStr.c_str() = %" PRIu64, i, chunk.getNumBlocks());
-            WyxLogMsg(4, "[ORVA-NEW-CHUNK(%zu)] StartBlock = %" PRIu64, i, chunk.getStartBlock());
-            WyxLogMsg(4, "[ORVA-NEW-CHUNK(%zu)] NumBlocks = %" PRIu64, i, chunk.getNumBlocks());
-            WyxLogMsg(4, "[LDSPEC] BlockSize = %u", blockSize);
+            WyxLogMsg(logDebug, "[ORVA-NEW-CHUNK(%zu)] GUI CHUNK COMPLETE STRING = %s", i, texts[i].c_str());
+            WyxLogMsg(logDebug, "[ORVA-NEW-CHUNK(%zu)] ChannelID = %u", i, chunk.getChannelID());
+            WyxLogMsg(logDebug, "[ORVA-NEW-CHUNK(%zu)] DeviceID = %u", i, chunk.getDeviceID());
+            WyxLogMsg(logDebug, "[ORVA-NEW-CHUNK(%zu)] StartBlockStr.c_str() = %" PRIu64, i, chunk.getStartBlock());
+            WyxLogMsg(logDebug, "[ORVA-NEW-CHUNK(%zu)] NumBlocksStr.c_str() = %" PRIu64, i, chunk.getNumBlocks());
+            WyxLogMsg(logDebug, "[ORVA-NEW-CHUNK(%zu)] StartBlock = %" PRIu64, i, chunk.getStartBlock());
+            WyxLogMsg(logDebug, "[ORVA-NEW-CHUNK(%zu)] NumBlocks = %" PRIu64, i, chunk.getNumBlocks());
+            WyxLogMsg(logDebug, "[LDSPEC] BlockSize = %u", blockSize);
         }
         if (blockSize) spec.blockSize = blockSize;
         spec.addChunk(chunk);
@@ -103,9 +103,9 @@ void readInitialisation(const Call& call, LogicalDriveSpec& spec) {
 
 void logSpec(u16 controller, const LogicalDriveSpec& spec) {
     const string line(101, '=');
-    WyxLogMsg(4, "%s", line.c_str());
-    WyxLogMsg(4, "[ORVA-2TB-DEBUG-LOGS] adapterId = %d", controller);
-    WyxLogMsg(4, "[ORVA-2TB-DEBUG-LOGS] LogicalDriveSpec.nameA = %s", spec.getName());
+    WyxLogMsg(logDebug, "%s", line.c_str());
+    WyxLogMsg(logDebug, "[ORVA-2TB-DEBUG-LOGS] adapterId = %d", controller);
+    WyxLogMsg(logDebug, "[ORVA-2TB-DEBUG-LOGS] LogicalDriveSpec.nameA = %s", spec.getName());
     const std::pair<const char*, int> numbers[] = {
         {"raidLevel", spec.raidLevel},
         {"stripeSize", spec.stripeSize},
@@ -118,9 +118,9 @@ void logSpec(u16 controller, const LogicalDriveSpec& spec) {
         {"taskPriority", spec.taskPriority},
         {"isTessel3", spec.isTessel},
     };
-    for (const auto& [name, number] : numbers) WyxLogMsg(4, "[ORVA-2TB-DEBUG-LOGS] LogicalDriveSpec.%s = %d", name, number);
-    WyxLogMsg(4, "[ORVA-2TB-DEBUG-LOGS] LogicalDriveSpec.chunks");
-    WyxLogMsg(4, "%s", string(55, '-').c_str());
+    for (const auto& [name, number] : numbers) WyxLogMsg(logDebug, "[ORVA-2TB-DEBUG-LOGS] LogicalDriveSpec.%s = %d", name, number);
+    WyxLogMsg(logDebug, "[ORVA-2TB-DEBUG-LOGS] LogicalDriveSpec.chunks");
+    WyxLogMsg(logDebug, "%s", string(55, '-').c_str());
     for (std::size_t i = 0; i < spec.chunks.size(); ++i) {
         const ChunkSpec& chunk = spec.chunks[i];
         const std::pair<const char*, u64> fields[] = {{"logicalDriveID", chunk.getLogicalDriveID()},
@@ -130,16 +130,16 @@ void logSpec(u16 controller, const LogicalDriveSpec& spec) {
                                                       {"numBlocks", chunk.getNumBlocks()},
                                                       {"groupNum", chunk.getGroupNum()},
                                                       {"chunkType", chunk.getChunkType()}};
-        for (const auto& [name, number] : fields) WyxLogMsg(4, "[CHUNK_%zu] %s = %" PRIu64, i, name, number);
+        for (const auto& [name, number] : fields) WyxLogMsg(logDebug, "[CHUNK_%zu] %s = %" PRIu64, i, name, number);
     }
-    WyxLogMsg(4, "%s", line.c_str());
+    WyxLogMsg(logDebug, "%s", line.c_str());
 }
 
 _FSAIF_Return FsaifExCreateVD(Call& call) {
     LogicalDriveSpec spec;
     const u16 controller = call.controller();
     const auto tessel3 = call.find<bool>("IsTessel3");
-    if (!tessel3) WyxLogMsg(4, "No valid data for IsTessel3");
+    if (!tessel3) WyxLogMsg(logDebug, "No valid data for IsTessel3");
     spec.isTessel = tessel3.value_or(false);
     const bool verifyWithOs = call.in<bool>("VerifyWithOs", "No valid data for VerifyWithOS");
     readChunks(call, controller, spec, true);
@@ -163,7 +163,7 @@ _FSAIF_Return FsaifExCreateVD(Call& call) {
         return library().createLogicalDrive(Addr(controller), spec, verifyWithOs);
     };
     const _FSAIF_Return result = change("fsaifCreateLogicalDrive", call.ret, controller, create);
-    WyxLogMsg(4, "[ORVA-2TB-DEBUG-LOGS] fsaifCreateLogicalDrive() returned Ret.getAPIReturn() = %d", call.ret.getAPIReturn());
+    WyxLogMsg(logDebug, "[ORVA-2TB-DEBUG-LOGS] fsaifCreateLogicalDrive() returned Ret.getAPIReturn() = %d", call.ret.getAPIReturn());
     if (!spec.isTessel) call.out<u32>("PoolID", result == FSAIF_SUCCESS ? call.ret.getUnsignedReturn() : 0);
     call.out<u32>("RetStat", call.ret.getAPIReturn());
     return result;

@@ -10,8 +10,6 @@
 
 namespace {
 
-enum BackupUnit { backupOk = 1, backupFailed = 3, backupNotInstalled = 4 };
-
 std::string number(std::uint32_t value) { return std::to_string(value); }
 
 // A setting that is on or off.
@@ -45,7 +43,7 @@ const char* getWriteCachePolicyString(int policy) {
 
 bool isBatteryCacheInstalled(const Adapter* adapter) {
     const int status = adapter->getBatStatus();
-    return status >= 0 && status <= 9 && (0x3e4 >> status & 1);
+    return status == batteryStateUntold || (status >= batteryOptimal && status <= batteryMaintenance);
 }
 
 bool batteryStatusChangedToNormal(int newStatus, int oldStatus) {
@@ -67,10 +65,10 @@ bool areKnown(UntoldSetting setting, const Adapter* now, const Adapter* old) { r
 void compareModes(Reporter& events, Adapter* now, Adapter* old) {
     const auto report = [&](Event event) { events.raiseOnController(event, now); };
 
-    static constexpr Choice kPerformanceModes[] = {{0, "agentEventInfPerformanceModeDynamic"},
-                                                   {3, "agentEventInfPerformanceModeOltp"},
-                                                   {11, "agentEventInfPerformanceModeDataCenter"},
-                                                   {29, "agentEventInfPerformanceModeUserDef"}};
+    static constexpr Choice kPerformanceModes[] = {{performanceDefault, "agentEventInfPerformanceModeDynamic"},
+                                                   {performanceDatabase, "agentEventInfPerformanceModeOltp"},
+                                                   {performanceLastFixed, "agentEventInfPerformanceModeDataCenter"},
+                                                   {performanceUserDefined, "agentEventInfPerformanceModeUserDef"}};
     if (now->performanceMode != old->performanceMode) report(chosen(kPerformanceModes, now->performanceMode));
 
     static constexpr Choice kFunctionalModes[] = {{modeRaidExposeRaw, "agentEventInfFunctionalModeRAID"},
@@ -81,11 +79,11 @@ void compareModes(Reporter& events, Adapter* now, Adapter* old) {
     if (now->functionalMode != old->functionalMode && (now->functionalMode != modeSimpleVolume || now->getFeature(featSimpleVolumeMode)))
         report(chosen(kFunctionalModes, now->functionalMode));
 
-    static constexpr Choice kAlarmStates[] = {{1, "agentEventInfAlarmStateEnabled"},
-                                              {2, "agentEventInfAlarmStateDisabled"},
-                                              {3, "agentEventInfAlarmStateQuiet"},
-                                              {4, "agentEventInfAlarmStateSound"},
-                                              {5, "agentEventInfAlarmStateSoundStop"}};
+    static constexpr Choice kAlarmStates[] = {{alarmOn, "agentEventInfAlarmStateEnabled"},
+                                              {alarmOff, "agentEventInfAlarmStateDisabled"},
+                                              {alarmSilence, "agentEventInfAlarmStateQuiet"},
+                                              {alarmTest, "agentEventInfAlarmStateSound"},
+                                              {alarmSoundStopped, "agentEventInfAlarmStateSoundStop"}};
     if (now->alarmState != old->alarmState) {
         const Event event = chosen(kAlarmStates, now->alarmState);
         report(event ? event : Event("agentEventInfAlarmStateEnabled").withoutText());
@@ -137,9 +135,9 @@ void compareBattery(Reporter& events, Adapter* now, Adapter* old) {
     const auto report = [&](Event event) { events.raiseOnController(event, now); };
 
     if (now->blbuPresent && now->blbuStatus != old->blbuStatus) {
-        if (now->blbuStatus == backupFailed) report("agentEventErrBBCBLBU");
-        if (now->blbuStatus == backupOk) report("agentEventInfBBCBLBU");
-        if (now->blbuStatus == backupNotInstalled) report("agentEventUinstBBCBLBU");
+        if (now->blbuStatus == blbuFailed) report("agentEventErrBBCBLBU");
+        if (now->blbuStatus == blbuOptimal) report("agentEventInfBBCBLBU");
+        if (now->blbuStatus == blbuNotInstalled) report("agentEventUinstBBCBLBU");
     } else if (!now->blbuPresent && old->blbuPresent) {
         report("agentEventUinstBBCBLBU");
     }
@@ -237,7 +235,7 @@ void checkAdapter(Reporter& events, Adapter* adapter, bool isFirstStart) {
         if (adapter->getBatStatus() == batteryDischarging) report("agentEventWrnBatteryLow");
         if (adapter->batTempWarning) report(Event("agentEventWrnBatteryOvertemp").withAction("raWrnBatteryOvertemp"));
     }
-    if (adapter->IsBLBUPresent() && adapter->blbuStatus == backupFailed) report(Event("agentEventErrBBCBLBU").withCode("DEAD_BLBU", 221));
+    if (adapter->IsBLBUPresent() && adapter->blbuStatus == blbuFailed) report(Event("agentEventErrBBCBLBU").withCode("DEAD_BLBU", 221));
     if (adapter->versionMatchStatus == 1) {
         arguments.insert(arguments.end(), {adapter->biosVersion.c_str(), adapter->firmwareVersion.c_str(), adapter->driverVersion.c_str()});
         report("agentEventWrnMismatchedVersions");

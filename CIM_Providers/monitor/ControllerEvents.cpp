@@ -74,7 +74,7 @@ LogicalDrive* getPrimaryContainer(Adapter* adapter, std::uint32_t container) {
         const auto isMember = [&](const QorLogicalDriveInfo* member) {
             return member->getContainer() && member->getContainer()->number == container;
         };
-        const bool hasPartner = candidate->getSnapshotType() == 1 || candidate->getSnapshotType() == 2;
+        const bool hasPartner = candidate->getSnapshotType() == snapshotParent || candidate->getSnapshotType() == snapshotChild;
         return std::ranges::any_of(members, isMember) || (hasPartner && candidate->getSnapshotPartnerID() == container);
     });
 }

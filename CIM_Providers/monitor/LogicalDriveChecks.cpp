@@ -78,7 +78,7 @@ std::string getPMStateDisplayString(const LogicalDrive* drive, int state) {
     const auto any = [&](std::uint32_t wanted) {
         return std::ranges::any_of(drive->hardDrives, [&](const HardDrive* member) { return member && member->getPMState() == wanted; });
     };
-    return std::string(any(1) ? "Active" : "") + (any(2) ? "StandBy" : "");
+    return std::string(any(driveFullSpeed) ? "Active" : "") + (any(driveReducedSpeed) ? "StandBy" : "");
 }
 
 std::string getTimeString(std::uint32_t minutes) {

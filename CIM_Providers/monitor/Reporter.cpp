@@ -101,7 +101,7 @@ std::string Reporter::getEnclosureID(const PhysicalDevice* enclosure) {
 }
 
 void Reporter::setDebugFlag(int level) {
-    static constexpr std::uint32_t kMasks[] = {0xf00000, 0xff0000, 0xffffff};
+    static constexpr std::uint32_t kMasks[] = {debugError, debugError | debugEvents, debugAlways};
     if (level >= 0 && level <= 2) NRMDebugFlag = kMasks[level];
 }
 

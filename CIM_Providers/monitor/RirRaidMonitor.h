@@ -100,5 +100,5 @@ private:
     bool configDirty = true;
     std::atomic<bool> snapshotIsNew = false;
     std::int64_t lastConfigRefresh = 0;
-    ReportTimer hostTimer{20}, reminder{28800}, sasDriveMapReport{86400};
+    ReportTimer hostTimer{20}, reminder{8 * 3600}, sasDriveMapReport{24 * 3600};
 };

@@ -10,6 +10,7 @@ extern "C" {
 
 // Lines are only appended to a file that exists and is below 10 MiB.
 std::uint32_t WyxLogInit(const char* module);
+enum WyxLogLevel : std::uint32_t { logFatal = 1, logError, logWarning, logDebug, logInfo };
 std::uint32_t WyxLogMsg(std::uint32_t level, const char* format, ...) __attribute__((format(printf, 2, 3)));
 std::uint32_t WyxTrace(const char* text);
 const char* debug_smis_log(const char* name, const char* prefix); // "prefix name", in a buffer of the calling thread

@@ -90,7 +90,7 @@ std::uint64_t CIMDateTime::getCurrentTime() {
 std::uint64_t CIMDateTime::calculateTimeDifference(const CIMDateTime& past) const {
     if (past.m_value.year > m_value.year)
         throw CIMException(1, "%s :: %s", "calculateTimeDifference", "Current year cannot be less than past year.");
-    WyxLogMsg(4, "%s :: Difference in Secs, %d n %d", "calculateTimeDifference", m_value.seconds, past.m_value.seconds);
+    WyxLogMsg(logDebug, "%s :: Difference in Secs, %d n %d", "calculateTimeDifference", m_value.seconds, past.m_value.seconds);
     const std::uint64_t now = getTimeinUSecs(), then = past.getTimeinUSecs();
     return now > then ? now - then : 0;
 }

@@ -19,7 +19,7 @@ namespace qor::cim::fwf {
 namespace {
 
 constexpr std::pair<EnumRaidLevel, FeatureEnum> capabilities[] = {
-    {raidLevel0, featRaid0}, {raidLevel1, featRaid1},     {raidLevel1E, featRaid1E},   {EnumRaidLevel(4), featRaid4},
+    {raidLevel0, featRaid0}, {raidLevel1, featRaid1},     {raidLevel1E, featRaid1E},   {raidLevel4, featRaid4},
     {raidLevel5, featRaid5}, {raidLevel5EE, featRaid5EE}, {raidLevel10, featRaid10},   {raidLevel50, featRaid50},
     {raidLevel6, featRaid6}, {raidLevel60, featRaid60},   {raidLevel6RS, featRaid6RS}, {raidLevel60RS, featRaid60RS}};
 
@@ -129,7 +129,7 @@ std::uint32_t CommonFunctions::set_raid6_chunksize(std::uint64_t size, std::uint
     Raid6Row row;
     get_raid6_params(row, drives, level);
     if (row.dataStripes != 0 && layout::set_raid_chunksize(size, chunk, drives, level) == 0) return 0;
-    WyxLogMsg(2, "Invalid Num Of Disks");
+    WyxLogMsg(logError, "Invalid Num Of Disks");
     return 3;
 }
 
@@ -143,12 +143,12 @@ std::uint32_t CommonFunctions::check_raid6_limits(std::uint32_t drives, std::uin
     Raid6Row row;
     get_raid6_params(row, drives, level);
     if (row.drives == 0) {
-        WyxLogMsg(2, "Invalid Num Of Disks");
+        WyxLogMsg(logError, "Invalid Num Of Disks");
         return 3;
     }
     if (layout::check_raid_limits(drives, stripeKiB, level) == 0) return 0;
     const auto parity = static_cast<std::uint32_t>(row.parityStripes), data = static_cast<std::uint32_t>(row.dataStripes);
-    WyxLogMsg(2, "The maximum stripe size allowed for the selected configuration is %dk.\n", getMaxRaid6StripeSize(parity, data));
+    WyxLogMsg(logError, "The maximum stripe size allowed for the selected configuration is %dk.\n", getMaxRaid6StripeSize(parity, data));
     return 3;
 }
 
@@ -166,7 +166,7 @@ std::uint32_t CommonFunctions::initHDFreeSpace(Adapter& adapter, LogicalDriveSpe
             dynamic_cast<HardDrive*>(adapter.getObject(adapter.getAdapterID(), kUnset, kUnset, chunk.getChannelID(), chunk.getDeviceID()));
         const auto state = drive ? drive->getState() : driveFailed;
         if (state == driveFailed || state == driveHotSpare || state == drivePartitioned || drive->getTaskInProgress()) {
-            WyxLogMsg(2, "INVALID DISK");
+            WyxLogMsg(logError, "INVALID DISK");
             return 3;
         }
         drive->InitFreeSpace(0);
@@ -205,7 +205,7 @@ std::uint32_t CommonFunctions::getUTCStringTimeFromUint64Time(std::string& text,
         return 1;
     text += date;
     text += zone;
-    WyxLogMsg(4, "Time = %s", text.c_str());
+    WyxLogMsg(logDebug, "Time = %s", text.c_str());
     return 0;
 }
 

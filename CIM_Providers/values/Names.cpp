@@ -54,7 +54,7 @@ void logFsaifError(const _FSAIF_Return& code) {
                                      "FSAIF_DEVICE_NOT_FOUND",
                                      "FSAIF_ADAP_OPEN_FAILED",
                                      "FSAIF_VSTREAM_NULL_BUFFER"};
-    WyxLogMsg(2, "%s", code < std::size(names) ? names[code] : "FSAIF_UNLISTED_ERROR");
+    WyxLogMsg(logError, "%s", code < std::size(names) ? names[code] : "FSAIF_UNLISTED_ERROR");
 }
 
 string controllerName(std::uint32_t controller) { return string(controllerStem) + std::to_string(controller); }
