@@ -152,6 +152,8 @@ TEST_F(TakenLogicalDrives, AsPartsOfOthersThatTheHostMaySee) {
     failFor(CT_GET_LOGDEV_INFO, 1);
     library.getSystemConfig();
     EXPECT_EQ(call(library.deleteLogicalDrive(logical(61))), refused);
+    std::vector<std::uint32_t> one{2};
+    EXPECT_EQ(library.deleteMultipleLogicalDrives(Addr(0), one, deleteForceAll, false).getAPIReturn(), RIR_STS_UX_IOCTL_FAILED) << "why";
 
     failFor(CT_GET_LOGDEV_SEGMENT64_LIST, 0x10001); // where that one lies says nothing about others
     expectOutcomes(kinds, {{"TT", program, "delete another one", [&] { return call(library.deleteLogicalDrive(logical(2))); }}});

@@ -69,6 +69,7 @@ public:
     // Each throws what speaks against it.
     void needsRead(Unread what) const;
     void needsAllLogicalDrives() const; // else used space looks free, and a member unused
+    void needsAllWholes() const;        // else a part that the host may see looks like a logical drive of its own
     void needsAll() const;              // whatever there is to read
     void needsNoPreserved() const;      // no cached data of logical drives that are away
     void needsCleanTessel() const;      // no data in the SSD cache that are written nowhere else

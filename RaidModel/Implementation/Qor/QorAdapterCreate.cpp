@@ -287,6 +287,7 @@ Ret QorAdapter::deleteMultipleLogicalDrives(std::vector<std::uint32_t>& ids, Enu
         if (forceOption < deleteForceAll || forceOption > deletePreservePartitions)
             refused("Invalid forceOption passed in deleteMultipleLogicalDrives()", RIR_STS_INVALID_FORCE_OPTION);
         if (deleteAll || forceOption == deletePreservePartitions) needsAllLogicalDrives();
+        needsAllWholes(); // would keep them all: the caller is to hear why
         const auto isKept = [&](const LogicalDrive& drive) {
             if (forceOption == deletePreservePartitions && drive.mayHoldData()) return true;
             return guarded("QorAdapter::needsErasable", [&] { needsErasable(drive); }).getReturn() != retSuccess;

@@ -45,10 +45,14 @@ void QorAdapter::needsUnmounted(const LogicalDrive& drive) const {
     if (isMounted && !drive.hasFailed()) refused("logical drive in use by the host", RIR_STS_CONTAINER_OPEN);
 }
 
+void QorAdapter::needsAllWholes() const {
+    const bool showsAll = getLogicalDriveLimit() > info.highestContainerNumber;
+    if (showsAll && (lacksDrives() || hasOldRecords)) needsAllLogicalDrives();
+}
+
 void QorAdapter::needsWhole(const LogicalDrive& drive) const {
     // The host may see the parts of others, too. Their data would go.
-    const bool showsAll = getLogicalDriveLimit() > info.highestContainerNumber;
-    if (showsAll && (lacksDrives() || hasOldRecords)) needsAllLogicalDrives(); // one of those may be the whole
+    needsAllWholes();
     const QorLogicalDriveInfo* const record = getLogicalInfoByContainerNum(drive.getLogicalDriveID());
     const bool isPart = isHidden(drive) || drive.getParent() != this || (record && (record->isOldForm() || record->isNewForm()));
     if (isPart) refused("part of another logical drive", RIR_STS_PART_OF_MORPH);
