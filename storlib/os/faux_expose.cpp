@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstdio>
 #include <cstring>
 #include <filesystem>
 #include <sstream>
@@ -13,6 +12,7 @@
 
 #include "storlib/os/faos.h"
 #include "storlib/os/uvo_driver.h"
+#include "storlib/util/Formatted.h"
 #include "storlib/util/HostPath.h"
 
 namespace {
@@ -41,18 +41,11 @@ std::string diskByAddress(const UvoQueryDisk& disk, const std::vector<HostDisk>&
     return found == disks.end() ? std::string() : found->name;
 }
 
-// "h:b:t:l"
-std::string kernelAddress(const UvoQueryDisk& disk) {
-    char text[64];
-    std::snprintf(text, sizeof text, "%d:%d:%d:%d", disk.host, disk.bus, disk.target, disk.lun);
-    return text;
-}
-
 // The kernel's folder of a SCSI device has an entry "block", or "block:sdb" in older ones: a link to the disk's own folder,
 // or a folder that holds it.
 std::string diskInSysfs(const UvoQueryDisk& disk) {
     const std::string host = "/sys/class/scsi_host/host" + std::to_string(disk.host) + "/device/";
-    const std::string address = kernelAddress(disk);
+    const std::string address = formatted("%d:%d:%d:%d", disk.host, disk.bus, disk.target, disk.lun);
     const std::string target = "target" + address.substr(0, address.rfind(':')) + "/";
     for (const std::string& device : {host + target + address, host + address}) {
         for (const std::string& name : faux_NamesIn(device, "block")) {
@@ -68,11 +61,9 @@ std::string diskInSysfs(const UvoQueryDisk& disk) {
 
 // Makes the kernel look at the drive's address again; older kernels take a command for one device instead.
 void scan(const FAUX_DISK& disk, const char* legacyCommand) {
-    char line[96];
-    std::snprintf(line, sizeof line, "%d %d %d\n", disk.bus, disk.target, disk.lun);
-    if (faux_Write("/sys/class/scsi_host/host" + std::to_string(disk.instance) + "/scan", line)) return;
-    std::snprintf(line, sizeof line, "scsi %s %d 0 %d %d\n", legacyCommand, disk.instance, disk.target, disk.lun);
-    faux_Write("/proc/scsi/scsi", line);
+    const std::string address = formatted("%d %d %d\n", disk.bus, disk.target, disk.lun);
+    if (faux_Write(formatted("/sys/class/scsi_host/host%d/scan", disk.instance), address)) return;
+    faux_Write("/proc/scsi/scsi", formatted("scsi %s %d 0 %d %d\n", legacyCommand, disk.instance, disk.target, disk.lun));
 }
 } // namespace
 
@@ -135,10 +126,8 @@ void faux_ExposeCtrToOs(FAUX_COMM_CONTEXT& channel, int container) {
 }
 
 void faux_UnExposeCtrToOs(const FAUX_DISK& disk) {
-    char address[64];
-    std::snprintf(address, sizeof address, "%d:%d:%d:%d", disk.instance, disk.bus, disk.target, disk.lun);
     // The scan behind it brings back a drive that was only cleared; a deleted one stays away.
-    faux_Write("/sys/class/scsi_device/" + std::string(address) + "/device/delete", "1");
+    faux_Write(formatted("/sys/class/scsi_device/%d:%d:%d:%d/device/delete", disk.instance, disk.bus, disk.target, disk.lun), "1");
     scan(disk, "remove-single-device");
 }
 

@@ -8,7 +8,6 @@
 #include <algorithm>
 #include <array>
 #include <cerrno>
-#include <cstdio>
 #include <cstring>
 #include <fstream>
 #include <new>
@@ -18,6 +17,7 @@
 #include "storlib/os/faos.h"
 #include "storlib/os/faux_memory.h"
 #include "storlib/os/uvo_driver.h"
+#include "storlib/util/Formatted.h"
 #include "storlib/util/HostPath.h"
 
 namespace {
@@ -35,10 +35,9 @@ Address addressOf(const RIR_STORAGE_DEVICE& device) {
 }
 
 std::string genericNode(std::uint32_t host, const Address& address) {
-    char name[64];
-    std::snprintf(name, sizeof name, "%u:%u:%u:%u", host, address.channel, address.target, address.lun);
     unsigned major = 0, minor = 0;
-    std::ifstream file(hostPath("/sys/class/scsi_device/" + std::string(name) + "/device/generic/dev"));
+    std::ifstream file(
+        hostPath(formatted("/sys/class/scsi_device/%u:%u:%u:%u/device/generic/dev", host, address.channel, address.target, address.lun)));
     if (char colon; file >> major >> colon >> minor) return "/dev/sg" + std::to_string(minor);
 
     for (unsigned n = 0;; ++n) {

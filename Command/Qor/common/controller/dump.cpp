@@ -15,6 +15,7 @@
 #include "Command/Qor/common/physical/partitiontable.h"
 #include "Command/Qor/common/physical/scsi.h"
 #include "storlib/util/Blocks.h"
+#include "storlib/util/Formatted.h"
 
 namespace {
 
@@ -34,20 +35,15 @@ constexpr Name typeNames[] = {{FW_TYPE_NONE, "NONE"},        {FW_TYPE_VOLUME, "V
 
 // The size of the pieces that the members take in turn; blanks where there are none.
 std::string PChunk(const Partition& member) {
-    if (member.primaryType != FW_TYPE_STRIPE && !hasParity(member.primaryType)) return "    ";
-    char text[16];
-    std::snprintf(text, sizeof text, "%2uKB", member.primaryStripe / 2);
-    return text;
+    const bool hasPieces = member.primaryType == FW_TYPE_STRIPE || hasParity(member.primaryType);
+    return hasPieces ? formatted("%2uKB", member.primaryStripe / 2) : "    ";
 }
 
 // Date, time and serial number, as both tables end.
 void printCreation(const Printer& print, const _ContainerCreationInfo& creation, const char* end) {
     const std::uint32_t date = creation.date, high = creation.serial[1], low = creation.serial[0];
-    char text[96];
-    std::snprintf(text, sizeof text, "%2u/%2u/%02u %2u:%2u:%2u %04X-%04X-%04X-%04X %04d %1d", date & 0xF, date >> 4 & 0x1F,
-                  creation.year % 100U, date >> 10 & 0x3F, date >> 16 & 0x3F, date >> 22 & 0x3F, high >> 16, high & 0xFFFF, low >> 16,
-                  low & 0xFFFF, creation.build, creation.method);
-    print("%s%s", text, end);
+    print("%2u/%2u/%02u %2u:%2u:%2u %04X-%04X-%04X-%04X %04d %1d%s", date & 0xF, date >> 4 & 0x1F, creation.year % 100U, date >> 10 & 0x3F,
+          date >> 16 & 0x3F, date >> 22 & 0x3F, high >> 16, high & 0xFFFF, low >> 16, low & 0xFFFF, creation.build, creation.method, end);
 }
 
 // ---- Logical drives ----
@@ -126,7 +122,7 @@ private:
         if (first.primaryType != FW_TYPE_MIRROR || first.primaryNumber != number || !members[1].primaryMembers)
             return {first, first.start != 0};
         Partition second = members[1];
-        if (second.primaryType == FW_TYPE_MIRROR || second.primaryType == FW_TYPE_RAID1E) second.readOnly = 1;
+        if (isMirror(second.primaryType)) second.readOnly = 1;
         return {second, first.start != 0 || second.start != 0};
     }
 
@@ -138,16 +134,15 @@ private:
             SCSI_GetStandardID(c_, device, member.deviceHandle);
             print_("%*s%12s %u:%x:%u %3d   %3d   ", std::exchange(indent, 39), "", sizeOf(number, member.count, 8).c_str(), device.bus,
                    device.target, device.lun, member.drive, member.number);
-            char end[64];
-            std::snprintf(end, sizeof end, " 0x%016llx %2s %04X\n", static_cast<unsigned long long>(member.start),
-                          hasParity(type) && member.isBeingBuilt() ? "I" : " ", member.userFlags);
-            printCreation(print_, member.creation, end);
+            const std::string end = formatted(" 0x%016llx %2s %04X\n", static_cast<unsigned long long>(member.start),
+                                              hasParity(type) && member.isBeingBuilt() ? "I" : " ", member.userFlags);
+            printCreation(print_, member.creation, end.c_str());
         }
     }
 
     FSAAPI_CONTEXT& c_;
     const Printer& print_;
-    std::bitset<256> shown_;
+    std::bitset<mostContainers> shown_;
 };
 
 void dumpContainerTree(FSAAPI_CONTEXT& c, const Printer& print) {
@@ -180,7 +175,7 @@ void showPartition(const Printer& print, const RIR_PARTITION_CACHE_ELEMENT& elem
                       : "??",
           p.primaryNumber, p.secondaryMembers ? p.secondaryNumber : noNumber, p.primaryMembers, p.slice, p.member, p.age,
           nameOf(type, letters, "?"), p.primaryOffset, p.readOnly ? "RO" : "RW");
-    if (hasParity(type) || type == FW_TYPE_MIRROR || type == FW_TYPE_RAID1E) {
+    if (isRedundant(type)) {
         print("  %02x  ", p.dead);
     } else {
         print("      ");
@@ -204,13 +199,6 @@ void dumpPartitionTable(FSAAPI_CONTEXT& c, const Printer& print) {
 }
 
 // ---- Battery ----
-
-template <class Value>
-std::string formatted(const char* format, Value value) {
-    char text[32];
-    std::snprintf(text, sizeof text, format, value);
-    return text;
-}
 
 template <class Record>
 bool askBattery(FSAAPI_CONTEXT& c, std::uint32_t command, Record& record) {
@@ -275,13 +263,8 @@ std::string SizeString(std::uint64_t blocks, int width) {
         unit = step;
         name = "MB";
     }
-    char text[40];
-    if (size % unit == 0) {
-        std::snprintf(text, sizeof text, "%*llu%s", width, static_cast<unsigned long long>(size / unit), name);
-    } else {
-        std::snprintf(text, sizeof text, "%*.1f%s", width, double(float(size)) / double(unit), name);
-    }
-    return text;
+    if (size % unit == 0) return formatted("%*llu%s", width, static_cast<unsigned long long>(size / unit), name);
+    return formatted("%*.1f%s", width, double(float(size)) / double(unit), name);
 }
 
 void MSC_ShowBattery(FSAAPI_CONTEXT& c, RirPrintCallback callback, void* printContext) {

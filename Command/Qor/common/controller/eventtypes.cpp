@@ -8,6 +8,7 @@
 #include <span>
 
 #include "Command/Qor/common/link/context.h"
+#include "Command/Qor/common/link/send.h"
 #include "Command/Qor/common/link/snapshot.h"
 #include "Command/Qor/common/physical/partitions.h"
 #include "Command/Qor/common/physical/scsi.h"
@@ -256,7 +257,7 @@ private:
             case enhancedBatteryEvent:
                 return enhancedBattery();
             case clusterEvent:
-                return set(0, word(1) == 1 ? 2 : word(1) == 2 ? 1 : 100);
+                return set(0, lookUp(word(1), {{1, 2}, {2, 1}}, 100));
             case expandedEvent:
                 return expand();
             case heatSensorAlert:
@@ -270,7 +271,7 @@ private:
             case tesselVerifyStopped:
                 return tesselVerify();
             case memoryStateChange:
-                return set(0, word(1) == 1 ? 0 : word(1) == 2 ? 1 : 2);
+                return set(0, lookUp(word(1), {{1, 0}, {2, 1}}, 2));
             case hotSpareChange:
                 return hotSpare();
         }
@@ -298,7 +299,7 @@ private:
 
     void tesselVerify() {
         const bool mismatch = notify_.type == tesselVerifyMismatch;
-        set(0, mismatch ? 1 : notify_.type == tesselVerifyStarted ? 0 : 2);
+        set(0, lookUp(notify_.type, {{tesselVerifyStarted, 0}, {tesselVerifyMismatch, 1}}, 2));
         copy(4, 4, mismatch ? 16 : 8);
     }
 
@@ -362,7 +363,7 @@ private:
     void hotSpare() {
         const bool global = word(3) == globalSpare;
         if (!global) container(0, word(3));
-        set(12, word(2) == 1 ? 1 : word(2) == 0 ? (global ? 2 : 4) : word(2) == 2 ? 3 : 5);
+        set(12, lookUp(word(2), {{0, global ? 2U : 4U}, {1, 1}, {2, 3}}, 5));
         device(20, word(1));
     }
 
@@ -412,14 +413,14 @@ private:
 
     void completeExpanded(u32 code) {
         // Whether a bad block can be relocated: no, yes, not known.
-        const auto relocated = [&] { return dataWord(3) <= 2 ? dataWord(3) + 1 : 0; };
+        const auto relocated = [&] { return upTo(dataWord(3) + 1, 3); };
         switch (code) {
             case 0x00000000:
                 copy(data + 12, 28, 96);
                 break;
             case 0x00000002:
-                set(12, dataWord(0) <= 3 ? dataWord(0) + 1 : 0);
-                set(16, dataWord(1) <= 10 ? dataWord(1) + 1 : 0);
+                set(12, upTo(dataWord(0) + 1, 4));
+                set(16, upTo(dataWord(1) + 1, 11));
                 break;
             case 0x00010004:
                 set(56, relocated());

@@ -1,8 +1,6 @@
 // The controller's events: polled one at a time, or told to registered clients by a thread of the context.
 #include "Command/Qor/common/controller/listen.h"
 
-#include <algorithm>
-#include <array>
 #include <system_error>
 
 #include "Command/Qor/common/controller/eventtypes.h"
@@ -33,18 +31,9 @@ bool decode(FSAAPI_CONTEXT& c, const _FIB& fib, tag_RIR_EVENT& event) {
 
 // Whether the event says that the lists of logical drives and partitions are out of date.
 bool changesConfiguration(std::uint32_t eventType, const RIR_EVENT_DETAILS& details) {
-    constexpr std::array<std::uint32_t, 8> containerEvents{0, 4, 9, 10, 11, 12, 19, 29}; // failures, rebuilds started and done
-    switch (eventType) {
-        case RIR_EM_CONFIG_CHANGE:
-        case RIR_EM_CONTAINER_CHANGE:
-        case RIR_EM_CONTAINER_ADD:
-        case RIR_EM_CONTAINER_DELETE:
-            return true;
-        case RIR_EM_CONTAINER_EVENT:
-            return std::ranges::find(containerEvents, details.word(3)) != containerEvents.end();
-        default:
-            return false;
-    }
+    // Of what happens to a logical drive, failures and rebuilds, started and done.
+    if (eventType == RIR_EM_CONTAINER_EVENT) return isOneOf(details.word(3), {0, 4, 9, 10, 11, 12, 19, 29});
+    return isOneOf(eventType, {RIR_EM_CONFIG_CHANGE, RIR_EM_CONTAINER_CHANGE, RIR_EM_CONTAINER_ADD, RIR_EM_CONTAINER_DELETE});
 }
 
 // Drops the caches that the event makes stale, then tells the registered client.

@@ -109,9 +109,8 @@ RIR_STATUS RirSetAdapterProperty(void* handle, std::uint32_t property, const voi
         record.setValid(property);
         const std::size_t first = rows.front().offset, end = rows.back().offset + rows.back().width;
         std::memcpy(record.bytes + first, value, end - first);
-        if (const std::uint8_t mask = rows.front().mask; mask != 0xFF) {
-            record.bytes[first] = std::uint8_t(record.bytes[first] << std::countr_zero(mask) & mask);
-        }
+        const std::uint8_t mask = rows.front().mask;
+        record.bytes[first] = std::uint8_t(record.bytes[first] << std::countr_zero(mask) & mask);
         if (property == rirProperty::controllerMode && record.bytes[first] == hbaMode) checkAllLeaving(c);
         if (property == rirProperty::lanesInUse) {
             RirReadProperties(c);

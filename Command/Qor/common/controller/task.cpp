@@ -57,8 +57,7 @@ JobRow rowOf(std::uint32_t job) {
 }
 
 bool isDeviceTask(std::uint32_t function) {
-    return isOneOf(function, {RIR_TF_SD_ZERO, RIR_TF_SD_VERIFY, RIR_TF_SD_EXERCISE, RIR_TF_SD_VERIFY_REPLACE, RIR_TF_SD_SECURE_ERASE,
-                              RIR_TF_SD_ATA_SECURE_ERASE});
+    return std::ranges::any_of(jobRows, [&](const JobRow& row) { return row.function == function && row.object == On::device; });
 }
 bool isFormat(std::uint32_t function) {
     return isOneOf(function, {RIR_TF_CTR_FORMAT_NTFS, RIR_TF_CTR_FORMAT_FAT, RIR_TF_CTR_FORMAT_FAT32});

@@ -92,8 +92,8 @@ void traceRecord(const RirApiEntryExit& trace, std::size_t index, const QORIO_LO
 
 // An offline drive may have no number, or that of an online one, which is then given to nobody else: it gets the lowest that is free.
 void renumberOffline(CtLists& lists) {
-    std::bitset<256> online, offline;
-    const auto mark = [](std::bitset<256>& map, std::uint32_t number) {
+    std::bitset<mostContainers> online, offline;
+    const auto mark = [](auto& map, std::uint32_t number) {
         if (number < map.size()) map.set(number);
     };
     for (const std::uint32_t number : lists.online) mark(online, number);

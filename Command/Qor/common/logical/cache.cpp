@@ -16,16 +16,16 @@
 #include "Command/Qor/common/physical/partitiontable.h"
 
 namespace {
-// The controller's statistics have a block for each logical drive.
-constexpr std::size_t statisticsHead = 172, statisticsBlock = 92;
+// The controller's statistics are a head, a block for each logical drive, and an end.
+constexpr std::size_t statisticsHead = 88, statisticsBlock = 92, statisticsEnd = 84;
 struct DriveStatistics {
     std::uint32_t buffers, word, read, write;
 };
 DriveStatistics statisticsOf(std::span<const std::uint8_t> statistics, std::uint32_t number) {
-    return take<DriveStatistics>(statistics, 88 + statisticsBlock * number);
+    return take<DriveStatistics>(statistics, statisticsHead + statisticsBlock * number);
 }
 std::vector<std::uint8_t> readStatistics(FSAAPI_CONTEXT& c, std::size_t drives) {
-    std::vector<std::uint8_t> statistics(statisticsHead + statisticsBlock * drives);
+    std::vector<std::uint8_t> statistics(statisticsHead + statisticsBlock * drives + statisticsEnd);
     CT_GetGlobalCacheStats(c, 0, statistics);
     return statistics;
 }
@@ -144,11 +144,10 @@ RIR_STATUS RirContainerGetCacheMode(void* handle, const tag_RIR_CONTAINER* conta
                             (drive.writeCacheMode == 1 ? params->writeBack : 0);
         },
         [&](FSAAPI_CONTEXT& c, std::uint32_t number) {
-            constexpr std::size_t mostDrives = 256;
             cttype record;
             std::uint32_t type;
             if (!CT_GetContainer(c, number, record, type)) return mustBeOfflineOrPhantom(c, number);
-            const auto settings = statisticsOf(readStatistics(c, mostDrives), number);
+            const auto settings = statisticsOf(readStatistics(c, mostContainers), number);
             params->read = settings.read;
             params->write = settings.write;
         });

@@ -49,7 +49,7 @@ void changeUserFlags(FSAAPI_CONTEXT& c, std::uint32_t number, std::uint16_t set,
     CT_WriteUserFlags(c, number, std::uint16_t((CT_ReadUserFlags(c, number) | set) & ~clear));
 }
 
-void checkRedundancy(FSAAPI_CONTEXT& c, std::uint32_t number) {
+void mustBeRedundant(FSAAPI_CONTEXT& c, std::uint32_t number) {
     PCK_ThrowIfContainerIs(c, number, refuse::locked | refuse::passThrough | refuse::notRedundant);
 }
 
@@ -60,7 +60,7 @@ void scrub(FSAAPI_CONTEXT& c, std::uint32_t number) {
     if (!examined) throw status;
     if (status == RIR_STS_SUCCESS)
         throw PCK_ContainerIs(c, number, refuse::notSnapshot) ? RIR_STS_SCRUB_DEAD_PARTITION : RIR_STS_TASK_RUNNING;
-    checkRedundancy(c, number);
+    mustBeRedundant(c, number);
     PCK_ContainerIs(c, number, refuse::singleLevel) ? CT_ScrubContainer(c, number) : CT_Scrub2Container(c, number);
 }
 
@@ -178,7 +178,7 @@ void runFunction(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& id, std::uint32_t f
         case RIR_CO_SCRUB:
             return scrub(c, n);
         case RIR_CO_CHECK:
-            checkRedundancy(c, n);
+            mustBeRedundant(c, n);
             return PCK_ContainerIs(c, n, singleLevel) ? CT_CheckContainer(c, n) : CT_Check2Container(c, n);
         case RIR_CO_RESTART_MORPH:
             PCK_ThrowIfContainerIs(c, n, locked);

@@ -249,7 +249,7 @@ RIR_STATUS RirCreateLogicalDrive(void* handle, tag_RIR_CONTAINER* container, std
         record.version = 1;
         record.method = std::uint8_t(initMethod <= lastMethod ? initMethod : 0);
         record.flags = tesselDrive != 0 ? isCacheDrive : 0;
-        record.type = std::uint8_t(&layout - types);
+        record.type = std::uint8_t(type);
         record.priority = std::uint16_t(std::min(initPriority, 2U));
         record.number = number;
         record.creationDate = now.date;

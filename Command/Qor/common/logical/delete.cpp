@@ -114,7 +114,7 @@ void removeDrive(FSAAPI_CONTEXT& c, const tag_RIR_CONTAINER& target, const RIR_C
         tellClients(c, RIR_EM_CONTAINER_DELETE, target.number);
     };
     const bool force = how.force || phantom;
-    const bool onHost = phantom || (exists && !PCK_ContainerIs(c, target.number, refuse::clearing));
+    const bool onHost = phantom || !PCK_ContainerIs(c, target.number, refuse::clearing);
     if (!onHost || (how.mounted && force)) return remove(); // a mounted disk stays until it is unmounted
     withoutHost(c, target.number, force, remove);
 }

@@ -16,23 +16,8 @@
 
 namespace {
 
-constexpr CtRow morphBy(std::uint32_t command) {
-    return {command,
-            {CT_RES_MORPH_STARTED},
-            RIR_STS_MORPH_FAILED,
-            {{CT_RES_MORPH_BAD_STRIPE, RIR_STS_MORPH_INVALID_STRIPE_SIZE},
-             {CT_RES_MORPH_BAD_CONTAINER, RIR_STS_INVALID_CONTAINER},
-             {CT_RES_MORPH_TOO_SMALL, RIR_STS_MORPH_TOO_SMALL},
-             {CT_RES_MORPH_BAD_TYPE, RIR_STS_MORPH_INVALID_TYPE},
-             {CT_RES_MORPH_CONFLICT, RIR_STS_MORPH_CONFLICT},
-             {CT_RES_MORPH_NO_MEMORY, RIR_STS_OUT_OF_MEMORY},
-             {CT_RES_MORPH_NOT_SUPPORTED, RIR_STS_NOT_SUPPORTED},
-             {CT_RES_MORPH_NO_SPACE, RIR_STS_NOT_ENOUGH_SPACE},
-             {CT_RES_MORPH_BAD_CONFIGURATION, RIR_STS_INVALID_CONFIGURATION},
-             {CT_RES_OBSOLETE_METADATA, RIR_STS_OBSOLETE_METADATA}},
-            changesConfig};
-}
-constexpr CtRow ctMorph = morphBy(CT_GEN_MORPH), ctMorph64 = morphBy(CT_GEN_MORPH64);
+constexpr Outcome obsolete{CT_RES_OBSOLETE_METADATA, RIR_STS_OBSOLETE_METADATA};
+constexpr CtRow ctMorph = morphRow(CT_GEN_MORPH, changesConfig, obsolete), ctMorph64 = morphRow(CT_GEN_MORPH64, changesConfig, obsolete);
 
 struct MorphRequest {
     tag_RIR_CONTAINER id;
@@ -41,12 +26,6 @@ struct MorphRequest {
     bool addDevices;
     std::uint32_t blockSize;
 };
-
-std::vector<std::uint32_t> slicesOf(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE> devices) {
-    std::vector<std::uint32_t> slices;
-    for (const RIR_STORAGE_DEVICE& device : devices) slices.push_back(sliceOfDevice(c, device));
-    return slices;
-}
 
 void CT_GenerateMorphContainer(FSAAPI_CONTEXT& c, const MorphRequest& request, const RaidType& target,
                                std::span<const RIR_STORAGE_DEVICE> devices) {
@@ -61,7 +40,7 @@ void CT_GenerateMorphContainer(FSAAPI_CONTEXT& c, const MorphRequest& request, c
 
     const bool wide = c.supported(SUPP_64BIT_SLICES);
     const std::size_t slicesAt = wide ? 28 : 24; // the older record has no upper half of the size
-    const auto slices = slicesOf(c, devices);
+    const auto slices = slicesOfDevices(c, devices);
     const bool fits = (wide || blocks <= 0xFFFFFFFF) && std::ranges::all_of(slices, [](std::uint32_t slice) { return slice <= 0xFF; });
     if (!fits) throw RIR_STS_BAD_PARAMETER; // cut to the record's fields, they would name another size or drive
     std::vector<std::uint8_t> record(slicesAt + mostMembers);
@@ -197,8 +176,7 @@ RIR_STATUS RirGrowPrimaryVolumeSet(void* handle, const tag_RIR_CONTAINER* contai
         constexpr std::uint64_t smallest = 0x2000000;
         if (!container || !space) throw RIR_STS_BAD_PARAMETER;
         checkIdentity(c, *container);
-        PCK_ThrowIfContainerIs(c, container->number,
-                               locked | refuse::mostMembers | notVolume | taskRunning | readOnly | partOfMultilevel | multilevel);
+        PCK_ThrowIfContainerIs(c, container->number, locked | full | notVolume | taskRunning | readOnly | partOfMultilevel | multilevel);
         CT_InvalidateCache(c);
         PCK_ValidateFreeSpace(c, {space, 1}, true, blockSize);
         PCK_ThrowIfInUse(c, {&space->device, 1}, useHost);
@@ -226,7 +204,7 @@ RIR_STATUS RirCreateMirrorFromVolume(void* handle, tag_RIR_CONTAINER* container,
         if (list.size() > mostMirrors) throw RIR_STS_TOO_MANY_DEVICES;
         checkPartitionLimit(c, list);
         PCK_ThrowIfTaken(c, list, useHost | useRemains);
-        mirror(c, *container, slicesOf(c, list));
+        mirror(c, *container, slicesOfDevices(c, list));
         faos_Sleep(1000); // until the controller shows the change
         *container = CT_GetStandardID(c, number);
     });

@@ -61,8 +61,7 @@ Devices sparesAmong(FSAAPI_CONTEXT& c, std::uint32_t target, std::span<const RIR
 
 // Makes all listed drives spares of the target, or none of them, when one is refused.
 void change(FSAAPI_CONTEXT& c, std::uint32_t target, std::span<const RIR_STORAGE_DEVICE> drives, bool add) {
-    std::vector<std::uint32_t> slices;
-    for (const RIR_STORAGE_DEVICE& drive : drives) slices.push_back(sliceOfDevice(c, drive));
+    const auto slices = slicesOfDevices(c, drives);
     const Devices before = add || target != globalSpares ? sparesAmong(c, target, drives) : Devices(drives.begin(), drives.end());
     if (!add && before.size() < drives.size()) throw RIR_STS_NOT_FAILOVER_DISK;
     if (add) PCK_ThrowIfTaken(c, drives, useMember | useHost);

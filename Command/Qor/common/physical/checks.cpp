@@ -69,7 +69,7 @@ constexpr Condition ofNumber[] = {
 };
 constexpr Condition ofRecord[] = {
     {refuse::existing, RIR_STS_IS_CONFIGURED, [](DriveFacts&) { return true; }},
-    {refuse::mostMembers, RIR_STS_CONTAINER_FULL, [](DriveFacts& f) { return f.record.entries == f.c.info.maxMembers; }},
+    {refuse::full, RIR_STS_CONTAINER_FULL, [](DriveFacts& f) { return f.record.entries == f.c.info.maxMembers; }},
     {refuse::readOnly, RIR_STS_IS_READ_ONLY,
      [](DriveFacts& f) { return (f.record.flags & cttype::readOnly) != 0 || f.type == FW_TYPE_SNAPSHOT_RO; }},
     {refuse::readWrite, RIR_STS_IS_READ_WRITE, [](DriveFacts& f) { return (f.record.flags & cttype::readOnly) == 0; }},

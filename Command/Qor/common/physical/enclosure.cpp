@@ -61,15 +61,18 @@ void ECM_SendReceiveFIB(FSAAPI_CONTEXT& c, std::uint32_t command, Words& words, 
     std::copy_n(data.begin(), std::min(data.size(), output.size()), output.begin());
 }
 
-// Where the data of a request lies, by the bits of its sub-command, and what the caller reads as its direction.
+// Bits of a sub-command, which the caller reads as the direction of its data.
+enum Direction : std::uint32_t { configuration = 0x40, status = 0x80, fromController = 0x4000, toController = 0x8000 };
+constexpr std::uint32_t directionBits = configuration | status | fromController | toController;
+
+// Where the data of a request lies.
 struct Transfer {
     std::span<const std::uint8_t> input;
     std::span<std::uint8_t> output;
 };
 
 Transfer transferOf(RIR_ENCLOSURE_MGT& request) {
-    enum Direction : std::uint32_t { configuration = 0x40, status = 0x80, fromController = 0x4000, toController = 0x8000 };
-    constexpr std::uint32_t readPage = 0x2002, writePage = 0x2000, directionBits = 0xC0C0;
+    constexpr std::uint32_t readPage = 0x2002, writePage = 0x2000;
     const auto subCommand = std::uint32_t(request.subCommand);
     const std::uint32_t direction = subCommand == readPage    ? std::uint32_t{fromController}
                                     : subCommand == writePage ? std::uint32_t{toController}
@@ -114,7 +117,6 @@ bool onlyLooks(const RIR_ENCLOSURE_MGT& request) {
 RIR_STATUS RirEnclosureMgt(void* handle, RIR_ENCLOSURE_MGT* request) {
     return entry<Gate::ReadPauseOk>("RirEnclosureMgt", handle, [&](FSAAPI_CONTEXT& c) {
         constexpr std::int32_t lastCommand = 101, lastSubCommand = 0x8002, getProcessor = 7, locateDevice = 9;
-        constexpr std::int32_t isConfiguration = 0x40, classBits = 0xC0C0;
         constexpr std::size_t serialAt = 72;
         if (!request) throw RIR_STS_BAD_PARAMETER;
         if (request->command > lastCommand) {
@@ -136,7 +138,7 @@ RIR_STATUS RirEnclosureMgt(void* handle, RIR_ENCLOSURE_MGT* request) {
             std::ranges::copy(request->parameters, words.begin());
             result = attempt([&] { ECM_SendReceiveFIB(c, command, words, data.input, data.output); });
         }
-        if ((request->subCommand & classBits) == isConfiguration) put(std::span<std::uint8_t>(request->data), serialAt, c.serial());
+        if ((request->subCommand & directionBits) == configuration) put(std::span<std::uint8_t>(request->data), serialAt, c.serial());
         must(result);
         if (request->command == getProcessor) std::ranges::copy(words, request->parameters);
         if (request->command == locateDevice) put(std::span<std::uint8_t>(request->data), 0, words);

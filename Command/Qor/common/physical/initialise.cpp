@@ -98,11 +98,10 @@ std::vector<std::uint32_t> slicesOfListed(FSAAPI_CONTEXT& c, const RIR_STORAGE_D
 
 RIR_STATUS RirInitStorageDeviceForRir(void* handle, int noPartitionCheck, const RIR_STORAGE_DEVICE* device, int force) {
     return entry<Gate::Write>("RirInitStorageDeviceForRir", handle, [&](FSAAPI_CONTEXT& c) {
-        constexpr std::uint32_t partitionCount = 30;
         if (!device) throw RIR_STS_BAD_PARAMETER;
         PCK_ValidateChannelMode(c, ordinaryChannel, {device, 1});
         const std::uint32_t slice = clearTheWay(c, {device, 1}, noPartitionCheck != 0, force != 0, 2000).front();
-        CT_WriteMBR(c, slice, partitionCount);
+        CT_WriteMBR(c, slice, mostOnDisk);
         CT_ReConfig(c, 0);
     });
 }

@@ -95,10 +95,8 @@ bool mayHoldRemains(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device) {
 
 void PCK_ThrowIfInUse(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE> devices, std::uint32_t refused) {
     if (!c.supported(SUPP_NEWER_POOL)) refused &= ~useCached;
-    std::vector<std::uint32_t> slices; // first, as looking them up may read a whole snapshot
-    if (refused != 0) {
-        for (const RIR_STORAGE_DEVICE& device : devices) slices.push_back(sliceOfDevice(c, device));
-    }
+    std::vector<std::uint32_t> slices;
+    if (refused != 0) slices = slicesOfDevices(c, devices); // first, as looking them up may read a whole snapshot
     if (c.supported(SUPP_OLDER_POOL) && !c.supported(SUPP_NEWER_POOL)) refused |= usePooled;
     if (!c.info.ownInterface) refused &= ~(useHost | usePooled); // other families' records don't tell these
     if (c.supported(SUPP_NEWER_COMMANDS) && (refused & (useSpare | useHost | usePooled)) != 0) {

@@ -54,9 +54,7 @@ bool olderPoolHoldsData(FSAAPI_CONTEXT& c) {
 
 // What belongs to the logical drives that the controller has. Beside it the table may still list members that they had before.
 std::vector<Partition> membersOn(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE> disks) {
-    std::vector<std::uint32_t> slices;
-    for (const RIR_STORAGE_DEVICE& disk : disks) slices.push_back(sliceOfDevice(c, disk));
-    auto partitions = partitionsOn(c, slices);
+    auto partitions = partitionsOn(c, slicesOfDevices(c, disks));
     std::erase_if(partitions, [](const Partition& partition) { return !partition.isConfigured(); });
     return partitions;
 }

@@ -190,6 +190,12 @@ std::uint32_t sliceOfDevice(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device)
     return CT_GetSliceFromDriveHandle(c, SCSI_GetInternalID(c, device));
 }
 
+std::vector<std::uint32_t> slicesOfDevices(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE> devices) {
+    std::vector<std::uint32_t> slices;
+    for (const RIR_STORAGE_DEVICE& device : devices) slices.push_back(sliceOfDevice(c, device));
+    return slices;
+}
+
 std::uint32_t blockSizeOfContainer(FSAAPI_CONTEXT& c, std::uint32_t number) {
     const auto config = qorIoConfig(c);
     const RirQorIoLogDevInfo* const drive = config ? logDevOfNumber(*config, number) : nullptr;

@@ -48,6 +48,7 @@ SliceDetails CT_GetSliceInfo(FSAAPI_CONTEXT& c, std::uint32_t slice);
 // RIR_STS_DEVICE_NOT_FOUND when no slice belongs to the drive.
 std::uint32_t CT_GetSliceFromDriveHandle(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle);
 std::uint32_t sliceOfDevice(FSAAPI_CONTEXT& c, const RIR_STORAGE_DEVICE& device);
+std::vector<std::uint32_t> slicesOfDevices(FSAAPI_CONTEXT& c, std::span<const RIR_STORAGE_DEVICE> devices);
 // The size of the drive's blocks, which its partitions count in.
 std::uint32_t blockSizeOf(FSAAPI_CONTEXT& c, std::uint32_t deviceHandle);
 std::uint32_t blockSizeOfContainer(FSAAPI_CONTEXT& c, std::uint32_t number); // of the drives below it
