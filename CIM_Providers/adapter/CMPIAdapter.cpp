@@ -189,9 +189,7 @@ void CMPIAdapter::InvokeMethod(const Request& request, const CMPIObjectPath* pat
     WyxLogMsg(logInfo, "CMPIAdapter::InvokeMethod:%s", method);
     answered(request, {}, [&] {
         const std::string user = callerOf(request);
-        char host[256] = "";
-        WyxGetHostName(host, sizeof host);
-        WyxLogMsg(logInfo, "UserName = %s, HostName = \\\\%s", user.c_str(), host);
+        WyxLogMsg(logInfo, "UserName = %s, HostName = \\\\%s", user.c_str(), hostName().value_or("").c_str());
         requireAdministrator(user);
         try {
             returnValue(request, runMethod(request, path, method, in, out));

@@ -72,7 +72,7 @@ private:
     void ReturnObjectPaths(const Request& request, const std::vector<fwf::CIMObjectPath>& paths);
 
     std::atomic<const CMPIBroker*> m_broker = nullptr;
-    std::atomic<const CMPIContext*> m_context = nullptr;
+    std::atomic<const CMPIContext*> m_context = nullptr;       // of a request that may be over: only compared with null
     std::atomic<const CMPIContext*> m_threadContext = nullptr; // null: none is prepared
     std::atomic<std::uint32_t> m_numOfSubscriptions = 0;
 };

@@ -50,16 +50,13 @@ bool leadsTo(const CIMObjectPath& source, const std::string& association, std::s
     const Ends ends = endsOf(association);
     if (ends.antecedent.empty()) WyxLogMsg(logError, "%s: Failed to get plugin for association class", "GetAssociationObjects");
     if (ends.antecedent.empty() || ends.dependent.empty() || resultClass.empty()) return true;
-    std::string other;
-    if (standsAt(source, ends.antecedent, broker))
-        other = ends.dependent;
-    else if (standsAt(source, ends.dependent, broker))
-        other = ends.antecedent;
-    else
-        return false;
-    if (contains(resultClass, "QOR_") && contains(other, "CIM_")) resultClass.swap(other);
-    if (!CMPIHelper::classIsA(smiNameSpace, other, resultClass, broker)) return false;
-    resultClass = CommonFunctions::toLower(contains(resultClass, "CIM_") ? other : resultClass);
+    const bool isAntecedent = standsAt(source, ends.antecedent, broker);
+    if (!isAntecedent && !standsAt(source, ends.dependent, broker)) return false;
+    const std::string& otherEnd = isAntecedent ? ends.dependent : ends.antecedent;
+    const bool isEndWider = contains(resultClass, "QOR_") && contains(otherEnd, "CIM_");
+    const std::string &wider = isEndWider ? otherEnd : resultClass, &narrower = isEndWider ? resultClass : otherEnd;
+    if (!CMPIHelper::classIsA(smiNameSpace, narrower, wider, broker)) return false;
+    resultClass = CommonFunctions::toLower(contains(wider, "CIM_") ? narrower : wider);
     return true;
 }
 

@@ -153,11 +153,11 @@ CIMObjectPath CMPIHelper::CMPIObjectPathToFrameworkObjectPath(const CMPIObjectPa
     CMPIString* const className = CMGetClassName(path, &status);
     check(status, 5, " :: Invalid class");
     const char* const classText = characters(className);
-    char host[256] = "";
-    if (WyxGetHostName(host, sizeof host) != 0) throw CIMException(1, " :: Operation Failed");
+    const std::optional<std::string> host = hostName();
+    if (!host) throw CIMException(1, " :: Operation Failed");
 
     CIMObjectPath result;
-    result.setHost(host);
+    result.setHost(*host);
     if (!nameSpaceText) {
         WyxLogMsg(logError, "CMPIHelper::CMPIObjectPathToFrameworkObjectPath() - NameSpace is NULL");
         return result;

@@ -137,8 +137,7 @@ CMPIObjectPath* CMPIHelper::FrameworkObjectPathToCMPIObjectPath(const CIMObjectP
     Owned<CMPIObjectPath> made(CMNewObjectPath(broker, path.getNameSpace().c_str(), path.getClassName().c_str(), &status));
     if (status.rc != CMPI_RC_OK) fail();
     if (CMIsNullObject(made.get())) return nullptr;
-    char host[256] = "";
-    if (WyxGetHostName(host, sizeof host) == 0 && CMSetHostname(made.get(), host).rc != CMPI_RC_OK)
+    if (const auto host = hostName(); host && CMSetHostname(made.get(), host->c_str()).rc != CMPI_RC_OK)
         WyxLogMsg(logInfo, "%s:Cannot set object path.", "FrameworkObjectPathToCMPIObjectPath");
     for (const CIMProperty& binding : path.keys()) addKey(made.get(), binding, broker);
     return made.release();

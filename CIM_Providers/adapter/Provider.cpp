@@ -54,9 +54,8 @@ void startClasses() {
 
 // Clients find the provider by its registered profiles.
 bool hasProfile(const char* id) {
-    char host[256] = "";
-    WyxGetHostName(host, sizeof host);
-    const CIMObjectPath profile(host, "root/interop", "QOR_RegisteredProfile", {property<std::string>("InstanceID", id, true)});
+    const CIMObjectPath profile(hostName().value_or(""), interopNameSpace, "QOR_RegisteredProfile",
+                                {property<std::string>("InstanceID", id, true)});
     if (instancesAt(profile).size() == 1) return true;
     WyxLogMsg(logError, "No Instances Found For ObjecthPaths %s", profile.toString().c_str());
     return false;

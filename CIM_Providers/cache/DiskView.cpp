@@ -53,7 +53,7 @@ void insertPhyInfo(const PhysicalDevice& d, View& v) {
             port = {92, "QOR_DiskDriveATAPort"};
         else if (info.rirStorageDeviceType == 3)
             port = {94, "QOR_DiskDriveSASPort"};
-        port.speed = u64{info.rirNegotiatedSpeedInMbps} << 23;
+        port.speed = u64{info.rirNegotiatedSpeedInMbps} << 23; // megabytes to bits
     }
     if (d.isInstanceOf("HardDrive"))
         v.add<u16>("DDDeviceType", deviceDisk);

@@ -15,5 +15,5 @@ struct JobState {
 };
 const JobState& jobStateOf(EnumTaskState state);
 
-void updateLrcInformation(Adapter& adapter);
+void updateLrcInformation(Adapter& adapter); // "Lrc" means jobs here and in compareLrcObjects
 void addJobDetails(const Progress& task);

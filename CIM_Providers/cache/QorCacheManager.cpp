@@ -169,16 +169,16 @@ CacheBuild::CacheBuild() {
 
 CacheBuild::~CacheBuild() { building = false; }
 
+// The repositories change places in three steps: whoever holds the lock of one takes no other.
 void CacheBuild::publish() {
-    QorCacheManager& other = QorCacheManager::getInstance(true);
     building = false;
-    QorCacheManager& published = QorCacheManager::getInstance(true);
+    QorCacheManager &published = QorCacheManager::published(), &built = QorCacheManager::getInstance(false);
     const auto exchange = [](QorCacheManager& cache, auto& repository) {
         const std::unique_lock lock(cache.m_lock);
         cache.m_repository.swap(repository);
     };
-    decltype(other.m_repository) travelling;
-    exchange(other, travelling);
+    decltype(built.m_repository) travelling;
+    exchange(built, travelling);
     exchange(published, travelling);
-    exchange(other, travelling);
+    exchange(built, travelling);
 }

@@ -25,6 +25,7 @@ void FSAIF_PutSignature() {
     WyxLogMsg(logFatal, "[OXUIF]BUILD_TIME_STAMP     :   %s %s", __DATE__, __TIME__);
 }
 
+// Leaves the jobs, and the settings that clients generated.
 void removeDevices(QorCacheManager& cache) {
     for (const int type : {0, 2, 1, 3, 4, 6, 7, 8, 9, 10, 11, 13, 5, 15}) cache.deleteObjectInstance(_eQORObjectType(type), {});
     std::vector<CIMInstance> none;

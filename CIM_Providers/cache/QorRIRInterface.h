@@ -16,7 +16,6 @@ class StorLibPlugin;
 class QorRIRInterface {
 public:
     static QorRIRInterface& getInstance(); // never destroyed
-    static std::recursive_mutex& getStorlibGuard();
 
     // Builds the instance cache. A first build takes the library from the monitor and renews everything; a refresh keeps the settings
     // that clients generated, with jobsOnly all but the jobs. 0: there are controllers; 9: there are none; 21: there is no library.
@@ -36,9 +35,10 @@ public:
     // Until the first build that found a controller. The events of that time wait.
     static inline std::atomic<bool> notInitialized = true;
 
-    // ---- Nothing in the system calls this ----
+    // ---- Nothing in the system calls these ----
 
-    _FSAIF_Return refreshSmartProperties(); // like a refresh, with newly read device properties
+    static std::recursive_mutex& getStorlibGuard(); // storlibGuard
+    _FSAIF_Return refreshSmartProperties();         // like a refresh, with newly read device properties
 
 private:
     // Each renews what those before it do; only the first build drops the settings that clients generated.

@@ -8,7 +8,7 @@ namespace qor::cim::fwf {
 namespace {
 
 void build(const Raw&, Built& out) {
-    const auto host = hostName();
+    const auto host = hostKey();
     if (host) out.key("SystemName", *host);
     out.key("Name", "QOR_ClientService");
     out.key("CreationClassName", "QOR_ClientService");

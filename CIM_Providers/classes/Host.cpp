@@ -11,12 +11,10 @@
 
 namespace qor::cim::fwf {
 
-std::optional<std::string> hostName() {
-    char name[256] = "";
-    const std::uint32_t status = WyxGetHostName(name, sizeof name);
-    if (status == 0) return name;
-    WyxLogMsg(logError, "%s :: OsNeutralLib WyxGetHostName returned error %d.", "getKeyAttributes", status);
-    return std::nullopt;
+std::optional<std::string> hostKey() {
+    const auto name = hostName();
+    if (!name) WyxLogMsg(logError, "%s :: OsNeutralLib WyxGetHostName returned error %d.", "getKeyAttributes", 1);
+    return name;
 }
 
 std::string hostAddress() {
@@ -34,7 +32,7 @@ std::string hostAddress() {
 namespace {
 
 std::string requiredName() {
-    if (const auto name = hostName()) return *name;
+    if (const auto name = hostKey()) return *name;
     throw CIMException(1, "Failed to retrieve Host Name.");
 }
 

@@ -6,7 +6,7 @@
 
 namespace qor::cim::fwf {
 
-std::optional<std::string> hostName();
-std::string hostAddress(); // the first that is no loopback address; empty when there is none
+std::optional<std::string> hostKey(); // its name; the log tells when it cannot be read
+std::string hostAddress();            // the first that is no loopback address; empty when there is none
 
 } // namespace qor::cim::fwf

@@ -10,7 +10,6 @@ namespace qor::cim::fwf {
 
 namespace {
 
-constexpr char interop[] = "root/interop";
 constexpr char controllerProfile[] = "SNIA+HHRC+1.3.0";
 constexpr char indications[] = "SNIA+Indication+1.5.0";
 
@@ -47,7 +46,7 @@ constexpr Profile subProfiles[] = {
 
 // Always in the interop namespace, whatever the request named.
 void add(const char* cls, const Profile& profile, const CIMObjectPath& request, Instances& out) {
-    Built built({request.getHostName(), interop, cls});
+    Built built({request.getHostName(), interopNameSpace, cls});
     built.key("InstanceID", std::string(profile.id));
     built.add<std::string>("RegisteredName", profile.name);
     built.add<std::string>("RegisteredVersion", std::string(profile.id.substr(profile.id.rfind('+') + 1)));
@@ -65,7 +64,7 @@ void allSubProfiles(const CIMObjectPath& request, Instances& out) {
 }
 
 CIMObjectPath pathOf(const char* cls, std::string_view id, const CIMObjectPath& request) {
-    return {request.getHostName(), interop, cls, {property<std::string>("InstanceID", std::string(id), true)}};
+    return {request.getHostName(), interopNameSpace, cls, {property<std::string>("InstanceID", std::string(id), true)}};
 }
 
 // The controller profile requires every subprofile; all profiles require indications.
@@ -73,7 +72,7 @@ void requirements(const OwnRow& row, const CIMObjectPath& request, Instances& ou
     for (const Profile& subProfile : subProfiles)
         for (const Profile& profile : profiles)
             if (profile.id == controllerProfile || subProfile.id == indications)
-                out.push_back(associationInstance({request.getHostName(), interop, row.cls}, row.antecedent,
+                out.push_back(associationInstance({request.getHostName(), interopNameSpace, row.cls}, row.antecedent,
                                                   pathOf(row.antecedent.cls, profile.id, request), row.dependent,
                                                   pathOf(row.dependent.cls, subProfile.id, request)));
 }

@@ -72,7 +72,7 @@ void conformance(const OwnRow& row, const CIMObjectPath& request, Instances& out
     };
     const std::string host = request.getHostName();
     for (const auto& [id, cls] : pairs) {
-        const CIMObjectPath profile(host, "root/interop", row.antecedent.cls, {property<std::string>("InstanceID", id, true)});
+        const CIMObjectPath profile(host, interopNameSpace, row.antecedent.cls, {property<std::string>("InstanceID", id, true)});
         Paths identities;
         FrameworkFacade::getInstance().enumerateInstanceNames({host, smiNameSpace, cls}, identities);
         for (const CIMObjectPath& identity : identities)

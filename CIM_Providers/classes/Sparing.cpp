@@ -76,7 +76,7 @@ void ofControllers(const CIMObjectPath& request, Instances& out) {
     }
 }
 
-CIMObjectPath setPath(const CIMObjectPath& request, const char* cls, const std::string& id) {
+CIMObjectPath pathOfSet(const CIMObjectPath& request, const char* cls, const std::string& id) {
     return {request.getHostName(), smiNameSpace, cls, {property<std::string>("InstanceID", id, true)}};
 }
 
@@ -126,7 +126,7 @@ template <SetOf setOf>
 void members(const OwnRow& row, const CIMObjectPath& request, Instances& out) {
     for (const auto& [pool, set] : memberships(setOf))
         for (const CIMInstance& extent : extentsOf(request, pool))
-            out.push_back(pairOf(row, request, setPath(request, row.antecedent.cls, set), extent.getPath()));
+            out.push_back(pairOf(row, request, pathOfSet(request, row.antecedent.cls, set), extent.getPath()));
 }
 
 // Empty for an extent that is in no group of a pool, or that has gone.
@@ -147,7 +147,7 @@ void memberWalk(const OwnRow& row, const Walk& walk, Instances& out) {
     } else if (source == extentClass) {
         const std::string owner = poolOfMember(walk.source);
         for (const auto& [pool, set] : memberships(setOf))
-            if (pool == owner) std::ranges::move(instancesAt(setPath(walk.source, row.antecedent.cls, set)), std::back_inserter(out));
+            if (pool == owner) std::ranges::move(instancesAt(pathOfSet(walk.source, row.antecedent.cls, set)), std::back_inserter(out));
     }
 }
 
@@ -157,7 +157,7 @@ void spares(const OwnRow& row, const CIMObjectPath& request, Instances& out) {
     for (const CIMInstance& spare : spares)
         if (const auto system = Raw(spare).text("SystemName"))
             out.push_back(
-                sparePair(row, request, spare.getPath(), setPath(request, globalSet, "GlobalRedundancySet_" + afterFirst(*system))));
+                sparePair(row, request, spare.getPath(), pathOfSet(request, globalSet, "GlobalRedundancySet_" + afterFirst(*system))));
 }
 
 constexpr const char* actions[] = {"AssignSpares", "UnassignSpares", "CheckParityConsistency", "RebuildStorageExtent", "RepairParity"};

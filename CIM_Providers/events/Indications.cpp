@@ -16,14 +16,12 @@ using std::string;
 namespace {
 
 CIMInstance eventIndication(const NRMEvent& event, const string& configuration, const string& smart) {
-    char host[256] = "";
-    WyxGetHostName(host, sizeof host);
     string device;
     for (const std::uint32_t id : {event.address.getAdapterID(), event.address.getArrayID(), event.address.getLogicalDriveID(),
                                    event.address.getChannelID(), event.address.getDeviceID()})
         device += (device.empty() ? "" : "_") + std::to_string(id);
     rirCIMInstanceWrapper v;
-    v.setPath({host, smiNameSpace, "QOR_EventIndication"});
+    v.setPath({hostName().value_or(""), smiNameSpace, "QOR_EventIndication"});
     v.add<string>("eventTime", CommonFunctions::formatTimeStamp(event.timeStamp));
     v.add<std::uint32_t>("eventCode", event.code);
     v.add<std::uint32_t>("eventType", event.type);

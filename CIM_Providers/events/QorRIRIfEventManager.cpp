@@ -11,6 +11,7 @@
 #include "CIM_Providers/events/EventDelivery.h"
 #include "CIM_Providers/monitor/Event.h"
 #include "CIM_Providers/monitor/QORRaidEventMonitor.h"
+#include "CIM_Providers/monitor/StorlibGuard.h"
 #include "CIM_Providers/os/WYXSystem.h"
 #include "CIM_Providers/values/Names.h"
 #include "Command/Qor/common/rir_types.h"
@@ -237,12 +238,12 @@ void RirIfEventManager::rirProcessEvent(const uPollEvent& event) {
             WyxLogMsg(logError, "Failed to update whole cache for RIR_EM_CONFIG_CHANGE");
 }
 
-bool RirIfEventManager::eventUpdateCache(bool keep, bool newSnapshot) {
+bool RirIfEventManager::eventUpdateCache(bool jobsOnly, bool newSnapshot) {
     const WyxTraceScope trace("eventUpdateCache", "ENTER-SMIS::", "EXIT-SMIS::");
     const std::scoped_lock lock(m_refreshMutex);
     try {
         QorRIRInterface& interface = QorRIRInterface::getInstance();
-        const _FSAIF_Return result = interface.initialize(true, keep, newSnapshot);
+        const _FSAIF_Return result = interface.initialize(true, jobsOnly, newSnapshot);
         if (interface.isRefreshDue()) tryAgain(uPollEvent::whole);
         if (result != FSAIF_NO_LIBRARY) compareLrcObjects(); // jobs also go with the last controller
         if (result != FSAIF_SUCCESS) {
@@ -251,7 +252,7 @@ bool RirIfEventManager::eventUpdateCache(bool keep, bool newSnapshot) {
         }
     } catch (...) {
         WyxLogMsg(logError, "Exception........");
-        tryAgain(keep ? uPollEvent::jobs : uPollEvent::whole);
+        tryAgain(jobsOnly ? uPollEvent::jobs : uPollEvent::whole);
     }
     return true;
 }
@@ -291,7 +292,7 @@ bool RirIfEventManager::forceCacheUpdate(uPollEvent& event, int interval) {
                                                RIR_EM_CLUSTER,
                                                RIR_EM_ENHANCED_BATTERY_CHANGE,
                                                RIR_EM_UNRECOGNIZED_FW_EVENT};
-    const std::scoped_lock guard(QorRIRInterface::getStorlibGuard());
+    const std::scoped_lock guard(storlibGuard);
     const QorRIRInterface& interface = QorRIRInterface::getInstance();
     const bool due = std::time(nullptr) - m_lastRefreshTime >= interval && interface.hasLibrary();
     for (std::uint32_t i = 0; due && i < interface.controllerCount(); ++i) {

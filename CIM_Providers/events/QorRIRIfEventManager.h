@@ -44,9 +44,9 @@ public:
     void setCallBack(std::function<void(const uPollEvent&)> callback);
     void pushEvent(const uPollEvent& event);
 
-    // Refreshes the cache: all of it, or with `keep` the jobs alone. False: there is no controller or no library.
+    // Refreshes the cache: all of it, or the jobs alone. False: there is no controller or no library.
     // One that throws leaves the cache as it was and is tried again.
-    bool eventUpdateCache(bool keep, bool newSnapshot = false);
+    bool eventUpdateCache(bool jobsOnly, bool newSnapshot = false);
     void tryAgain(std::uint32_t flags); // a refresh that failed: it goes along with the next request, or alone after a pause
 
     IndicationBuffer indications;

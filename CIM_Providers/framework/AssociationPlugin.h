@@ -7,7 +7,7 @@
 
 namespace qor::cim::fwf {
 
-enum class Cut { Whole, Field1, Field2, Field2Field1, Field3 }; // before the first '_'; after it; that before the next; after the second
+enum class Cut { Whole, Field1, Field2, Field2Field1, Field3 }; // of "a_b_c": all, "a", "b_c", "b", "c"
 
 struct End {
     const char *cls, *role;

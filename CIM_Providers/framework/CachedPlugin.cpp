@@ -5,10 +5,10 @@
 #include <optional>
 
 #include "CIM_Providers/cache/QorCacheManager.h"
-#include "CIM_Providers/cache/QorRIRInterface.h"
 #include "CIM_Providers/events/Indications.h"
 #include "CIM_Providers/framework/FrameworkFacade.h"
 #include "CIM_Providers/framework/Routines.h"
+#include "CIM_Providers/monitor/StorlibGuard.h"
 #include "CIM_Providers/os/WYXSystem.h"
 
 namespace qor::cim::fwf {
@@ -44,13 +44,11 @@ void CachedPlugin::getCIMInstance(const CIMObjectPath& path, Instances& out) {
 }
 
 void CachedPlugin::enumerateInstances(const CIMObjectPath& path, Instances& out) {
-    std::unique_lock guard(QorRIRInterface::getStorlibGuard()); // waits for a running build
-    const QorCacheManager& cache = QorCacheManager::getInstance(true);
-    guard.unlock();
+    std::unique_lock(storlibGuard).unlock(); // a build that is running ends first, so that its news are listed
     if (m_row.type == QOR_JOB) IndicationBuffer::enableQorEventBuffer = false;
 
     Instances found;
-    cache.getRepositoryObject(m_row.type, m_row.prefix, path.keys(), found);
+    QorCacheManager::getInstance(true).getRepositoryObject(m_row.type, m_row.prefix, path.keys(), found);
     if (found.empty()) logEmpty("enumerateInstances", path);
     for (CIMInstance& instance : found) {
         instance.setPath(path);
@@ -117,8 +115,7 @@ void CachedPlugin::EventNotify(_eQORObjectType type, _eQOREventType event, const
         if (!m_row.eventKeys(keys, classKeys)) return void(WyxLogMsg(logDebug, "Failed to extract key Properties"));
     }
 
-    char host[256] = "";
-    WyxGetHostName(host, sizeof host);
+    const std::string host = hostName().value_or("");
     constexpr const char* classes[] = {"CIM_InstCreation", "CIM_InstDeletion", "CIM_InstModification"};
     const char* const cls = classes[event];
     const CIMObjectPath source(host, smiNameSpace, m_row.eventClass, classKeys);

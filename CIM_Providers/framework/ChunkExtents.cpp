@@ -7,8 +7,8 @@
 #include "CIM_Providers/cache/CallLibrary.h"
 #include "CIM_Providers/cache/ChunkView.h"
 #include "CIM_Providers/cache/QorCacheManager.h"
-#include "CIM_Providers/cache/QorRIRInterface.h"
 #include "CIM_Providers/framework/BuiltPlugin.h"
+#include "CIM_Providers/monitor/StorlibGuard.h"
 #include "CIM_Providers/values/CommonFunctions.h"
 #include "RaidModel/Implementation/Qor/QorLayout.h"
 #include "RaidModel/Interface/HardDrive.h"
@@ -33,7 +33,7 @@ bool canBeBuiltOn(const CIMInstance& chunk) {
            layout::kNoError;
 }
 
-bool isTaken(const CIMInstance& chunk, std::uint8_t selection) {
+bool isSelected(const CIMInstance& chunk, std::uint8_t selection) {
     const auto group = Raw(chunk).u16("GroupNum"), type = Raw(chunk).u16("ChunkType");
     return selection == everyChunk || (selection & freeChunks && type == chunkFree && canBeBuiltOn(chunk)) ||
            (selection & metadataChunks && type == chunkMetadata) || (selection & groupChunks && group && *group != noGroup) ||
@@ -43,13 +43,13 @@ bool isTaken(const CIMInstance& chunk, std::uint8_t selection) {
 
 template <class Identifier>
 Instances chunksOf(const std::optional<Identifier>& owner, std::uint8_t selection) {
-    const std::scoped_lock guard(QorRIRInterface::getStorlibGuard());
+    const std::scoped_lock guard(storlibGuard);
     Instances chunks;
     if (!owner || RirIfExGetChunkDetails(*owner, chunks) != FSAIF_SUCCESS) {
         WyxLogMsg(logDebug, "GetPartition failed to get Concrete Extent");
         return {}; // a part of the list could pass for the whole
     }
-    std::erase_if(chunks, [&](const CIMInstance& chunk) { return !isTaken(chunk, selection); });
+    std::erase_if(chunks, [&](const CIMInstance& chunk) { return !isSelected(chunk, selection); });
     return chunks;
 }
 
@@ -78,7 +78,7 @@ void GetVDChunks(const CIMObjectPath& path, std::uint8_t selection, Instances& o
     Instances chunks;
     addChunks<_vdiskIdf>(QOR_STORAGE_POOL, "SPInstanceID", path, selection, chunks);
     for (CIMInstance& chunk : chunks)
-        if (!isTaken(chunk, groupChunks) || chunkWithId(Raw(chunk).text("DeviceID").value_or(""), groupChunks))
+        if (!isSelected(chunk, groupChunks) || chunkWithId(Raw(chunk).text("DeviceID").value_or(""), groupChunks))
             out.push_back(std::move(chunk));
 }
 

@@ -117,10 +117,16 @@ _vdiskIdf driveOfPool(const CIMObjectPath& pool, std::uint32_t controller) {
     return *drive;
 }
 
-// "0_RAID_5" and "0_3" begin with it; "StorageSetting_Generated_0" and "ConcretePool_GeneratedSetting_0_3" have it behind two words.
-std::string controllerOfSetting(const std::string& instanceID) {
-    const bool generated = !instanceID.empty() && (instanceID[0] < '0' || instanceID[0] > '9');
-    return CommonFunctions::getStringAtPosition(instanceID, generated ? 3 : 1, '_');
+CIMInstance settingOfGoal(const CIMObjectPath& goal, const std::string& controller, const char* owner) {
+    const std::string id = goal.getKey("InstanceID").value_or(""), text = goal.toString();
+    // "0_RAID_5" and "0_3" begin with the controller; "StorageSetting_Generated_0" and "ConcretePool_GeneratedSetting_0_3" have it third.
+    const bool generated = !id.empty() && (id[0] < '0' || id[0] > '9');
+    if (CommonFunctions::getStringAtPosition(id, generated ? 3 : 1, '_') != controller)
+        refuse(FSAIF_INVALID_PARAM, "Supplied Goal controllerID mismatches with %s controllerID", owner);
+    WyxLogMsg(logDebug, "Using the configuration, supplied by goal : %s", text.c_str());
+    const auto setting = instanceOf(goal);
+    if (!setting) refuse(FSAIF_INVALID_PARAM, "Could Not Retrieve the supplied goal instance : %s", text.c_str());
+    return *setting;
 }
 
 std::string levelOfSetting(const CIMInstance& setting) {

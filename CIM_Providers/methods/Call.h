@@ -117,6 +117,7 @@ _vdiskIdf driveOfPool(const qor::cim::fwf::CIMObjectPath& pool, std::uint32_t co
 // the same number.
 std::string idOfPool(const qor::cim::fwf::CIMObjectPath& pool, const std::string& kind);
 
-// A storage setting as the goal of a request.
-std::string controllerOfSetting(const std::string& instanceID);        // its number as text
+// The storage setting that a request names as its goal. Throws FSAIF_INVALID_PARAM when there is none, or when it is for another
+// controller than this one, which the log calls the owner's.
+qor::cim::fwf::CIMInstance settingOfGoal(const qor::cim::fwf::CIMObjectPath& goal, const std::string& controller, const char* owner);
 std::string levelOfSetting(const qor::cim::fwf::CIMInstance& setting); // "RAID 5"; empty: it names none

@@ -33,15 +33,10 @@ std::size_t neededExtents(const Call& call, const string& pool) {
         WyxLogMsg(logDebug, "Goal is empty, returning all available extents");
         return 1;
     }
-    const string text = path.toString();
-    if (controllerOfSetting(path.getKey("InstanceID").value_or("")) != pool)
-        refuse(FSAIF_INVALID_PARAM, "Supplied Goal controllerID mismatches with Primordial Storage Pool controllerID");
-    WyxLogMsg(logDebug, "Using the configuration, supplied by goal : %s", text.c_str());
-    const auto goal = instanceOf(path);
-    if (!goal) refuse(FSAIF_INVALID_PARAM, "Could Not Retrieve the supplied goal instance : %s", text.c_str());
-    if (!goal->getPropertyByName("ElementName"))
+    const CIMInstance goal = settingOfGoal(path, pool, "Primordial Storage Pool");
+    const string level = levelOfSetting(goal), text = path.toString();
+    if (!goal.getPropertyByName("ElementName"))
         refuse(FSAIF_INVALID_PARAM, "Could Not Retrieve RAID Level from supplied goal : %s", text.c_str());
-    const string level = levelOfSetting(*goal);
     if (std::ranges::find(raidLevelNames, level) == std::end(raidLevelNames))
         refuse(FSAIF_INVALID_PARAM, "Invalid RAID Level obtained from supplied goal : %s", text.c_str());
     return level == "RAID 1" ? 2 : 1;

@@ -201,9 +201,9 @@ void setLogicalDiskProperties(const Properties& keys, const Properties& request)
     present.getPropertyByName("SPWriteCacheMode")
         ->setPropValue(qor::cim::fwf::PDT_UINT16, *present.getPropertyByName("SPWriteCacheSettings"));
     const Properties properties = changesOf(QOR_STORAGE_POOL, keys, request, present);
-    const auto timer = [&](const char* name, u32 present) { // 0: as it is
+    const auto timer = [&](const char* name, u32 known) { // 0: as it is
         const u32 value = given<u32>(properties, name).value_or(0);
-        return value ? value : present;
+        return value ? value : known;
     };
     const u32 reduced = timer("SPReduceRPMtimer", pool->getPMStandbyTimer()), off = timer("SPPowerOfftimer", pool->getPMOffTimer()),
               verify = timer("SPVerifytimer", pool->getPMVerifyTimer());

@@ -38,12 +38,7 @@ string levelOfGoal(const Call& call, const string& controller) {
         WyxLogMsg(logDebug, "Goal is empty, using default configuration of source storagepool : %s", call.path.toString().c_str());
         return "";
     }
-    if (controllerOfSetting(goal->getKey("InstanceID").value_or("")) != controller)
-        refuse(FSAIF_INVALID_PARAM, "Supplied Goal controllerID mismatches with StorageConfigurationService controllerID");
-    WyxLogMsg(logDebug, "Using the configuration, supplied by goal : %s", goal->toString().c_str());
-    const auto setting = instanceOf(*goal);
-    if (!setting) refuse(FSAIF_INVALID_PARAM, "Could Not Retrieve the supplied goal instance : %s", goal->toString().c_str());
-    return levelOfSetting(*setting);
+    return levelOfSetting(settingOfGoal(*goal, controller, "StorageConfigurationService"));
 }
 
 // A RAID volume is built from concrete pools, whose logical drives these are; anything else from the one primordial pool.

@@ -30,6 +30,7 @@ void StorLibCreate::loadArguments(std::uint64_t bytes, const string& name, std::
         for (const LogicalDrive* drive : each<LogicalDrive>(&adapter))
             if (!name.empty() && drive->getName() == name) refuse(FSAIF_FAIL, "Requested Name Already exists");
     };
+    // The other controllers come first: the snapshot that m_current takes has only its own.
     for (std::uint32_t i = 0; i < library().getNumAdapters(); ++i)
         if (Adapter* other = library().getAdapter(i); other->getAdapterID() != controller) needFreeName(*other);
     m_current.emplace(controller);

@@ -35,7 +35,7 @@ ChunkSpec parseChunk(const string& text) {
     else if (std::sscanf(text.c_str() + end, ",%" SCNu64, &start) != 1)
         throw FSAIF_INVALID_PARAM;
     ChunkSpec chunk(channel, device, start, blocks, group, EnumChunkType(type));
-    chunk.setLogicalID(drive);
+    chunk.setLogicalID(drive); // which unsets the next two
     chunk.setChannelID(channel);
     chunk.setDeviceID(device);
     return chunk;

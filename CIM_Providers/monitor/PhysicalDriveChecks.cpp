@@ -46,7 +46,7 @@ std::string getPoolSize(const Adapter* adapter) {
 }
 
 bool isValidPhysicalDrive(const Reporter& events, const HardDrive* drive) {
-    if (drive->getDeviceID() != 0xffffffff) return true;
+    if (drive->hasPlace()) return true;
     events.logDebugMsg(debugTrace, "\t\tDiscarding physical drive as spurious (&ecIN, PD: %d) State = %d.\n", -1, drive->getState());
     return false;
 }

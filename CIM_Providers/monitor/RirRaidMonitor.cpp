@@ -38,12 +38,12 @@ std::shared_ptr<const std::string>& snapshotText() { // guarded by storlibGuard
 
 std::string stars() { return std::string(103, '*'); }
 
-// A file that an administrator may fill is made empty where there is none. False: there was none.
-bool isThere(const Reporter& events, const std::string& path, const char* what) {
-    if (osFileWriter::Exists(path.c_str())) return true;
+// A file that an administrator may fill. True: there was none, and now there is an empty one.
+bool createIfMissing(const Reporter& events, const std::string& path, const char* what) {
+    if (osFileWriter::Exists(path.c_str())) return false;
     events.logDebugMsg(debugError, "ERROR: BaseRaidMonitor::%s File (%s) not found. Creating an empty file.\n", what, path.c_str());
     HostFile::append(path, "");
-    return false;
+    return true;
 }
 
 } // namespace
@@ -60,7 +60,7 @@ RirRaidMonitor::RirRaidMonitor(std::shared_ptr<StorLibPlugin> library)
         events.logDebugMsg(debugError, "ERROR: BaseRaidMonitor::BaseRaidMonitor Error constructing. StorLibPlugin handle is NULL!!!\n");
     const std::string path = nrmPath + "RaidNLS.properties";
     events.logDebugMsg(debugError, "NLS File Path detected : (%s) \n", nrmPath.c_str());
-    isThere(events, path, "BaseRaidMonitor() NLS");
+    createIfMissing(events, path, "BaseRaidMonitor() NLS");
     events.catalogue.resetParser(path);
     readConfig();
 
@@ -87,7 +87,7 @@ RirRaidMonitor::~RirRaidMonitor() {
 
 void RirRaidMonitor::readConfig() {
     const std::string path = nrmPath + "NRMConfig.conf";
-    if (!isThere(events, path, "readConfig() Config")) return;
+    if (createIfMissing(events, path, "readConfig() Config")) return;
     NLSParser settings(path);
     const auto number = [&](const char* key) { return std::atoi(settings.get(key).c_str()); };
     events.queue.setMaxSize(number("nrm.eventQueueSize"));

@@ -264,7 +264,7 @@ bool TaskProgress::compareProgress(Adapter* adapter, const RirEvents& records) {
             if (physical)
                 forgetTask(Device::keyOf(*adapter, true, address));
             else if (known)
-                forgetTask(std::string(*known));
+                forgetTask(std::string(*known)); // a copy, as the text goes with its entry
             changed = true;
         }
     }

@@ -26,6 +26,12 @@ std::uint32_t give(const char* text, char* buffer) {
 
 } // namespace
 
+std::optional<std::string> hostName() {
+    char name[256];
+    if (WyxGetHostName(name, sizeof name) != 0) return std::nullopt;
+    return name;
+}
+
 std::uint32_t WyxSleep(std::uint32_t seconds) {
     return WyxMilliSleep(static_cast<std::int32_t>(std::min<std::uint64_t>(seconds * std::uint64_t(1000), INT_MAX)));
 }

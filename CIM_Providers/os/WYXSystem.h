@@ -4,6 +4,8 @@
 
 #include <cstdint>
 #include <ctime>
+#include <optional>
+#include <string>
 
 struct _SysTime {
     std::int32_t subSecond; // always 0
@@ -24,13 +26,15 @@ static_assert(sizeof(WyxHostAddressList) == 145);
 
 using WyxLibraryHandle = void*;
 
+std::optional<std::string> hostName(); // nothing when it cannot be read
+
 extern "C" {
 
 std::uint32_t WyxGetSystemTime(_SysTime* time);
 std::uint32_t WyxGetTimeInTM(std::uint64_t milliseconds, std::tm* time);
 std::uint32_t WyxGetTimeZone(char* buffer); // minutes east of UTC, as "+060"
 std::uint32_t WyxGetHostName(char* buffer, std::uint32_t size);
-std::uint32_t WyxGetHostIPAddress(WyxHostAddressList* addresses);
+std::uint32_t WyxGetHostIPAddress(WyxHostAddressList* addresses); // never finds one: the list stays as it is
 std::uint32_t WyxGetRefreshInterval(std::uint32_t* interval);
 
 // ---- Nothing in the system calls these ----

@@ -15,6 +15,7 @@
 #include "storlib/util/ModelEnums.h"
 
 inline constexpr char smiNameSpace[] = "root/wyx/qor/smi_15"; // of the provider's classes
+inline constexpr char interopNameSpace[] = "root/interop";    // of the profiles
 
 // What an entry of the cache stands for.
 enum _eQORObjectType : std::uint32_t {
