@@ -67,7 +67,7 @@ void compareModes(Reporter& events, Adapter* now, Adapter* old) {
 
     static constexpr Choice kPerformanceModes[] = {{performanceDefault, "agentEventInfPerformanceModeDynamic"},
                                                    {performanceDatabase, "agentEventInfPerformanceModeOltp"},
-                                                   {performanceLastFixed, "agentEventInfPerformanceModeDataCenter"},
+                                                   {performanceDataCenter, "agentEventInfPerformanceModeDataCenter"},
                                                    {performanceUserDefined, "agentEventInfPerformanceModeUserDef"}};
     if (now->performanceMode != old->performanceMode) report(chosen(kPerformanceModes, now->performanceMode));
 

@@ -15,7 +15,7 @@ namespace {
 
 constexpr const char* defaultFile = "PerformanceMode.cfg";
 constexpr const char* notSupported = "The requested feature is not supported on this controller.\n";
-constexpr EnumPerformanceMode userModes[] = {performanceDefault, performanceDatabase, performanceLastFixed, performanceUserDefined};
+constexpr EnumPerformanceMode userModes[] = {performanceDefault, performanceDatabase, performanceDataCenter, performanceUserDefined};
 
 enum Kind { flag, percent, size, plain }; // a size is typed and shown in KB and kept as the exponent of 2
 

@@ -36,7 +36,8 @@ enum EnumAlarmState : std::int32_t { alarmNotAvailable, alarmOn, alarmOff, alarm
 enum EnumFunctionalMode : std::int32_t { modeRaidExposeRaw, modeAutoVolume, modeHBA, modeRaidHideRaw, modeSimpleVolume, modeVantix };
 enum EnumConnFunctionalMode : std::int32_t { connectorRaidExposeRaw, connectorHBA };
 enum EnumPerformanceMode : std::int32_t {
-    performanceDefault, performanceDatabase = 3, performanceLastFixed = 11,
+    performanceDefault, performanceDatabase = 3,
+    performanceDataCenter = 11, performanceLastFixed = performanceDataCenter, // "Big Block Bypass" on the command line
     performanceUserDefined = 29, performanceMinimum = 30, performanceMaximum = 31
 };
 enum EnumGlobalPhysicalDevicesWriteCachePolicy : std::int32_t {
