@@ -1097,7 +1097,8 @@ struct RIR_NVRAM_INFO {
     std::uint32_t newBattery;
 };
 
-// In `valid` of the next record: its fields of the same name, and `dates` for those of both reconditions.
+// In `valid` of the next record: `present` when there is a battery, `recondition` when `status` tells whether it needs one, `dates` for
+// those of both reconditions, and the others for the fields of the same name.
 namespace rirBattery {
 enum Valid : std::uint32_t {
     present = 0x1,
