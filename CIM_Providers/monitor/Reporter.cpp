@@ -101,7 +101,7 @@ std::string Reporter::getEnclosureID(const PhysicalDevice* enclosure) {
 }
 
 void Reporter::setDebugFlag(int level) {
-    static constexpr std::uint32_t kMasks[] = {debugError, debugError | debugEvents, debugAlways};
+    static constexpr std::uint32_t kMasks[] = {debugError, debugError | debugEvents, 0xffffff};
     if (level >= 0 && level <= 2) NRMDebugFlag = kMasks[level];
 }
 
