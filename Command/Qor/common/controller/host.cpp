@@ -1,6 +1,7 @@
 // The host's side of a controller: pausing its input and output, resetting it, a bus or what it remembers, and what kind of host this is.
 // Links and drive letters for logical drives are not available here.
 #include <algorithm>
+#include <chrono>
 #include <cstdint>
 
 #include "Command/Qor/common/controller/init.h"
@@ -19,7 +20,8 @@ void resume(FSAAPI_CONTEXT& c) {
     c.paused = true;
     bool accepted = false;
     unsigned waited = 0;
-    for (; c.paused && waited < limit; waited += step) {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(limit); // a driver may take minutes for each request
+    for (; c.paused && waited < limit && std::chrono::steady_clock::now() < end; waited += step) {
         accepted = accepted || attempt([&] { CT_ReleaseIo(c); }) == RIR_STS_SUCCESS;
         faos_Sleep(step);
         attempt([&] { c.paused = RirIsAdapterPaused(c); });
