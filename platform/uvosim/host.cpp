@@ -1,5 +1,6 @@
-// The seam to the host: answers ioctl, poll and geteuid for programs on a simulated host and passes everything else on.
+// The seam to the host: answers ioctl, poll, geteuid and stat for programs on a simulated host and passes everything else on.
 #include <dlfcn.h>
+#include <fcntl.h>
 #include <poll.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
@@ -28,10 +29,13 @@ std::deque<std::string>& roots() { // never emptied: callers hold the texts
     return all;
 }
 std::atomic<const char*> root = nullptr;
+std::atomic<uid_t> maker = uid_t(-1); // of that folder
 
 void setRoot(const std::string& folder) {
     std::lock_guard guard(rootMutex);
     root = roots().emplace_back(folder).c_str();
+    struct stat made;
+    maker = syscall(SYS_newfstatat, AT_FDCWD, folder.c_str(), &made, 0) == 0 ? made.st_uid : uid_t(-1);
 }
 
 std::string absolute(const std::string& path) {
@@ -168,11 +172,23 @@ int answer(int descriptor, unsigned long request, void* argument) {
     return controller ? controllerRequest(*controller, request, argument) : passOn;
 }
 
+// ---- Users ----
+
+// Whoever made the host is its superuser.
+uid_t onHost(uid_t user) { return user == maker ? 0 : user; }
+
+int withOwner(struct stat* file, long result) {
+    if (result == 0) file->st_uid = onHost(file->st_uid);
+    return int(result);
+}
+
 } // namespace
 
 void useRoot(const std::string& folder) {
     currentRoot();
-    setRoot(absolute(folder));
+    const auto host = absolute(folder), first = host + "/dev/uvo0";
+    if (access(first.c_str(), F_OK) == 0) controllerAt(first); // says why it cannot be used; requests would only fail
+    setRoot(host);
 }
 
 Controller& controller(unsigned index) { return controllerAt(std::string(currentRoot()) + "/dev/uvo" + std::to_string(index)); }
@@ -206,8 +222,11 @@ extern "C" int poll(pollfd* descriptors, nfds_t count, int timeout) {
     return ppoll(descriptors, count, timeout < 0 ? nullptr : &limit, nullptr);
 }
 
-extern "C" uid_t geteuid() noexcept {
-    auto real = uid_t(syscall(SYS_geteuid));
-    struct stat folder;
-    return stat(uvosim::currentRoot(), &folder) == 0 && folder.st_uid == real ? 0 : real;
+extern "C" uid_t geteuid() noexcept { return uvosim::onHost(uid_t(syscall(SYS_geteuid))); }
+
+extern "C" int fstatat(int folder, const char* path, struct stat* file, int flags) noexcept {
+    return uvosim::withOwner(file, syscall(SYS_newfstatat, folder, path, file, flags));
 }
+extern "C" int fstat(int descriptor, struct stat* file) noexcept { return uvosim::withOwner(file, syscall(SYS_fstat, descriptor, file)); }
+extern "C" int lstat(const char* path, struct stat* file) noexcept { return fstatat(AT_FDCWD, path, file, AT_SYMLINK_NOFOLLOW); }
+extern "C" int stat(const char* path, struct stat* file) noexcept { return fstatat(AT_FDCWD, path, file, 0); }

@@ -38,10 +38,15 @@ void makeController(const fs::path& path, const std::string& preset, u32 index) 
     if (file >= 0) ::close(file);
     if (place == MAP_FAILED) refused(path.string() + ": " + why);
     auto& c = *static_cast<Controller*>(place);
-    c.version = sizeof(Controller);
+    c.version = stateVersion;
     fillPreset(c, preset, index);
     std::memcpy(c.magic, fileMagic, sizeof c.magic); // last: from now on it is a controller
     munmap(place, sizeof(Controller));
+}
+
+void putFirst(const char* variable, const std::string& item) {
+    const char* others = std::getenv(variable);
+    setenv(variable, (others && *others ? item + ":" + others : item).c_str(), 1);
 }
 
 } // namespace
@@ -86,10 +91,11 @@ std::string makeHost(const Words& words) {
 }
 
 std::string runProgram(const Words& words) {
-    auto library = fs::absolute(words[0]) / "libuvosim.so";
-    if (!fs::exists(library)) refused(words[0] + ": is no host folder");
-    const char* others = std::getenv("LD_PRELOAD");
-    setenv("LD_PRELOAD", (library.string() + (others ? std::string(":") + others : "")).c_str(), 1);
+    auto folder = fs::absolute(words[0]);
+    if (!fs::exists(folder / "libuvosim.so")) refused(words[0] + ": is no host folder");
+    useRoot(folder);
+    putFirst("LD_PRELOAD", "libuvosim.so"); // a path would end there at its first space
+    putFirst("LD_LIBRARY_PATH", folder);
     std::vector<char*> arguments;
     for (std::size_t i = 1; i < words.size(); ++i) arguments.push_back(const_cast<char*>(words[i].c_str()));
     arguments.push_back(nullptr);

@@ -250,7 +250,7 @@ struct Event {
 
 struct Head {
     char magic[8];
-    u32 version; // size of the file: another layout is another size
+    u32 version; // stateVersion
     u32 undo;    // `before` holds the state from before an unfinished change
     pthread_mutex_t lock;
     i64 clockOffset;
@@ -279,5 +279,7 @@ struct Controller : Head, State {
 };
 
 inline constexpr char fileMagic[] = "UVOSIM01";
+// Another layout is another size; a change that leaves the size adds one to the number behind it.
+inline constexpr u32 stateVersion = sizeof(Controller) + 1;
 
 } // namespace uvosim

@@ -79,8 +79,8 @@ std::shared_ptr<Mapping> map(int file, const std::string& name) {
     if (fstat(file, &now) || !S_ISREG(now.st_mode) || pread(file, magic, sizeof magic, 0) != sizeof magic ||
         std::memcmp(magic, fileMagic, sizeof magic) != 0)
         refuse(" is not the state of a simulated controller");
-    if (pread(file, &version, sizeof version, offsetof(Head, version)) != sizeof version || version != u32{sizeof(Controller)})
-        refuse(" was made by another version of the simulated controller");
+    if (pread(file, &version, sizeof version, offsetof(Head, version)) != sizeof version || version != stateVersion)
+        refuse(" was made by another version of the simulated controller: delete its host folder and make it anew");
     if (std::size_t(now.st_size) != sizeof(Controller)) refuse(" is damaged");
     void* place = mmap(nullptr, sizeof(Controller), PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
     if (place == MAP_FAILED) refuse(" cannot be mapped");

@@ -22,7 +22,7 @@
 class SimulatedHost : public testing::Test {
 protected:
     explicit SimulatedHost(const std::string& preset = "modern", bool openIt = true) {
-        std::string name = (std::filesystem::exists("/dev/shm") ? "/dev/shm" : "/tmp") + std::string("/hostXXXXXX");
+        std::string name = std::filesystem::temp_directory_path() / "hostXXXXXX";
         folder = mkdtemp(name.data());
         uvosim::control({"new", folder, preset});
         uvosim::useRoot(folder);

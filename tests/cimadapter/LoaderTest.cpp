@@ -10,7 +10,7 @@
 namespace {
 
 std::string output(const std::string& command) {
-    FILE* const pipe = popen((command + " 2>&1").c_str(), "r");
+    FILE* const pipe = popen(("cd '" LIBRARY_DIR "'; " + command + " 2>&1").c_str(), "r");
     std::string text;
     for (int c; (c = fgetc(pipe)) != EOF;) text += static_cast<char>(c);
     return text + "exit " + std::to_string(pclose(pipe));
@@ -20,15 +20,15 @@ TEST(LoaderTest, ProvidersBearEachOther) {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
     GTEST_SKIP() << "sanitizer builds share one allocator";
 #endif
-    const std::string library = LIBRARY_DIR "/libqor";
+    const std::string library = "./libqor";
     const std::string tool = library + "CLIProvider.so", raid = library + "RAIDProvider15.so";
     const std::string toolWords = " " + tool + ",qorCLIProvider,root/wyx/qor/cli,QOR_CLIExecutor";
     const std::string raidWords = " " + raid + ",qorRAIDProvider15,root/wyx/qor/smi_15,QOR_DiskDrive";
     const std::string toolFound = tool + ": loaded\nqorCLIProvider: status 0, 1 of QOR_CLIExecutor\n";
     const std::string raidFound = raid + ": loaded\nqorRAIDProvider15: status 0, 12 of QOR_DiskDrive\n";
-    const std::string simulator = LIBRARY_DIR "/platform/uvosim", host = hostFolder.path("/simulated");
+    const std::string simulator = "platform/uvosim", host = "'" + hostFolder.path("/simulated") + "'";
     ASSERT_EQ(output(simulator + " new " + host), "exit 0");
-    const std::string loader = simulator + " run " + host + " " LIBRARY_DIR "/platform/cimloader";
+    const std::string loader = simulator + " run " + host + " platform/cimloader";
     EXPECT_EQ(output(loader + toolWords + raidWords), toolFound + raidFound + "exit 0");
     EXPECT_EQ(output(loader + " -g" + raidWords + toolWords), raidFound + toolFound + "exit 0"); // with global symbols
     const std::string again = " -u" + raidWords + toolWords, found = raidFound + toolFound;

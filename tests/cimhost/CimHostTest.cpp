@@ -161,8 +161,9 @@ TEST(CimHostProgramTest, OneProviderServesLineAfterLine) {
                      "[Test_Lamp]\n provider: rack\n location: RackProvider\n type: instance\n namespace: root/other root/test\n"
                      "[Test_LampBroken]\n provider: rack\n type: indication\n namespace: root/test\n"
                      "[Test_InRack]\n provider: other\n type: association\n namespace: root/test\n");
-    const std::string command =
-        "cd " + hostFolder.root + "; " LIBRARY_DIR "/platform/cimhost --lib " TEST_PROVIDER_DIR " --schema . rack - <lines >answers 2>&1";
+    const std::string command = "cd '" + hostFolder.root +
+                                "'; '" LIBRARY_DIR "/platform/cimhost' --lib '" TEST_PROVIDER_DIR
+                                "' --schema . rack - <lines >answers 2>&1";
     EXPECT_EQ(std::system(command.c_str()), 0);
     EXPECT_EQ(hostFolder.read("/answers"), answers);
 }

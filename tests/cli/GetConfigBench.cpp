@@ -59,7 +59,7 @@ void getConfig(benchmark::State& state) {
 void bareRequests(benchmark::State& state) {
     uvosim::Controller& c = uvosim::controller();
     const std::uint64_t before = c.requests;
-    std::system(("LD_PRELOAD=" + folder + "/libuvosim.so " LIBRARY_DIR "/qorconf getconfig 1 >/dev/null").c_str());
+    std::system(("LD_PRELOAD=" + folder + "/libuvosim.so '" LIBRARY_DIR "/qorconf' getconfig 1 >/dev/null").c_str());
     std::vector<uvosim::Sent> sent(std::begin(c.log), std::end(c.log));
     std::erase_if(sent, [&](const uvosim::Sent& one) { return one.number <= before; });
     std::ranges::sort(sent, {}, &uvosim::Sent::number);

@@ -69,7 +69,7 @@ Count command(const char* preset, unsigned controllers, const std::string& words
         for (int target = 100; target < 164; ++target) uvosim::control({"insert", host.folder, std::to_string(target), "sas"});
     const Counter counter(controllers);
     const int status =
-        std::system(("LD_PRELOAD=" + host.folder + "/libuvosim.so " LIBRARY_DIR "/qorconf " + words + " >/dev/null").c_str());
+        std::system(("LD_PRELOAD=" + host.folder + "/libuvosim.so '" LIBRARY_DIR "/qorconf' " + words + " >/dev/null").c_str());
     Count count = counter.count();
     count.failed = status != 0;
     return count;

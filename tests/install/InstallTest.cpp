@@ -9,19 +9,20 @@
 
 namespace {
 
-const std::string simulator = LIBRARY_DIR "/platform/uvosim", host = hostFolder.path("/simulated"), usr = hostFolder.path("/usr");
+// Commands run in the folder in which these lie.
+const std::string simulator = "'" LIBRARY_DIR "/platform/uvosim'", host = "simulated", usr = "usr";
 
 std::string output(const std::string& command) {
-    FILE* const pipe = popen(("(" + command + ") 2>&1").c_str(), "r");
+    FILE* const pipe = popen(("cd '" + hostFolder.root + "'; (" + command + ") 2>&1").c_str(), "r");
     std::string text;
     for (int c; (c = fgetc(pipe)) != EOF;) text += static_cast<char>(c);
     return text + "exit " + std::to_string(pclose(pipe));
 }
 
 void install(const std::string& options) {
-    const std::string text = output("DESTDIR=" + hostFolder.root + " cmake --install " LIBRARY_DIR " --prefix /usr " + options);
+    const std::string text = output("DESTDIR=$PWD cmake --install '" LIBRARY_DIR "' --prefix /usr " + options);
     ASSERT_TRUE(text.ends_with("exit 0")) << text;
-    std::filesystem::remove_all(host);
+    std::filesystem::remove_all(hostFolder.path("/simulated"));
     ASSERT_EQ(output(simulator + " new " + host), "exit 0");
 }
 
@@ -47,8 +48,7 @@ const std::string sanitizer, simulated = "LD_PRELOAD=" + host + "/libuvosim.so "
 std::string program(const std::string& source) {
     install("--component library");
     hostFolder.write("/controllers.cpp", source);
-    const std::string folders = "cd " + hostFolder.root + "; export CPATH=" + usr + "/include/storqor LIBRARY_PATH=" + usr +
-                                "/lib LD_LIBRARY_PATH=" + usr + "/lib; ";
+    const std::string folders = "export CPATH=" + usr + "/include/storqor LIBRARY_PATH=" + usr + "/lib LD_LIBRARY_PATH=" + usr + "/lib; ";
     EXPECT_EQ(output(folders + readme("`(g\\+\\+ [^`]*)`") + sanitizer), "exit 0");
     return output(folders + simulated + "./a.out");
 }
@@ -125,7 +125,7 @@ TEST(InstallTest, AnObjectManagerFindsTheProviders) {
     install("");
     EXPECT_TRUE(std::filesystem::exists(hostFolder.path("/usr/lib/cim/velmora/RaidNLS.properties")));
     const std::string manager =
-        LIBRARY_DIR "/platform/cimhost --lib " + usr + "/lib/cmpi --schema " + usr + "/share/storqor --root " + host;
+        "'" LIBRARY_DIR "/platform/cimhost' --lib " + usr + "/lib/cmpi --schema " + usr + "/share/storqor --root " + host;
     for (const char* question : {" qorRAIDProvider15 names root/wyx/qor/smi_15:QOR_ControllerComputerSystem",
                                  " qorCLIProvider names root/wyx/qor/cli:QOR_CLIExecutor"})
         EXPECT_NE(output(manager + question).find("\nstatus 0, 1 objects"), std::string::npos) << question;

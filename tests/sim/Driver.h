@@ -35,7 +35,7 @@ struct Reply {
 class Driver : public testing::Test {
 protected:
     explicit Driver(const std::string& preset = "modern") {
-        auto name = (std::filesystem::exists("/dev/shm") ? "/dev/shm" : "/tmp") + std::string("/uvosimXXXXXX");
+        std::string name = std::filesystem::temp_directory_path() / "uvosimXXXXXX";
         folder = mkdtemp(name.data());
         uvosim::control({"new", folder, preset});
         uvosim::useRoot(folder);

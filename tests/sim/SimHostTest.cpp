@@ -1,4 +1,5 @@
 // The host folder, the control program's refusals, overrides and the request log.
+#include <gmock/gmock.h>
 #include <poll.h>
 
 #include <chrono>
@@ -19,37 +20,39 @@ TEST_F(Host, RefusesWhatMakesNoSense) {
         {"grow", folder},
         {"pull", folder},
         {"pull", folder, "ten"},
-        {"new", "/tmp/x", "huge"},
+        {"new", folder + "/x", "huge"},
         {"override", folder, "500/2/1"},
         {"set", folder, "fans", "on"},
         {"kind", folder, "8", "4"},
         {"log", folder, "-1"},
     };
     for (const auto& words : misuse) EXPECT_THROW(uvosim::control(words), std::invalid_argument) << testing::PrintToString(words);
-    EXPECT_FALSE(fs::exists("/tmp/x"));
+    EXPECT_FALSE(fs::exists(folder + "/x"));
     EXPECT_THROW(does({"new"}), std::runtime_error) << "the folder is not empty";
     EXPECT_THROW(does({"pull", "99"}), std::runtime_error);
 }
 
 TEST_F(Host, LeavesForeignStateFilesAlone) {
-    auto original = folder + "/dev/uvo0", other = folder + "/dev/uvo1";
+    auto original = folder + "/dev/uvo0", host = folder + "/other", other = host + "/dev/uvo0";
+    uvosim::control({"new", host});
     auto& c = uvosim::controller();
+    const u32 size = sizeof c;
     std::streamoff segments = reinterpret_cast<char*>(c.seg) - reinterpret_cast<char*>(&c);
     const struct {
         const char* what;
         std::streamoff at;
         std::string bytes;
-    } damages[] = {{"magic", 0, "XXXX"}, {"version", 8, "XXXX"}, {"segments", segments, std::string(400, '\x7F')}};
+    } damages[] = {{"magic", 0, "XXXX"},
+                   {"version", 8, "XXXX"},
+                   {"first version of this size", 8, {reinterpret_cast<const char*>(&size), sizeof size}},
+                   {"segments", segments, std::string(400, '\x7F')}};
     for (const auto& damage : damages) {
         fs::copy_file(original, other, fs::copy_options::overwrite_existing);
         std::fstream(other, std::ios::in | std::ios::out | std::ios::binary).seekp(damage.at) << damage.bytes;
         auto before = fs::last_write_time(other);
-        try {
-            uvosim::control({"log", other});
-            ADD_FAILURE() << damage.what;
-        } catch (const std::runtime_error& refusal) {
-            EXPECT_NE(std::string(refusal.what()).find(other), std::string::npos) << refusal.what();
-        }
+        for (const auto& words : {std::vector<std::string>{"log", other}, {"run", host, "false"}})
+            EXPECT_THAT([&] { uvosim::control(words); }, testing::ThrowsMessage<std::runtime_error>(testing::HasSubstr(other)))
+                << damage.what;
         int descriptor = ::open(other.c_str(), O_RDWR);
         _FIB request(703);
         request.sentSize = fibSize;

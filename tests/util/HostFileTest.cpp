@@ -124,7 +124,7 @@ TEST_F(HostFileTest, ANewFileGetsNoRightsFromTheOldOne) {
         return state.st_mode & 07777;
     };
     EXPECT_EQ(replaced(06775, geteuid()), 0775U);
-    if (geteuid() != 0) GTEST_SKIP() << "only the superuser can make files of another user";
+    if (getuid() != 0) GTEST_SKIP() << "only the superuser can make files of another user";
     EXPECT_EQ(replaced(06777, 65534), 0644U);
 }
 
