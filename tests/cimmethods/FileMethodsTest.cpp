@@ -81,6 +81,7 @@ TEST_F(FileMethods, OnlyFoldersMadeHereAreEmptied) {
     write("/tmp/other", "");
     fs::create_directory_symlink("../usr/lib", folder + "/tmp/WYXlink");
     fs::create_directory(folder + "/tmp/WYXopen"); // others could have put it there
+    fs::permissions(folder + "/tmp/WYXopen", fs::perms::all);
     for (const char* path : {"/usr/lib/important", "/usr/lib", "/tmp/WYXlink", "/tmp/WYXlink/important", "/tmp/WYXopen", "/tmp/other",
                              "/tmp", "/", "", "/tmp/WYX/../../usr/lib"})
         EXPECT_EQ(remove(path, true), FSAIF_FAIL) << path;
