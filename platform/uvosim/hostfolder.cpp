@@ -93,7 +93,7 @@ std::string makeHost(const Words& words) {
 std::string runProgram(const Words& words) {
     auto folder = fs::absolute(words[0]);
     if (!fs::exists(folder / "libuvosim.so")) refused(words[0] + ": is no host folder");
-    useRoot(folder);
+    useRoot(folder);                        // here only to say what is wrong with the host
     putFirst("LD_PRELOAD", "libuvosim.so"); // a path would end there at its first space
     putFirst("LD_LIBRARY_PATH", folder);
     std::vector<char*> arguments;
