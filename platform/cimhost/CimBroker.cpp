@@ -13,7 +13,7 @@ bool fitsXml(const std::string& text) {
     const auto* const start = reinterpret_cast<const char8_t*>(text.data());
     std::mbstate_t state{};
     return utf8.length(state, start, start + text.size(), text.size()) == static_cast<int>(text.size()) &&
-           std::none_of(text.begin(), text.end(), [](char c) { return c >= 0 && c < ' ' && c != '\t' && c != '\n' && c != '\r'; });
+           std::none_of(text.begin(), text.end(), [](unsigned char c) { return c < ' ' && c != '\t' && c != '\n' && c != '\r'; });
 }
 
 bool isDateTime(const std::string& text) {

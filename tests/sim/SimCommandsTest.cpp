@@ -1,9 +1,8 @@
 // Operations on a controller with logical drives: each with its own result, refusals that follow from the state, and what
 // they change.
-#include <sys/mman.h>
-
 #include "Command/Qor/common/rir_types.h"
 #include "platform/uvosim/state.h"
+#include "storlib/os/faux_memory.h"
 #include "tests/sim/Driver.h"
 
 namespace {
@@ -210,8 +209,7 @@ TEST_F(Commands, FlashKeepsWhatWasWritten) {
 
 TEST_F(Commands, RawScsi) {
     constexpr u32 room = 1024;
-    void* const low = mmap(nullptr, room, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_32BIT, -1, 0); // below 4 GiB
-    const auto* const data = static_cast<const char*>(low);
+    std::pmr::vector<char> data(room, &faux_LowMemory()); // below 4 GiB
     // The sense key, 0 when the command went well.
     const auto scsi = [&](u32 target, const Bytes& cdb, u32 direction = UvoRawSrb::fromDrive) {
         struct {
@@ -223,7 +221,7 @@ TEST_F(Commands, RawScsi) {
         srb.request.size = sizeof srb.request;
         srb.request.cdbLength = u32(cdb.size());
         std::ranges::copy(cdb, srb.request.cdb);
-        srb.request.data = u32(reinterpret_cast<std::uintptr_t>(low));
+        srb.request.data = u32(reinterpret_cast<std::uintptr_t>(data.data()));
         srb.request.dataLength = room;
         EXPECT_EQ(ioctl(file, FSACTL_SEND_RAW_SRB, &srb), 0);
         EXPECT_EQ(srb.reply.srbStatus, srb.reply.scsiStatus ? 4U : srb.reply.transferred < room ? 0x12U : 1U);
@@ -236,7 +234,7 @@ TEST_F(Commands, RawScsi) {
     };
     const Bytes inquiry{0x12, 0, 0, 0, 96, 0}, ready(6), read{0x08, 0, 0, 0, 1, 0};
     EXPECT_EQ(scsi(16, inquiry), 0);
-    EXPECT_EQ(std::string(data + 8, data + 24), "SIMULATESATA SSD");
+    EXPECT_EQ(std::string(&data[8], &data[24]), "SIMULATESATA SSD");
     EXPECT_EQ(scsi(16, read), 5);
 
     const auto quiesce = [&](bool on) { EXPECT_EQ(ct(251, {}, 1032, bytesFrom(std::array{on ? 0x101U : 0x201U, 1U, 6U})).result(), 218U); };

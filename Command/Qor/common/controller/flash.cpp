@@ -6,7 +6,6 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
-#include <functional>
 #include <memory>
 #include <numeric>
 #include <optional>
@@ -213,9 +212,8 @@ void checkSums(const AssembledImage& assembled) {
 
 // The directory inside an image: empty when there is none.
 Bytes locateFlashDirectory(Bytes bytes) {
-    constexpr std::string_view signature = "*** VELMORA FLASH DIRECTORY *** ";
-    const auto found = std::search(bytes.begin(), bytes.end(), std::boyer_moore_horspool_searcher(signature.begin(), signature.end()));
-    return bytes.subspan(std::size_t(found - bytes.begin()));
+    const std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+    return bytes.subspan(std::min(text.find("*** VELMORA FLASH DIRECTORY *** "), bytes.size()));
 }
 
 // The OEM id that an image names, or -1. Entries that point out of the image name none.

@@ -240,8 +240,9 @@ void bringBackHidden(FSAAPI_CONTEXT& c, std::span<const tag_RIR_CONTAINER> wante
     const RirApiEntryExit trace("bringBackHidden");
     if (hiddenDrives(c, wanted).empty()) return;
     GetQorIoConfig(c); // one may have become a leg meanwhile
+    const auto hidden = hiddenDrives(c, wanted);
     // The highest was the first that was hidden.
-    for (const std::uint32_t number : hiddenDrives(c, wanted) | std::views::reverse) {
+    for (const std::uint32_t number : hidden | std::views::reverse) {
         attempt([&] {
             const std::uint32_t free = CT_GetNextFreeContainer(c, false, true);
             if (free >= hostLimit(c)) return;
